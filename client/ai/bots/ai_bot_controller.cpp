@@ -262,13 +262,13 @@ bool AIBotController::GoToNearestEnemy() {
 // Sends the bot to a random waypoint near an enemy's position, so that the bot doesn't always come from the
 // same side. Returns false if there is no such waypoint, or if all paths to them pass positions where
 // teammates have just died.
-bool AIBotController::GoToWaypointNear(const glm::vec3& position) {
+bool AIBotController::GoToWaypointNear(const glm::vec3& enemyPosition) {
     constexpr float kMaxDistance = 35;
     std::vector<Ref<StrategicPoint>> waypoints;
     for (const auto& waypoint : World::current->FindAll<StrategicPoint>()) {
-        const bool isNear = glm::distance(waypoint->Pos(), position) < kMaxDistance;
-        const bool isElsewhere = glm::distance(waypoint->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
-        if (isNear && isElsewhere && !IsDangerous(_navAgent->FindPathTo(waypoint->Pos())))
+        const bool isNear = glm::distance(waypoint->Pos(), enemyPosition) < kMaxDistance;
+        const bool isAwayFromBot = glm::distance(waypoint->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
+        if (isNear && isAwayFromBot && !IsDangerous(_navAgent->FindPathTo(waypoint->Pos())))
             waypoints.push_back(waypoint);
     }
     if (waypoints.empty()) return false;

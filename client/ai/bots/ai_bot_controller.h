@@ -41,7 +41,7 @@ private:
     bool CheckStuck();
     void FindNextMoveTarget();
     bool GoToNearestEnemy();
-    bool GoToWaypointNear(const glm::vec3& position);
+    bool GoToWaypointNear(const glm::vec3& enemyPosition);
     Player FindNearestEnemy() const;
     bool IsDangerous(const engine::NavPath& path) const;
 

@@ -152,32 +152,32 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBox
     return DamageRules::ApplyArmour(armourItem, victim.replicationData._ap, attackKind, damage);
 }
 
-// Returns whether a player is alive, and not protected because of a respawn some seconds ago.
-bool IsVulnerable(const Game3rdPlayer& player) {
+// Returns whether a player can lose health. Dead players can't, and nobody can in the first seconds after a
+// respawn or after the end of a round.
+bool CanLoseHealth(const Game3rdPlayer& player, const GameMode& mode) {
     const bool isSpawnProtected = player.IsSuperMode();
-    return !player.IsDead && !isSpawnProtected;
+    return !player.IsDead && !isSpawnProtected && !IsRoundOver(mode.phase);
 }
 
 }  // namespace
 
 // Takes health and armour from a player who was hit, and kills a player without any health left. Teammates
-// do little or no damage to each other. Players who have just respawned are protected, and nobody is hurt
-// after the end of a round. `weaponItemID` has to be the id of a known weapon.
+// do little or no damage to each other. `weaponItemID` has to be the id of a known weapon.
 void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker, double damage,
                                     int weaponItemID, int hitBoxType) {
     const WEAPONINFO& weapon = *WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon.nWeaponClass);
     if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
-    const bool canBeHurt = IsVulnerable(*victim) && !IsRoundOver(_gameMode->phase);
-    if (damage <= 0 || !canBeHurt) return;
+    if (damage <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
     RememberAttacker(*victim, attacker);
 
     const DamageRules::DamageResult result = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int lostHealth = std::min(victim->replicationData._hp, static_cast<int>(result.damage));
-    TakeHealth(*victim, *attacker, lostHealth, result.armour, weaponItemID, hitBoxType);
+    const int armourLeft = result.armour;
+    TakeHealth(*victim, *attacker, lostHealth, armourLeft, weaponItemID, hitBoxType);
 
-    // The references become null if a player leaves the match while the client handles the lost health. The
-    // victim doesn't die then.
+    // The client has handled the lost health now. If a player has left the match meanwhile, the reference to
+    // that player is null, and the victim doesn't die.
     const bool areBothInMatch = victim && attacker;
     if (areBothInMatch && victim->replicationData._hp <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
@@ -258,28 +258,32 @@ void AIBotLocalServer::Die(const Player& victim, const Player& attacker, int wea
     if (!victim->IsDead) KillPlayer(victim, attacker, weaponItemID, hitBoxType);
 }
 
-// Kills a player: the victim drops its first weapon, the other team gets a point, and the victim respawns
-// later.
+// Kills a player: the other team gets a point, and the victim respawns later.
 void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, int weaponItemID,
                                   int hitBoxType) {
-    constexpr int kDroppedWeaponLifetime = 20;                          // seconds
-    const Player assistant = AssistantInDeathMessage(*victim, killer);  // never null
-    constexpr glm::vec3 kFalling{0, -1, 0};
-    const int firstWeapon = ItemIdInSlot(*victim, victim->weaponSlotMgr->GetFirstEquipSlot());
-    const glm::quat lookRotation = victim->Gv_LookRot();
-    const DropItem droppedWeapon =
-        CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim->GetPos(), kFalling, lookRotation);
-    SYNC_DIE message = DeathMessage(*victim, *killer, *assistant, weaponItemID, hitBoxType);
-    message.dp = droppedWeapon;
-    Send(message);  // The client marks the victim as dead.
-
+    SendDeath(*victim, killer, weaponItemID, hitBoxType);  // The client marks the victim as dead.
     AddPointAgainst(victim->team);
-    // The references become null if a player leaves the match while the client handles the messages above.
-    // In that case, no statistics are sent, and nobody respawns.
+    // The client has handled these messages now. If a player has left the match meanwhile, the reference to
+    // that player is null. In that case, no statistics are sent, and nobody respawns.
     const bool areBothInMatch = victim && killer;
     if (!areBothInMatch) return;
     SendStatisticsOfKill(victim, killer);
     ScheduleRespawn(*victim);
+}
+
+// Tells the client that a player has died and drops the first weapon.
+void AIBotLocalServer::SendDeath(const AIBotGame3rdPlayer& victim, const Player& killer, int weaponItemID,
+                                 int hitBoxType) {
+    constexpr int kDroppedWeaponLifetime = 20;                         // seconds
+    const Player assistant = AssistantInDeathMessage(victim, killer);  // never null
+    constexpr glm::vec3 kFalling{0, -1, 0};
+    const int firstWeapon = ItemIdInSlot(victim, victim.weaponSlotMgr->GetFirstEquipSlot());
+    const glm::quat lookRotation = victim.Gv_LookRot();
+    const DropItem droppedWeapon =
+        CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim.GetPos(), kFalling, lookRotation);
+    SYNC_DIE message = DeathMessage(victim, *killer, *assistant, weaponItemID, hitBoxType);
+    message.dp = droppedWeapon;
+    Send(message);
 }
 
 // Gives a point to the opponents of a victim's team, even if the victim was killed by a teammate.
@@ -402,9 +406,9 @@ Ammo GetFullAmmo(const WEAPONINFO& weapon) {
 
 }  // namespace
 
-// Gives the local player a weapon from the ground with full ammunition, and removes it from the ground.
-void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool takeInHand,
-                                    const OnGetDropItem& onResult) {
+// Gives the local player a weapon from the ground with full ammunition, and removes it from the ground. If
+// `equip` is true, the player holds the weapon immediately.
+void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult) {
     const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;
     const int itemId = dropped->second;
@@ -414,7 +418,7 @@ void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool takeInHan
     const Ammo ammo = GetFullAmmo(*weapon);
     constexpr int kSuccess = 0;
     onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), ammo.reserve, ammo.loaded, ammo.magazineSize,
-             takeInHand);
+             equip);
     SYNC_REMOVE_DROP_ITEM removed;
     removed.GUID = itemUid;  // number that identifies the item in this match
     Send(removed);

@@ -46,10 +46,10 @@ public:
     void Suicide();  // kills the local player
     void SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop, const glm::vec3& pos,
                       const glm::vec3& vel, const glm::quat& rot);
-    void SendGetDropItem(int itemUid, eEquipSlot slot, bool takeInHand, const OnGetDropItem& onResult) {
-        PickUpWeapon(itemUid, slot, takeInHand, onResult);
+    void SendGetDropItem(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult) {
+        PickUpWeapon(itemUid, slot, equip, onResult);
     }
-    void PickUpWeapon(int itemUid, eEquipSlot slot, bool takeInHand, const OnGetDropItem& onResult);
+    void PickUpWeapon(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult);
 
     // ---- messages to the client ----
 
@@ -86,6 +86,7 @@ private:
     void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
     void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);
     void KillPlayer(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
+    void SendDeath(const AIBotGame3rdPlayer& victim, const Player& killer, int weaponItemID, int hitBoxType);
     void AddPointAgainst(int victimTeam);
     void SendStatisticsOfKill(const Player& victim, const Player& killer);
     void SendDeathAndRecovery(const Player& victim);

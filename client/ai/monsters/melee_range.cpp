@@ -126,35 +126,38 @@ struct AttackRoute {
     bool leadsThroughPlayer = false;
 };
 
-// Returns how a monster leaps to an attack position to which no path leads. If the monster is near enough,
-// it leaps immediately. Otherwise, it walks to `pathEnd` first, if `mayWalkFirst` is true.
+// Returns how a monster leaps to an attack position to which no path leads, or nothing if it can't. If the
+// monster is near enough, it leaps immediately. Otherwise, it walks to `pathEnd` and leaps from there, unless
+// `onlyImmediately` is true.
 std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
                                     const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                    bool mayWalkFirst) {
+                                    bool onlyImmediately) {
     constexpr float kMaxLeap = 8;
     const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
     const bool canLeapNow = CanLeap(monsterPosition, landing, kMaxLeap);
     if (canLeapNow)
         return AttackRoute{landing, PassesThroughPlayer(monsterPosition, landing, playerPosition)};
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
-    const bool canLeapLater = mayWalkFirst && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
+    const bool canLeapLater = !onlyImmediately && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
     return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
 }
 
 // Returns how a monster gets to an attack position, or nothing if it can't. It leaps only if it can't walk.
+// If `onlyImmediateLeap` is true, it doesn't walk to a place from where it could leap.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
                                            const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                           bool mayWalkToLeap) {
+                                           bool onlyImmediateLeap) {
     const NavPath path = FindPath(monsterPosition, attackPosition);
     if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
 
-    // The end of the path is as near as the monster can walk. If it is there already, it needs another route.
+    // The path is partial: it ends as near to the attack position as the monster can walk. A monster that is
+    // already at this end has to leap.
     const glm::vec3 pathEnd = path.corners.back();
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
     const bool canAttackFromPathEnd = !isAtPathEnd && CanAttack(row, playerPosition, pathEnd);
     if (canAttackFromPathEnd) return AttackRoute{pathEnd};
-    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, mayWalkToLeap);
+    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, onlyImmediateLeap);
 }
 
 }  // namespace
@@ -173,8 +176,9 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         if (!CanAttack(row, playerPosition, *position)) continue;
         // Once a leap through the player has been found, the monster takes that leap rather than walk to a
         // position from where it could leap elsewhere.
-        const bool mayWalkToLeap = !leapThroughPlayer.has_value();
-        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition, mayWalkToLeap);
+        const bool onlyImmediateLeap = leapThroughPlayer.has_value();
+        const auto route =
+            FindAttackRoute(row, *position, playerPosition, monsterPosition, onlyImmediateLeap);
         if (route && !route->leadsThroughPlayer) return route->destination;
         if (route && !leapThroughPlayer) leapThroughPlayer = route->destination;
     }
@@ -198,17 +202,17 @@ namespace {
 
 // Returns the next position of a monster that circles around a player at `distance`: to the left, or to the
 // right if walls leave more room there. `fromPlayer` is the horizontal offset from the player to the monster.
-glm::vec3 MoveAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                           const glm::vec3& fromPlayer, float distance) {
+glm::vec3 NextPositionAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
+                                   const glm::vec3& fromPlayer, float distance) {
     constexpr float kCircleStep = 50;        // degrees
     constexpr float kMinExtraRoomRight = 1;  // metres
     const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
-    const auto moveOnCircle = [&](float angle) {
+    const auto positionOnCircle = [&](float angle) {
         const glm::vec3 offset = FromEuler({0, angle, 0}) * Normalised(fromPlayer) * distance;
         return MoveAlongGround(monsterPosition, circleCentre + offset);
     };
-    const glm::vec3 left = moveOnCircle(kCircleStep);
-    const glm::vec3 right = moveOnCircle(-kCircleStep);
+    const glm::vec3 left = positionOnCircle(kCircleStep);
+    const glm::vec3 right = positionOnCircle(-kCircleStep);
     const float roomLeft = glm::distance(monsterPosition, left);  // Walls stop the monster earlier.
     const float roomRight = glm::distance(monsterPosition, right);
     return roomRight > roomLeft + kMinExtraRoomRight ? right : left;
@@ -228,7 +232,7 @@ std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm:
     const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
     const bool isNearPlayer = glm::length(fromPlayer) <= distanceToKeep + kTolerance;
     if (!attackPosition || !isNearPlayer) return attackPosition;
-    return MoveAroundPlayer(playerPosition, monsterPosition, fromPlayer, distanceToKeep);
+    return NextPositionAroundPlayer(playerPosition, monsterPosition, fromPlayer, distanceToKeep);
 }
 
 }  // namespace PVE

@@ -190,24 +190,24 @@ void NPC::MoveBy(const glm::vec3& offset) {
 }
 
 // Lets the visible model follow its agent, which WarpAgent() and Leap() put at its new position immediately.
-// Leaps to another level, and hops during an attack, also lift the model. The model of a dead monster
-// follows only until the end of a leap.
+// Leaps to another level, and hops during an attack, also lift the model.
 void NPC::MoveModelToAgent(float deltaTime) {
-    const float distance = glm::length(_modelOffset);
-    const bool isBehind = distance > 0;
-    const bool isAtAgent = distance == 0 && _attackHopHeight == 0 && _modelHeight == 0;
+    const bool isAtAgent = glm::length(_modelOffset) == 0 && _attackHopHeight == 0 && _modelHeight == 0;
     if (!_modelObj || !_navMeshAgent || isAtAgent) return;
-
-    const float hopHeight = _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
-    float targetHeight = hopHeight;
-    if (isBehind && IsLeaping())
-        targetHeight = ContinueLeap(deltaTime);
-    else if (isBehind && !_isDead)
-        ReduceModelOffset(deltaTime);
-    LiftModel(targetHeight, deltaTime);
+    const float heightAboveGround = FollowAgent(deltaTime);
+    LiftModel(heightAboveGround, deltaTime);
     UpdateAirAnimation();
     const glm::vec3 agentPosition = _navMeshAgent->Owner().WorldPose().position;
     _modelObj->Owner().SetPosition(agentPosition + _modelOffset + glm::vec3(0, _modelHeight, 0));
+}
+
+// Moves the model one step closer to its agent, and returns the current height of the leap or hop. A monster
+// that dies during a leap still lands. Otherwise, a dead monster's model stays where it is.
+float NPC::FollowAgent(float deltaTime) {
+    const bool isBehind = glm::length(_modelOffset) > 0;
+    if (isBehind && IsLeaping()) return ContinueLeap(deltaTime);
+    if (isBehind && !_isDead) ReduceModelOffset(deltaTime);
+    return _attackHopHeight * JumpCurve(_modelObj->AnimationProgress());
 }
 
 // Moves a leaping model closer to its agent, and returns its new height on the curve of the leap.
@@ -611,9 +611,9 @@ bool TitanBossAi::IsMovingAttack() const {
 // Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
 // clips call this function with their events.
 void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
-    // Durations of effects, in seconds. The next event removes an effect long before 999 seconds are over,
-    // and -1 stands for no time limit.
-    constexpr float kUntilNextEvent = 999, kUntilRemoved = -1;
+    // How long effects last, in seconds. Both values mean that an effect stays until the next event removes
+    // it: no boss winds up for 999 seconds, and -1 stands for no time limit.
+    constexpr float kLongerThanWindUp = 999, kNoTimeLimit = -1;
     const Ref<SceneObject> body = &model._Animator->Owner();
     const auto replaceEffect = [&](eEventName effect, float duration) {
         RemoveWhirlwindEffect();
@@ -623,11 +623,11 @@ void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent even
     const bool isRepeated = _curEffectEvent == event;
     switch (event) {
         case eEffectEvent::Elite_Whirlwind_start:  // The boss winds up.
-            replaceEffect(eEventName::Elite_Whirlwind_start, kUntilNextEvent);
+            replaceEffect(eEventName::Elite_Whirlwind_start, kLongerThanWindUp);
             Define::SoundMgr().PlaySound("bossskill_ready", body, true);
             break;
         case eEffectEvent::Elite_Whirlwind_play:  // The boss spins. The event comes with each rotation.
-            if (!isRepeated) replaceEffect(eEventName::Elite_Whirlwind_play, kUntilRemoved);
+            if (!isRepeated) replaceEffect(eEventName::Elite_Whirlwind_play, kNoTimeLimit);
             break;
         case eEffectEvent::Elite_Whirlwind_stop:
             RemoveWhirlwindEffect();

@@ -86,6 +86,7 @@ private:
     void EndLeapAndHop();
     void ShowModel();
     void MoveModelToAgent(float deltaTime);
+    float FollowAgent(float deltaTime);
     float ContinueLeap(float deltaTime);
     float ReduceModelOffset(float deltaTime);
     void LiftModel(float targetHeight, float deltaTime);

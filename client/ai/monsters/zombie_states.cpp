@@ -30,6 +30,8 @@ constexpr float kMaxTargetMovement = 2;
 // Seconds by which a monster may lag behind its position on the host's client before it is moved there.
 constexpr float kMaxDelay = 1.1f, kMaxWhirlwindDelay = 2;
 
+constexpr int kNoTarget = -1;  // instead of a player's index
+
 double Now() { return World::current->clock.gameTime; }
 
 // Returns a player's position: the exact one of the local player, and that of the visible model for others.
@@ -248,7 +250,7 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     HostDecisionState::Enter(npc, sync);
     const auto* move = dynamic_cast<const SyncMove*>(sync.get());
     if (!move) return;
-    RememberDecisionTime();  // The host makes its next decision some time after this one.
+    RememberDecisionTime();  // The host's next decision is due `updateInterval` seconds from now.
     Monster().MoveStart();   // plays the walking animation
     Agent().stoppingDistance = StoppingDistanceFor(*move);
     PrepareMove(*move);  // corrects the position of a monster that is far from where the host has it
@@ -311,8 +313,11 @@ bool MoveZomebieState::HasArrived() const {
     return agent.RemainingDistance() < agent.stoppingDistance + kTolerance;
 }
 
-// Sends the monster to where it already is.
-void MoveZomebieState::StopOnAllClients() { SendMove(Agent().NextPosition()); }
+// Sends the monster to where it already is, so that it stops there on all clients.
+void MoveZomebieState::StopOnAllClients() {
+    const glm::vec3 currentPosition = Agent().NextPosition();
+    SendMove(currentPosition);
+}
 
 // Only the host's client calls this function. Attacks the target or follows it, and stops the monster on all
 // clients if it can't reach the target any more. On a long walk, the move is sent again from time to time:
@@ -323,7 +328,7 @@ void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
     if (player && CanAttack(*player)) return SendAttack(MonsterAction::kStrike, *player);
     const auto attackPosition = player ? FindAttackPosition(*player) : std::nullopt;
     if (!attackPosition) {
-        Monster().targetIndex = -1;
+        Monster().targetIndex = kNoTarget;
         return StopOnAllClients();
     }
     const bool hasTargetMoved = glm::distance(Agent().Destination(), *attackPosition) > kMaxTargetMovement;
@@ -392,7 +397,7 @@ float AttackZomebieState::HopHeightTo(const Game3rdPlayer& player) const {
 }
 
 void AttackZomebieState::Exit() {
-    Monster().targetIndex = -1;
+    Monster().targetIndex = kNoTarget;
     Monster()._isAttacking = false;
     Monster()._attackHopHeight = 0;
 }
@@ -407,7 +412,7 @@ void AttackAssaultZomebieState::Exit() {
 // time.
 void AttackZomebieState::Update(const PlayerList& playerList) {
     const auto* player = FindAlivePlayer(playerList, _targetIndex);
-    if (!player) _targetIndex = -1;
+    if (!player) _targetIndex = kNoTarget;
     if (_isLunging) Lunge();
     if (player) TurnTo(*player);
     if (player && _strikeTime > 0) SendHitIfReached(*player);
@@ -498,7 +503,7 @@ void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
 
 void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
     HostDecisionState::Enter(npc, sync);
-    Monster().targetIndex = -1;
+    Monster().targetIndex = kNoTarget;
 }
 
 // Starts a whirlwind on the nearest player if chance decides so, and otherwise strikes or chases the player.

@@ -23,16 +23,25 @@ void CutSceneSequencer::Init() {
     if (_cutSceneCamera) _cutSceneCamera->Owner().SetActive(false);
 }
 
-// Plays the cut scene of a stage, and calls `endCallback` at its end. It replaces a running cut scene, whose
-// callback isn't called. If the stage has no cut scene, `endCallback` is called immediately, and a running
-// cut scene continues.
-void CutSceneSequencer::Play(int stageIndex, Handler<> endCallback) {
-    const auto belongsToStage = [stageIndex](const CutSceneSequenceSet& cutScene) {
-        return std::ranges::count(cutScene._stageIndexList, stageIndex) > 0;
+namespace {
+
+// Returns the cut scene with which a stage begins, or null if it has none.
+const CutSceneSequenceSet* FindCutScene(const std::vector<CutSceneSequenceSet>& cutScenes, int stageID) {
+    const auto belongsToStage = [stageID](const CutSceneSequenceSet& cutScene) {
+        return std::ranges::count(cutScene._stageIndexList, stageID) > 0;
     };
-    const auto& cutScenes = _sequenceSetList;
-    const auto cutScene = std::ranges::find_if(cutScenes, belongsToStage);
-    if (cutScene == cutScenes.end() || !_cutSceneCamera) return endCallback();
+    const auto found = std::ranges::find_if(cutScenes, belongsToStage);
+    return found == cutScenes.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+// Plays the cut scene of a stage, and calls `endCallback` at its end, or immediately if the stage has no cut
+// scene. The callback lets the stage begin. If this cut scene replaces a running one, the old callback isn't
+// called, because the new stage would then begin too early.
+void CutSceneSequencer::Play(int stageID, Handler<> endCallback) {
+    const CutSceneSequenceSet* const cutScene = FindCutScene(_sequenceSetList, stageID);
+    if (!cutScene || !_cutSceneCamera) return endCallback();
     auto& cameras = GameCameraManager::Instance();
     const bool isReplacingCutScene = _playSequenceCoroutine.IsRunning();
     if (!isReplacingCutScene) _cameraBefore = cameras.currentState;  // for the return in Stop()
@@ -63,7 +72,8 @@ void LetBossRoar() {
 
 }  // namespace
 
-// Plays one step: the camera moves or rotates, or stands still while the boss roars.
+// Plays one step: the camera moves or rotates, or stands still while the boss roars. It also stands still if
+// the map gives the step no start or no end.
 Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
     if (step._from) {
         SceneObject& camera = _cutSceneCamera->Owner();

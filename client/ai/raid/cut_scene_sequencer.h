@@ -31,7 +31,7 @@ public:
     static engine::Ref<CutSceneSequencer> Instance();  // null if the map has no cut scenes
 
     void Init();
-    void Play(int stageIndex, engine::Handler<> endCallback);
+    void Play(int stageID, engine::Handler<> endCallback);
     void Stop();
 
 private:

@@ -192,7 +192,7 @@ const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage,
 
 // Adds a player at his start position in the first stage. _playerList is indexed by character index, so it
 // also gets empty entries for players who left before the raid began. Players have to be added in the order
-// of their indices, because those entries count as known players.
+// of their indices, because a player whose index already has an entry is skipped.
 void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& character) {
     const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
@@ -200,8 +200,8 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& c
     const SpawnPointData* start = FindStartOfPlayer(*data, index);
     if (!start) return QivLog::LogError("not found player spawn data");
 
-    const bool isKnown = index < static_cast<int>(_playerList.size());
-    if (isKnown || index >= Define::PLAYER_MAX) return;
+    const bool hasEntry = index < static_cast<int>(_playerList.size());
+    if (hasEntry || index >= Define::PLAYER_MAX) return;
     while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
     Player& entry = *_playerList.back();
     entry._pos = PositionOf(*start);
@@ -216,6 +216,18 @@ void Manager::ClearStage() {
         for (const Npc& monster : std::vector(*list)) DeactivateMonster(monster->_uid);
 }
 
+namespace {
+
+// Returns how many points a player pays to open a box. In the first stage, the points that players start with
+// are enough for one box. Boxes of later stages are free.
+int BoxCost(const MapTool::DataV2::StageData& stage) {
+    constexpr int kFirstStageCost = 1000, kFree = 0;
+    const bool isFirstStage = stage._stageNumber == 0;
+    return isFirstStage ? kFirstStageCost : kFree;
+}
+
+}  // namespace
+
 // Replaces the current stage: its remaining monsters disappear, and those of the new stage become active.
 int Manager::StartStage(int stageID) {
     const StageInfo* const serverInfo = GetStageInfoByID(stageID);
@@ -228,11 +240,7 @@ int Manager::StartStage(int stageID) {
     _stageStartTime = Now();
     const std::vector<int>& monsterUids = serverInfo->sml;
     for (const int uid : monsterUids) ActivateMonster(uid);
-    constexpr int kFirstStageBoxCost = 1000;  // in points; players start with enough for one box
-    constexpr int kFree = 0;
-    const bool isFirstStage = mapData->_stageNumber == 0;
-    const int boxCost = isFirstStage ? kFirstStageBoxCost : kFree;
-    EnableBoxes(*serverInfo, *mapData, boxCost);
+    EnableBoxes(*serverInfo, *mapData, BoxCost(*mapData));
     return kSuccess;
 }
 
@@ -485,9 +493,9 @@ void Manager::CarryOutDueDecisions() {
 void Manager::CarryOut(const Sync& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // Prepares an attack that the host has chosen. A strike then follows as an `attack`.
+        case state:  // An attack begins or ends. For a strike, SetState() queues an `attack`.
             return monster.SetState(decision);
-        case move:  // These three begin what the monster does from now on.
+        case move:  // The monster begins to move, to strike or to die.
         case attack:
         case dead:
             return monster.SyncFrameState(decision->_type, decision);

@@ -309,8 +309,10 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
-    constexpr float kNoCountdown = 0;      // The stage has begun already.
-    StartCountdown(kNoCountdown);          // also removes old items from the map
+    // The stage has begun already, so there is nothing to count down. The call is still needed, because it
+    // removes old items from the map.
+    constexpr float kNoCountdown = 0;
+    StartCountdown(kNoCountdown);
     const int result = MapSetup(stageID);  // creates the monsters and boxes
     if (result != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();
@@ -340,23 +342,27 @@ void PVEMode::RemovePlayersWhoLeft(const std::vector<RaiderSnapshotInfo>& remain
     }
 }
 
-// Restores one player's position, weapon, health and score. Some values of the local player are in `raid`.
+// Restores one player's position, weapon, health and score.
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int playerIndex = snapshot.CI, health = snapshot.HP, kills = snapshot.KC;
-    const int revivalDecisionTime = raid.RDW;  // seconds that the local player has left to decide
-    const bool hasPaidForBox = raid.PB;
-    const bool isLocalPlayer = IsLocalPlayer(playerIndex);
+    const int playerIndex = snapshot.CI;
+    if (IsLocalPlayer(playerIndex)) return RestoreLocalPlayer(snapshot, raid);
+    RespawnFromSnapshot(snapshot);
+    ApplyStatistics(*this, snapshot);
+}
 
-    if (isLocalPlayer && health > 0)
+// Restores the local player, about whom `raid` contains more than about the others. If he is dead, he can
+// still decide whether he pays for his revival.
+void PVEMode::RestoreLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
+    const int health = snapshot.HP, kills = snapshot.KC;
+    const int revivalDecisionTime = raid.RDW;  // seconds that he has left to decide
+    const bool hasPaidForBox = raid.PB;
+    if (health > 0)
         RespawnLocalPlayer(snapshot, raid);
     else
         RespawnFromSnapshot(snapshot);
-    constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
-    // A dead player has been spawned first, so that his body lies at the position of the snapshot.
-    if (health == 0) ShowPlayerDeath(playerIndex, kNoWeapon, kBody);
-    if (isLocalPlayer && revivalDecisionTime > 0) ShowReviveMenuUi(static_cast<float>(revivalDecisionTime));
+    if (revivalDecisionTime > 0) ShowReviveMenuUi(static_cast<float>(revivalDecisionTime));
     ApplyStatistics(*this, snapshot);
-    if (isLocalPlayer) RestoreOwnScore(kills, hasPaidForBox);
+    RestoreOwnScore(kills, hasPaidForBox);
 }
 
 // Shows the local player's kills, and takes away the points that he has spent.
@@ -377,15 +383,17 @@ void PVEMode::RespawnLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidS
     RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
 }
 
-// Spawns another player, or the dead local player, at the position of the snapshot. ApplyPlayerSnapshot()
-// lets dead players die there afterwards.
+// Spawns another player, or the dead local player, at the position of the snapshot. Dead players are spawned,
+// too, and then die there, so that their bodies lie at the right position.
 void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot) {
-    const int playerIndex = snapshot.CI;
+    const int playerIndex = snapshot.CI, health = snapshot.HP;
     const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
     // Calls the base class, because SpawnPlayer() would also move monsters out of the player's way.
     GameMode::OnRecevieSetRespawn(playerIndex, snapshot.vPos, /*protectionTime=*/0);
     constexpr bool kTakesInHand = true;
     OnRecevieSetWeaponInfo(playerIndex, weaponID, weaponSlot, kTakesInHand);
+    constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
+    if (health == 0) ShowPlayerDeath(playerIndex, kNoWeapon, kBody);
 }
 
 // Gives the local player exactly the weapons and rounds that he had when he lost the connection, because he
@@ -683,16 +691,18 @@ void KillAllMonsters() {
 
 }  // namespace
 
+// Forgets the sound object of the raid's music. The same object plays the music of the result next, which
+// mustn't be stopped when the raid stops its own music.
+void PVEMode::ForgetMusic() { _music = nullptr; }
+
 // Ends the raid: all monsters die, and the result is shown.
 void PVEMode::OnReceiveGameEnd(int winTeam) {
     // A running cut scene would hide the result.
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();
     Define::SoundMgr().StopBGM();
-    // The sound object plays the music of the result from now on, which mustn't be stopped with the raid's
-    // music.
-    _music = nullptr;
+    ForgetMusic();
     RaidEvents::Instance().reviveOfferEnded();
-    const auto [stageNumber, stageCount] = Manager::Instance().StageProgress();
+    const auto [stageNumber, stageCount] = Manager::Instance().StageProgress();  // for the result screen
     LastMatch::Instance().reachedStage = stageNumber;
     LastMatch::Instance().stageCount = stageCount;
     GameMode::OnReceiveGameEnd(winTeam);

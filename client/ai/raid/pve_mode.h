@@ -129,6 +129,7 @@ private:
     void PlayStageTransition(int stageID);
     void OnCutSceneEnd();
     void StartBossFight();
+    void ForgetMusic();
     void SendGameFrame(float dt);
 
     // ---- joining a running raid ----
@@ -138,6 +139,8 @@ private:
     void RestoreHud(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void ApplyPlayerSnapshot(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
                              const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
+    void RestoreLocalPlayer(const QivServerCommon::GameProtocol::RaiderSnapshotInfo& snapshot,
+                            const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void RestoreOwnScore(int kills, bool hasPaidForBox);
     void RemovePlayersWhoLeft(
         const std::vector<QivServerCommon::GameProtocol::RaiderSnapshotInfo>& remainingPlayers);

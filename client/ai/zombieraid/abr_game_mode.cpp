@@ -337,6 +337,13 @@ void ReportZombieHits(int playerIndex, int weaponItemID, const std::vector<std::
 
 namespace {
 
+// Returns the hit box of a part of a zombie's body, or null if there is no such zombie.
+Ref<HitBox> FindHitBox(int zombieUid, int hitBoxType) {
+    const auto manager = AIManager::Instance();
+    const auto zombie = manager ? manager->GetZombieByUID(zombieUid) : nullptr;
+    return zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
+}
+
 // Describes a blow that has hit a zombie as the client shows it.
 AttackRayResult MeleeHit(const HitBox& hitBox, int zombieUid) {
     AttackRayResult hit;
@@ -363,9 +370,7 @@ FIREBULLETINFO MeleeBullet(const glm::vec3& direction, int hitBoxType) {
 void ABRGameMode::SendKnifeAttack(Game3rdPlayer& attacker, int /*attackType*/, int weaponItemID,
                                   int zombieUid, int hitBoxType, const glm::vec3& shotDir) {
     const auto localPlayer = LocalPlayer();
-    const auto manager = AIManager::Instance();
-    const auto zombie = manager ? manager->GetZombieByUID(zombieUid) : nullptr;
-    const auto hitBox = zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
+    const auto hitBox = FindHitBox(zombieUid, hitBoxType);
     if (!localPlayer || !hitBox) return;
     const AttackRayResult hit = MeleeHit(*hitBox, zombieUid);
     const bool isZombieHit = localPlayer->HitZombie(hit, attacker.GetEyePos());

@@ -45,7 +45,7 @@ void ABRSupply::OnTriggerEnter(Collider& other) {
     const bool needsNoWaiting = IsImmediately;
     if (needsNoWaiting) return GetSupply();
     _user = player;
-    const auto& lookTarget = SeeTargetObject;  // The player needn't keep looking at this object.
+    const auto& lookTarget = SeeTargetObject;  // only stored: the player may look elsewhere
     player->StartUsingSupply(SupplyType, lookTarget, {this, &ABRSupply::GetSupply});
 }
 

@@ -47,9 +47,9 @@ struct SharedState {
 
 double RealTime() { return World::current->clock.realTime; }
 
-const QivData::ZombieInfoTable::Info* FindZombieRow(int zombieID) {
+const QivData::ZombieInfoTable::Info* FindZombieRow(int kindID) {
     const auto* const zombieTable = GameData::getZombieInfoTable();
-    return zombieTable ? zombieTable->GetItem(zombieID) : nullptr;
+    return zombieTable ? zombieTable->GetItem(kindID) : nullptr;
 }
 
 // Returns the variants of the room's map at the chosen difficulty. They differ in their waves, in how strong
@@ -95,9 +95,9 @@ void AIManager::CollectWayPointsAndSpawnPoints() {
 
 // Chooses a variant of the map by chance.
 void AIManager::ChooseDifficultyAndMusic() {
-    const auto variants = FindMapVariants();
-    if (variants.empty()) return;
-    const auto& variant = *RandomElement(variants);
+    const auto mapVariants = FindMapVariants();
+    if (mapVariants.empty()) return;
+    const auto& variant = *RandomElement(mapVariants);
     MultiZombieAttack = variant.Multi_ATT;
     MultiZombieHP = variant.Multi_HP;
     const bool hasMusic = !variant.BGM.empty() && variant.BGM != "NONE";
@@ -123,9 +123,10 @@ void AIManager::OnExitWorld() {
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     constexpr double kDelay = 2;                               // seconds until the first wave
     remainEnemy += static_cast<int>(announcedZombies.size());  // zombies that players still have to kill
-    const auto variants = FindMapVariants();
-    if (variants.empty()) co_return;
-    const float waveTimeLimit = variants.front()->Force_Start_RoundTime;  // seconds
+    const auto mapVariants = FindMapVariants();
+    if (mapVariants.empty()) co_return;
+    // The time limit is always that of the first variant, whichever variant Init() has chosen.
+    const float waveTimeLimit = mapVariants.front()->Force_Start_RoundTime;  // seconds
     const int round = CurrentRound();
     const bool areAllNew = SortIntoWaves(round, announcedZombies);
     if (!areAllNew) co_return;  // The round has been announced before, and is running already.
@@ -134,14 +135,14 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     for (const auto& [waveIndex, zombies] : waves) {
         ShowSupplies(waveIndex + 1);  // Supplies name their wave by its number, which starts at 1.
         SpawnWave(zombies);
-        co_await WaitForEnd(waveTimeLimit);
+        co_await WaitForEndOfWave(waveTimeLimit);
     }
 }
 
 void AIManager::SpawnWave(std::vector<Monster_Info> zombies) {
     for (const Monster_Info& zombie : zombies) {
-        const int zombieID = zombie.ID, spawnPoint = zombie.RP, targetPlayer = zombie.CI;
-        SpawnAI(zombie.UID, zombieID, spawnPoint, targetPlayer);
+        const int kindID = zombie.ID, spawnPoint = zombie.RP, targetPlayer = zombie.CI;
+        SpawnAI(zombie.UID, kindID, spawnPoint, targetPlayer);
     }
 }
 
@@ -160,7 +161,7 @@ bool AIManager::SortIntoWaves(int round, const std::vector<Monster_Info>& monste
 }
 
 // Waits until all zombies are dead, but no longer than `timeLimit` seconds, unless that is kNoTimeLimit.
-Coroutine AIManager::WaitForEnd(float timeLimit) {
+Coroutine AIManager::WaitForEndOfWave(float timeLimit) {
     constexpr double kInterval = 1;  // seconds
     const double start = RealTime();
     const auto isTimeOver = [=] { return timeLimit != kNoTimeLimit && RealTime() - start > timeLimit; };
@@ -182,7 +183,7 @@ namespace {
 // A wave as the table describes it: how many zombies of which kinds appear, and at which spawn points.
 struct WaveInfo {
     std::vector<int> spawnPoints;
-    std::vector<int> zombieIDs, counts;  // counts[i] zombies of the kind zombieIDs[i]
+    std::vector<int> kindIDs, counts;  // counts[i] zombies of the kind kindIDs[i]
 };
 
 // Reads a row of the wave table. The result is empty if there is no such row.
@@ -196,14 +197,14 @@ WaveInfo ReadWave(int waveID) {
     WaveInfo wave;
     const std::string& spawnPoints = row->RespawnPos;
     AIManager::StringToUniqueIntList(spawnPoints, wave.spawnPoints, /*isUnique=*/true);
-    wave.zombieIDs = DataUtil::SplitValueBy(row->MobList);
+    wave.kindIDs = DataUtil::SplitValueBy(row->MobList);
     wave.counts = DataUtil::SplitValueBy(row->Counts);
     return wave;
 }
 
 // Returns the seconds between a zombie of this kind and the next one.
-double SpawnDelay(int zombieID) {
-    const auto* const row = FindZombieRow(zombieID);
+double SpawnDelay(int kindID) {
+    const auto* const row = FindZombieRow(kindID);
     return row ? row->SpawnDelay : 0;
 }
 
@@ -218,41 +219,42 @@ Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
     const WaveInfo wave = ReadWave(waveID);
-    const std::size_t kindCount = std::min(wave.zombieIDs.size(), wave.counts.size());
-    const bool hasMistake = wave.zombieIDs.size() != wave.counts.size();
-    if (hasMistake) co_await NextFrame();  // Such a wave also takes at least one frame.
-    if (!wave.spawnPoints.empty()) {
-        for (std::size_t i = 0; i < kindCount; ++i)
-            co_await SpawnKind(wave.zombieIDs[i], wave.counts[i], wave.spawnPoints);
-        const bool isCountMissing = kindCount < wave.zombieIDs.size();
-        if (isCountMissing) co_return;
-    }
+    const bool hasSpawnPoints = !wave.spawnPoints.empty();
+    const bool hasCountForEachKind = wave.counts.size() == wave.kindIDs.size();
+    if (!hasCountForEachKind) co_await NextFrame();  // Such a wave also takes at least one frame.
+
+    const std::size_t completeKinds = std::min(wave.kindIDs.size(), wave.counts.size());
+    for (std::size_t i = 0; hasSpawnPoints && i < completeKinds; ++i)
+        co_await SpawnKind(wave.kindIDs[i], wave.counts[i], wave.spawnPoints);
+    const bool isCountMissing = completeKinds < wave.kindIDs.size();
+    if (hasSpawnPoints && isCountMissing) co_return;
+
     // The last wave of the match has no time limit, because players have to kill all of its zombies.
-    co_await WaitForEnd(isEndOfMatch ? kNoTimeLimit : timeLimit);
+    co_await WaitForEndOfWave(isEndOfMatch ? kNoTimeLimit : timeLimit);
     co_await NextFrame();  // The next wave begins a frame later.
 }
 
 // Spawns zombies of one kind at random spawn points, with a pause after each of them.
-Coroutine AIManager::SpawnKind(int zombieID, int count, std::vector<int> spawnPoints) {
+Coroutine AIManager::SpawnKind(int kindID, int count, std::vector<int> spawnPoints) {
     for (int spawned = 0; spawned < count; ++spawned) {
-        SpawnZombieOrGroup(zombieID, RandomElement(spawnPoints));
-        co_await Seconds(SpawnDelay(zombieID));
+        SpawnZombieOrGroup(kindID, RandomElement(spawnPoints));
+        co_await Seconds(SpawnDelay(kindID));
     }
 }
 
 // Spawns a zombie, or a leader with its followers if this kind of zombie comes in groups.
-void AIManager::SpawnZombieOrGroup(int zombieID, int spawnPoint) {
-    const int zombieCount = zombieID == kGroupZombieID ? 1 + kFollowerCount : 1;
-    for (int i = 0; i < zombieCount; ++i) AnnounceAndSpawn(zombieID, spawnPoint);
+void AIManager::SpawnZombieOrGroup(int kindID, int spawnPoint) {
+    const int zombieCount = kindID == kGroupZombieID ? 1 + kFollowerCount : 1;
+    for (int i = 0; i < zombieCount; ++i) AnnounceAndSpawn(kindID, spawnPoint);
 }
 
 // Spawns a zombie, and tells the server so that the other clients spawn it, too.
-void AIManager::AnnounceAndSpawn(int zombieID, int spawnPoint) {
+void AIManager::AnnounceAndSpawn(int kindID, int spawnPoint) {
     const int uid = udx++;  // uid of the next zombie
     UPDATE_TEST_AI announcement;
-    announcement.M = Format("AISpawn,{0},{1},{2}", uid, zombieID, spawnPoint);  // text of the command
+    announcement.M = Format("AISpawn,{0},{1},{2}", uid, kindID, spawnPoint);  // text of the command
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, announcement);
-    SpawnAI(uid, zombieID, spawnPoint);
+    SpawnAI(uid, kindID, spawnPoint);
 }
 
 // ---- creating zombies ----
@@ -340,17 +342,17 @@ Ref<AIZombieBase> TakeZombieModel(const std::string& modelName) {
 
 // Creates a zombie that is still inactive. Returns null if its uid is already in use, if its kind or its
 // model doesn't exist, or if the map has no spawn points where it could appear.
-AIManager::Zombie AIManager::CreateZombie(int uid, int zombieID) {
+AIManager::Zombie AIManager::CreateZombie(int uid, int kindID) {
     const auto& zombiesByUid = EnemyList;
     const bool isUidInUse = zombiesByUid.contains(uid), hasSpawnPoints = !Spawns.empty();
     if (isUidInUse || !hasSpawnPoints) return nullptr;
-    const auto* const row = FindZombieRow(zombieID);
+    const auto* const row = FindZombieRow(kindID);
     Info info;
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
     const float healthFactor = MultiZombieHP, damageFactor = MultiZombieAttack;
     SetStrength(info, *row, healthFactor, damageFactor);
-    info.ZombieID = zombieID;  // the zombie's kind, which its projectiles need
-    info.Index = uid;          // this zombie's own number
+    info.ZombieID = kindID;  // Its projectiles need this to find their damage.
+    info.Index = uid;
 
     const std::string& modelName = row->BundleName;
     const Zombie zombie = TakeZombieModel(modelName);
@@ -370,16 +372,16 @@ void AIManager::StartZombie(const Zombie& zombie, int spawnIndex) {
 }
 
 // Spawns a zombie that attacks the player whom the server has chosen.
-void AIManager::SpawnAI(int uid, int zombieID, int spawnIndex, int targetPlayer) {
-    const Zombie zombie = CreateZombie(uid, zombieID);
+void AIManager::SpawnAI(int uid, int kindID, int spawnIndex, int targetPlayer) {
+    const Zombie zombie = CreateZombie(uid, kindID);
     if (!zombie) return;
     StartZombie(zombie, spawnIndex);
     zombie->TargetIdx = targetPlayer;
 }
 
 // Spawns a zombie without a target.
-void AIManager::SpawnAI(int uid, int zombieID, int spawnIndex) {
-    const Zombie zombie = CreateZombie(uid, zombieID);
+void AIManager::SpawnAI(int uid, int kindID, int spawnIndex) {
+    const Zombie zombie = CreateZombie(uid, kindID);
     if (!zombie) return;
     if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get()))
         JoinOrStartGroup(*groupZombie);
@@ -480,7 +482,7 @@ Ref<StrategicPoint> AIManager::GetMostShortPosition(const glm::vec3& pos) const 
 
 // Returns the way point nearest to a position, or null if the map has none.
 Ref<StrategicPoint> AIManager::FindNearestWayPoint(const glm::vec3& position) const {
-    constexpr float kLongerThanAnyMap = 9999;
+    constexpr float kLongerThanAnyMap = 9999;  // metres
     const auto& wayPoints = Paths;
     float shortestDistance = kLongerThanAnyMap;
     Ref<StrategicPoint> nearest = wayPoints.empty() ? nullptr : wayPoints[0];

@@ -46,8 +46,8 @@ public:
         return RunWave(waveIndex, timeLimit, isLastWave);
     }
     engine::Coroutine RunWave(int waveID, float timeLimit, bool isLastWave);
-    void SpawnAI(int uid, int zombieID, int spawnIndex, int targetPlayer);
-    void SpawnAI(int uid, int zombieID, int spawnIndex);
+    void SpawnAI(int uid, int kindID, int spawnIndex, int targetPlayer);
+    void SpawnAI(int uid, int kindID, int spawnIndex);
 
     int remainEnemy = 0;                             // announced zombies that aren't dead yet
     float MultiZombieHP = 1, MultiZombieAttack = 1;  // factors for the zombies' health and damage
@@ -89,13 +89,13 @@ private:
     void CollectWayPointsAndSpawnPoints();
     void ChooseDifficultyAndMusic();
     bool SortIntoWaves(int round, const std::vector<Monster_Info>& monsters);
-    engine::Coroutine WaitForEnd(float timeLimit);
+    engine::Coroutine WaitForEndOfWave(float timeLimit);
     static void ShowSupplies(int waveNumber);
     void SpawnWave(std::vector<Monster_Info> zombies);
-    engine::Coroutine SpawnKind(int zombieID, int count, std::vector<int> spawnPoints);
-    void SpawnZombieOrGroup(int zombieID, int spawnPoint);
-    void AnnounceAndSpawn(int zombieID, int spawnPoint);
-    Zombie CreateZombie(int uid, int zombieID);
+    engine::Coroutine SpawnKind(int kindID, int count, std::vector<int> spawnPoints);
+    void SpawnZombieOrGroup(int kindID, int spawnPoint);
+    void AnnounceAndSpawn(int kindID, int spawnPoint);
+    Zombie CreateZombie(int uid, int kindID);
     void StartZombie(const Zombie& zombie, int spawnIndex);
     void JoinOrStartGroup(ABRSamZacoZombie& zombie);
 

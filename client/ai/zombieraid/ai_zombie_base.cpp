@@ -245,21 +245,24 @@ void AIZombieBase::OnAlert() {
 void AIZombieBase::OnRage() { AttackOrChase(); }
 
 // The target has been in attack range: attacks it, or goes on chasing it if it has moved away or is behind a
-// wall. A zombie that is stuck walks to a way point, and then starts the chase again.
+// wall. A stuck zombie first goes to a way point.
 void AIZombieBase::AttackOrChase() {
     const Player player = Target();
     if (!player) return LoseTarget();
     SetTarget(GroundBelow(*player));
     _Agent->SetEnabled(true);
-    if (IsStuck()) {
-        GoToNearestWayPoint();
-        SetAwareness(kUnaware);  // OnNormal() then starts the chase again.
-        return;
-    }
+    if (IsStuck()) return RestartChaseFromWayPoint();
     if (CanAttack(*player))
         StopAndAttack();
     else
         QueueState("Move");  // begins when the current state has ended
+}
+
+// Sends a stuck zombie to the nearest way point. The zombie counts as unaware again, because OnNormal() then
+// starts a new chase.
+void AIZombieBase::RestartChaseFromWayPoint() {
+    GoToNearestWayPoint();
+    SetAwareness(kUnaware);
 }
 
 // Starts an attack, immediately if the zombie is walking. Other states end first.
@@ -341,8 +344,8 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
     _Agent->avoidsAgents = !nextJump;
 }
 
-// The state "Move": walks or runs to the target for a moment. The state then starts again, with the target's
-// new position.
+// The state "Move": walks or runs to the target for a moment. RunStateLoop() then starts the state again,
+// with the target's new position.
 Coroutine AIZombieBase::Move() {
     const bool hasTarget = TargetIdx != -1;
     const bool canWalk = !IsJumping() && CanMove && hasTarget;
@@ -364,7 +367,7 @@ Coroutine AIZombieBase::Move() {
 // agent move it. Developers can set this state to test the navigation. No zombie enters it in a match.
 Coroutine AIZombieBase::Move_test() {
     constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
-    constexpr double kStepInterval = 0.01;  // seconds
+    constexpr double kStepInterval = 0.01;  // seconds; at most one step in each frame
     if (!CanMove) co_return;
     for (;; co_await Seconds(kStepInterval)) {
         const NavPath path = _Agent->FindPathTo(TargetPos);
@@ -384,7 +387,7 @@ Coroutine AIZombieBase::Idle() {
     CanMove = false;
     IdleTime = 0;  // when the next animation starts: immediately
     for (;;) {
-        // OnAlert() and OnRage() turn the agent on whenever the zombie has a target.
+        // OnAlert() and OnRage() may have turned the agent on again since the last check.
         _Agent->SetEnabled(false);
         const bool hasAnimationEnded = RealTime() >= IdleTime;
         if (hasAnimationEnded) IdleTime = RealTime() + PlayIdleAnimation();
@@ -506,21 +509,21 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 }
 
 // Moves the zombie along a Bezier curve, and plays the landing animation shortly before the flight ends. The
-// last moment of the curve is skipped: Jump() puts the zombie exactly on the landing position instead.
+// flight ends a moment before the end of the curve, and Jump() then puts the zombie on the landing position.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
-    constexpr double kSkippedTime = 0.05, kLandingTime = 0.2;  // seconds
+    constexpr double kSkippedTime = 0.05, kLandingAnimationTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
     bool isLanding = false;
     for (;; co_await NextFrame()) {
         const double curveTimeLeft = curveEndTime - RealTime();
         const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
-        const double secondsUntilLanding = curveTimeLeft - kSkippedTime;
-        if (secondsUntilLanding < kLandingTime && !isLanding) {
+        const double flightTimeLeft = curveTimeLeft - kSkippedTime;
+        if (flightTimeLeft < kLandingAnimationTime && !isLanding) {
             isLanding = true;
             SetAnimation("JumpDown", 1);
         }
-        if (secondsUntilLanding <= 0) break;
+        if (flightTimeLeft <= 0) break;
     }
 }
 
@@ -534,8 +537,8 @@ void AIZombieBase::OnHit(int /*weaponType*/, int attackerIndex, eHitBoxType /*hi
     constexpr int kUnknown = -1;           // The server hasn't sent the remaining health.
     if (isDead) return;
     _MyInfo.CurHp = remainingHealth != kUnknown ? remainingHealth : _MyInfo.CurHp - damage;
-    if (_MyInfo.CurHp <= 0) return;  // The server is about to let the zombie die.
-
+    // The server is about to let the zombie die, so flinching and the counts of damage don't matter any more.
+    if (_MyInfo.CurHp <= 0) return;
     CountDamage(attackerIndex, static_cast<float>(damage));
 
     const bool canFlinch = PlayHit;
@@ -563,10 +566,10 @@ Coroutine AIZombieBase::Flinch() {
     const bool resistsStunning = Stun_resistance;
     if (!resistsStunning && IsOnGround()) {
         _Agent->acceleration = kBrakingAcceleration;
-        StopMoving();
+        StopMoving();  // sets CanMove to false
     }
     co_await Seconds(duration);
-    CanMove = true;        // Walk() then lets the agent move again.
+    CanMove = true;        // Walk() then resets the acceleration, and lets the agent move again.
     co_await NextFrame();  // The zombie can flinch again from the next frame on.
 }
 

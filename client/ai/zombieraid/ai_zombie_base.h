@@ -136,6 +136,7 @@ protected:
     void Walk(const std::string& animation, float speed);
     bool IsStuck() const;
     void GoToNearestWayPoint();
+    void RestartChaseFromWayPoint();
     void Chase(const Game3rdPlayer& player);
     bool HasReached(const Game3rdPlayer& player) const;
     void Brake();

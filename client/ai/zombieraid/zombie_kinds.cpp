@@ -307,9 +307,8 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to a new target, and then starts to spin. StartSpecialAttack() has stopped the choice of other
-// actions, and Spin() resumes that choice at its end. If the target dies or leaves before the spin, this
-// function resumes it.
+// Walks to a new target, and then starts to spin. The elite chooses no other actions until the end of the
+// spin, or until the target dies or leaves.
 Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
@@ -326,7 +325,7 @@ Coroutine ABREliteZombie::ApproachToSpin() {
         if (!IsJumping()) SetAnimation("Walk", 1);
         co_await Seconds(kChaseInterval);
     }
-    ResumeChoosingActions();
+    ResumeChoosingActions();  // The target has died or left.
 }
 
 // Spins for some seconds, and follows the target meanwhile. The events of the animation turn on the collider
@@ -342,17 +341,22 @@ Coroutine ABREliteZombie::Spin() {
     while (World::current->clock.gameTime < endTime) {
         const Player player = Target();
         if (!player) break;
-        _Agent->isStopped = false;  // The target may have moved away since the last Brake().
-        Chase(*player);
-        if (HasReached(*player)) Brake();
-        // A jump plays other animations, after which the elite has to spin again.
-        if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
-            SetAnimation("RotatingAttack", SpinSpeed);
+        FollowWhileSpinning(*player);
         co_await Seconds(kSteeringInterval);
     }
     ResumeMoving();
     ResumeChoosingActions();
     SwitchTo("Move");
+}
+
+// Moves the spinning elite towards a player, and stops it when the player is in attack range.
+void ABREliteZombie::FollowWhileSpinning(const Game3rdPlayer& player) {
+    _Agent->isStopped = false;  // The player may have moved away since the last Brake().
+    Chase(player);
+    if (HasReached(player)) Brake();
+    // A jump plays other animations, after which the elite has to spin again.
+    if (_Animator && !_Animator->CurrentState().Is("RotatingAttack"))
+        SetAnimation("RotatingAttack", SpinSpeed);
 }
 
 // Hits that the shield absorbs completely neither hurt nor stop the zombie. Whenever the zombie has lost
@@ -366,7 +370,7 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     const bool isHurt = !hadShield || remainingDamage > 0;
     if (isHurt) {
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
-        DropShield();  // A shield that lets damage through is used up.
+        DropShield();  // A shield that lets damage through is used up. Without a shield, nothing changes.
     }
     PrepareVolleyIfDue();
 }
@@ -410,7 +414,7 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
     ++iShooted;                        // number of fired volleys
-    RaiseShield();
+    RaiseShield();                     // until hits or time have used it up
     StopChoosingActions();
     StopMoving();
     const std::vector<glm::vec3> targets =
@@ -420,7 +424,7 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     SetAnimation("FireRocket", 1);
     for (const glm::vec3& target : targets) FireMissile(target);
     ResumeChoosingActions();
-    if (IsVolleyDue()) co_return;
+    if (IsVolleyDue()) co_return;  // RunStateLoop() starts this state again.
     ResumeMoving();
     QueueState("Move");
 }
@@ -597,7 +601,6 @@ void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
         } else {
             newLeader = follower;
             newLeader->StartGroup();
-            newLeader->SendServerMessage = true;  // unused, like the member itself
         }
     }
 }

@@ -102,6 +102,7 @@ private:
     engine::Coroutine ApproachToSpin();
     engine::Coroutine Spin();
     engine::Coroutine AimAndFireVolley();
+    void FollowWhileSpinning(const Game3rdPlayer& player);
     void SpecialAttack_AddDamageToPlayer(engine::SceneObject& target);
     void Setshield() { RaiseShield(); }
     void RaiseShield();

@@ -143,7 +143,8 @@ void EliteMissileScript::SetCurvInfo(const glm::vec3& start, const glm::vec3& ab
 }
 
 // Moves the missile along a Bezier curve to its destination, where it explodes. The curve leads from the
-// destination back to the start, so the missile's place on the curve goes from 1 to 0 during the flight.
+// destination back to the start, so that the fraction of the time that is left is also the missile's place on
+// the curve.
 Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
     const glm::vec3 destination = fromEndToStart[0], aboveDestination = fromEndToStart[1];
     const double arrivalTime = World::current->clock.realTime + flightTime;
