@@ -362,7 +362,7 @@ enum RecoilSideColumn : std::size_t { kLastShotOfRow, kLeftChance, kCentreChance
 
 // The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. With
 // `areSidesSwapped`, left and right have each other's chance. The centre gets one percent more than the table
-// says, and the last side one percent less.
+// says, and the right side one percent less.
 RecoilSide PickRecoilSide(const std::array<std::uint8_t, 4>& chances, int randomPercent,
                           bool areSidesSwapped) {
     constexpr int kExtraCentreChance = 1;  // percent

@@ -251,12 +251,17 @@ void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
     if (isSniper) PlayOwnSound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01");
 }
 
-// Moves the arms from the current zoom step to the next, and shows it to the other players.
+// Raises the gun to the eye or lowers it, and shows it to the other players. Between the two magnifications
+// of a scope, the gun stays where it is.
 void GamePlayer::PlayZoomAnimation(int nextStep) {
-    if (nextStep == 1 && m_uCurZoomStep != 2) {
+    constexpr int kUnzoomed = 0, kFirstStep = 1, kSecondStep = 2;
+    const int currentStep = m_uCurZoomStep;
+    const bool raisesGun = nextStep == kFirstStep && currentStep != kSecondStep;
+    const bool lowersGun = nextStep == kUnzoomed && currentStep != kUnzoomed;
+    if (raisesGun) {
         PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM);
         SendSyncGVAnimType(GVSync_ZoomIn);
-    } else if (nextStep == 0 && m_uCurZoomStep != 0) {
+    } else if (lowersGun) {
         PlayPVAnimation(PV_ANIM_IDX_IDLE);
         SendSyncGVAnimType(GVSync_ZoomOut);
     }

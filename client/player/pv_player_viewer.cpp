@@ -400,8 +400,9 @@ void PvPlayerViewer::ShowLoadedRocket(bool isShown) {
 }
 
 void PvPlayerViewer::PlayHealEffect() {
+    constexpr float kDuration = 3;  // seconds
     if (_state->armsModel)
-        Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_state->armsModel->Owner(), 3);
+        Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_state->armsModel->Owner(), kDuration);
 }
 
 // ---- zoom ----
