@@ -69,8 +69,6 @@ void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBox
 // Puts a sphere around the head and the body of an enemy, by which aim assist finds him. Teammates and the
 // local player get none.
 void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxManager& hitBoxes) {
-    // Relative to the hit box, in world units, along the axes of that hit box.
-    constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
     if (!player || player->GetPlayerIndex() == characterIndex) return;
@@ -78,13 +76,19 @@ void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxM
     for (const auto type : {eHitBoxType::Head, eHitBoxType::Body}) {
         const auto hitBox = hitBoxes.GetHitBox(type);
         const bool isEnemy = hitBox && IsInLayerMask(hitBox->Owner().layer, enemyLayers);
-        if (!isEnemy) continue;
-        const glm::vec3& centre = type == eHitBoxType::Head ? kHeadCentre : kBodyCentre;
-        const auto assistCollider = hitBox->Owner().Add<AssistCollider>();
-        assistCollider->type = type;
-        assistCollider->SetHitBox(DefaultRadius(type), characterIndex, centre);  // creates the sphere
-        _HitCols.push_back(assistCollider);                                      // remembers the sphere
+        if (isEnemy) AddSphere(*hitBox, type, characterIndex);
     }
+}
+
+// Puts a sphere around the hit box of an enemy's head or body.
+void AssistColliderManager::AddSphere(HitBox& hitBox, eHitBoxType type, int characterIndex) {
+    // Relative to the hit box, in world units, along the axes of that hit box.
+    constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
+    const glm::vec3& centre = type == eHitBoxType::Head ? kHeadCentre : kBodyCentre;
+    const auto sphere = hitBox.Owner().Add<AssistCollider>();
+    sphere->type = type;
+    sphere->SetHitBox(DefaultRadius(type), characterIndex, centre);
+    _HitCols.push_back(sphere);
 }
 
 // Scales all spheres. `ratio` is relative to their normal radius.

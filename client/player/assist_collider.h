@@ -41,6 +41,7 @@ public:
 
 private:
     void AddAssistColliders(int characterIndex, const HitBoxManager& hitBoxes);
+    void AddSphere(HitBox& hitBox, eHitBoxType type, int characterIndex);
 
     std::vector<engine::Ref<AssistCollider>> _HitCols;  // the enemy's spheres
 };

@@ -1,5 +1,7 @@
 #include "client/player/game_player.h"
 
+#include <utility>
+
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -139,13 +141,12 @@ glm::vec3 GroundBelow(const glm::vec3& spawnPoint) {
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    const bool isFirstSpawn = !_isFirstRespawn;          // the member becomes true after the first spawn
+    const bool isFirstSpawn = !std::exchange(_isFirstRespawn, true);  // the member means "has spawned"
     if (isFirstSpawn) Owner().SetRotation(kNoRotation);  // the body never turns after that, only the view
     SetDeadState(false);
     MoveToSpawnPoint(GroundBelow(pos), rot);
     ResetForNewLife();
-    movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
-    _isFirstRespawn = true;
+    movement.SetInAirState(PLAYER_INAIR_NONE_STATE);  // on the ground
     if (isFirstSpawn) HideLoadingScreen();
     movement.SetMovementType(MOVETYPE_RUN);
     ShowInvulnerability();

@@ -304,6 +304,7 @@ protected:
     void OnAttackKeyDownShot();
     void TryFireGun(const WEAPONINFO& weapon);
     bool ClaimNextShot(const WEAPONINFO& weapon);
+    void FireShot(const WEAPONINFO& weapon, bool isFirstShotOfPress);
     void SpinUpBarrels();
     double ShotInterval(const WEAPONINFO& weapon) const;
     void OnCancelAttackKeyDown(bool throwGrenade);

@@ -24,6 +24,7 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using RecoilSide = GUN_ROTATION_LEFT_CENTER_RIGHT;
 using Cameras = GameCameraManager;
 using QivServerCommon::GameProtocol::FIREBULLETINFO;
 
@@ -43,10 +44,6 @@ bool IsAutomatic(const WEAPONINFO& weapon) {
 bool HasSpinningBarrels(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeLeftClick, GUN_LEFTCLICK::eDelayFire);
 }
-
-// Whether the first shot after a press of the button is only an animation with a sound, without a bullet.
-// That is so for weapons of the second main slot. At present, the weapon table has none of them.
-bool StartsWithoutShot(const WEAPONINFO& weapon) { return weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2; }
 
 // What the hands are doing in each animation state of the arms. In all other states they are idle.
 struct HandActOfState {
@@ -224,16 +221,21 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
         const bool areBarrelsReady = NowInMilliseconds() >= _barrelsReadyTime;
         if (!areBarrelsReady) return;
     }
-    const bool isNewPress = _fireButton.HasUnusedPress();
+    const bool isFirstShotOfPress = _fireButton.HasUnusedPress();
     const bool isShotDue = ClaimNextShot(weapon);
     // A semi-automatic gun uses up the press even if the press comes too early for the next shot.
-    const bool isPressUsedUp = isShotDue || IsSemiAutomatic(weapon);
-    if (isPressUsedUp) _fireButton.UsePress();
-    if (!isShotDue) return;
-    if (isNewPress && StartsWithoutShot(weapon))
-        PlayStateFire();  // only the animation and the sound
+    if (isShotDue || IsSemiAutomatic(weapon)) _fireButton.UsePress();
+    if (isShotDue) FireShot(weapon, isFirstShotOfPress);
+}
+
+// Fires one shot. Weapons of the second main slot only play the animation and the sound for the first shot of
+// a press. At present, the weapon table has no such weapons.
+void GamePlayer::FireShot(const WEAPONINFO& weapon, bool isFirstShotOfPress) {
+    const bool isSecondMainWeapon = weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2;
+    if (isFirstShotOfPress && isSecondMainWeapon)
+        PlayStateFire();  // the animation and the sound
     else
-        ProcessClientShooting();  // fires one shot
+        ProcessClientShooting();  // also the bullet
 }
 
 // Returns whether the gun's rate of fire allows a shot in this frame, and sets when the next one is due. A
@@ -359,14 +361,15 @@ int RandomPercent() { return Define::rand() % 100; }
 enum RecoilSideColumn : std::size_t { kLastShotOfRow, kLeftChance, kCentreChance, kRightChance };
 
 // The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. With
-// `areSidesSwapped`, left and right have each other's chance.
-GUN_ROTATION_LEFT_CENTER_RIGHT PickRecoilSide(const std::array<std::uint8_t, 4>& chances, int randomPercent,
-                                              bool areSidesSwapped) {
+// `areSidesSwapped`, left and right have each other's chance. The centre gets one percent more than the table
+// says, and the right side one percent less.
+RecoilSide PickRecoilSide(const std::array<std::uint8_t, 4>& chances, int randomPercent,
+                          bool areSidesSwapped) {
+    constexpr int kExtraCentreChance = 1;  // percent
     const int leftChance = chances[areSidesSwapped ? kRightChance : kLeftChance];
     if (randomPercent < leftChance) return GUN_ROTATION_LEFT;
-    // Because of the <=, the centre is chosen one percent more often than the table says, and the right side
-    // one percent less often.
-    const bool isCentre = randomPercent <= leftChance + chances[kCentreChance];
+    const int centreChance = chances[kCentreChance] + kExtraCentreChance;
+    const bool isCentre = randomPercent < leftChance + centreChance;
     return isCentre ? GUN_ROTATION_CENTER : GUN_ROTATION_RIGHT;
 }
 
@@ -415,7 +418,7 @@ float GamePlayer::ChooseRecoilSide(float yaw) {
 
 // Chooses the side at random, once for each part of a burst. The weapon table divides a burst into parts, by
 // the number of the shot, and each part has its own chances.
-GUN_ROTATION_LEFT_CENTER_RIGHT GamePlayer::DrawRecoilSide() {
+RecoilSide GamePlayer::DrawRecoilSide() {
     const auto crossHair = MatchEvents::Instance().crossHair;
     const int partOfBurst = crossHair ? crossHair->m_nCurSideDirectState : 0;  // a row of the table
     UpdateRecoilRandomness(partOfBurst);
@@ -531,8 +534,7 @@ glm::vec2 SpreadInAir(const glm::vec2& offset, float maxSpread) {
 
 // Moves a shot to the side to which recoil turns the gun. Without such a side it moves closer to the centre.
 // `offset` is how far the shot is to the right of the centre (x) and above it (y).
-glm::vec2 FollowRecoil(const glm::vec2& offset, GUN_ROTATION_LEFT_CENTER_RIGHT recoilSide,
-                       const WEAPONINFO& weapon) {
+glm::vec2 FollowRecoil(const glm::vec2& offset, RecoilSide recoilSide, const WEAPONINFO& weapon) {
     constexpr float kVerticalFraction = 0.5f, kPistolFraction = 0.5f, kOtherFraction = 0.3f;
     if (recoilSide == GUN_ROTATION_LEFT) return {-std::abs(offset.x), offset.y * kVerticalFraction};
     if (recoilSide == GUN_ROTATION_RIGHT) return {std::abs(offset.x), offset.y * kVerticalFraction};

@@ -24,6 +24,7 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using AnimationEvent = KeyType;
 using Cameras = GameCameraManager;
 using QivData::WeaponInfo::kHeavyMeleeAttack;
 
@@ -128,27 +129,27 @@ void GamePlayer::PlayPVGunFireSound() {
     if (isSemiAutomatic) SetFireState(false);
 }
 
-void GamePlayer::QivOnModelKey(QivModelObject&, KeyType event) { OnAnimationEvent(event); }
+void GamePlayer::QivOnModelKey(QivModelObject&, AnimationEvent event) { OnAnimationEvent(event); }
 
-// Handles the events in the animation clips of the arms, whose type is called KeyType. Each event marks the
-// moment of a clip in which something happens. The clip of a player who has died plays on, but only the end
-// of a knife's swing still counts.
-void GamePlayer::OnAnimationEvent(KeyType event) {
-    if (_bDead && event != KeyType::KnifeOff) return;
+// Handles the events in the animation clips of the arms. Each event marks the moment of a clip in which
+// something happens. The clip of a player who has died plays on, but only the end of a knife's swing still
+// counts.
+void GamePlayer::OnAnimationEvent(AnimationEvent event) {
+    if (_bDead && event != AnimationEvent::KnifeOff) return;
     switch (event) {
-        case KeyType::KnifeOn:  // the blade begins to cut
+        case AnimationEvent::KnifeOn:  // the blade begins to cut
             return ProcessClientShootingKnife();
-        case KeyType::KnifeOff:  // the blade has passed
+        case AnimationEvent::KnifeOff:  // the blade has passed
             return _knifeSwing.Stop();
-        case KeyType::ThrowGrenade:  // the grenade leaves the hand
+        case AnimationEvent::ThrowGrenade:  // the grenade leaves the hand
             return ThrowGrenade();
-        case KeyType::ThrowGrenadeEnd:  // the hand is free for the next grenade, or another weapon
+        case AnimationEvent::ThrowGrenadeEnd:  // the hand is free for the next grenade, or another weapon
             return CheckGrenadeAmmo();
-        case KeyType::Reload:  // the magazine or the shell is in the gun
+        case AnimationEvent::Reload:  // the magazine or the shell is in the gun
             return LoadMagazineOrShell();
-        case KeyType::GunFireSound:  // the shot is heard
+        case AnimationEvent::GunFireSound:  // the shot is heard
             return FinishShot();
-        case KeyType::DoneFire:  // the arms have finished firing; only launchers wait for that
+        case AnimationEvent::DoneFire:  // the arms have finished firing; only launchers wait for that
             return ReloadOrReplaceLauncher();
         default:
             return;
@@ -250,12 +251,17 @@ void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
     if (isSniper) PlayOwnSound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01");
 }
 
-// Moves the arms from the current zoom step to the next, and shows it to the other players.
+// Raises the gun to the eye or lowers it, and shows it to the other players. Between the two magnifications
+// of a scope, the gun stays where it is.
 void GamePlayer::PlayZoomAnimation(int nextStep) {
-    if (nextStep == 1 && m_uCurZoomStep != 2) {
+    constexpr int kUnzoomed = 0, kFirstStep = 1, kSecondStep = 2;
+    const int currentStep = m_uCurZoomStep;
+    const bool raisesGun = nextStep == kFirstStep && currentStep != kSecondStep;
+    const bool lowersGun = nextStep == kUnzoomed && currentStep != kUnzoomed;
+    if (raisesGun) {
         PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM);
         SendSyncGVAnimType(GVSync_ZoomIn);
-    } else if (nextStep == 0 && m_uCurZoomStep != 0) {
+    } else if (lowersGun) {
         PlayPVAnimation(PV_ANIM_IDX_IDLE);
         SendSyncGVAnimType(GVSync_ZoomOut);
     }
@@ -542,11 +548,13 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const WEAPONINFO* info = CurWeaponInfo();
     if (!info) return;
     const int itemID = weapon->weaponItemID;
-    _my3rdPlayer->ChangeWeapon(itemID);  // in the hands of the character that the others see
+    Game3rdPlayer& character = *_my3rdPlayer;  // the player as the others see him
+    character.ChangeWeapon(itemID);
     MatchEvents::Instance().weaponChanged(m_nPlayerIndex, itemID);
     const bool hasCrossHair = !info->HasScope();
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
-    Mode().GetPvPlayerViewer().SetWeaponModel(itemID);  // in the arms that the player sees
+    PvPlayerViewer& firstPersonView = Mode().GetPvPlayerViewer();
+    firstPersonView.SetWeaponModel(itemID);
     EndZoom(*info, /*isImmediate=*/true);
 }
 

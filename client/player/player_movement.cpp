@@ -1,5 +1,7 @@
 #include "client/player/player_movement.h"
 
+#include <utility>
+
 #include "client/core/define.h"
 #include "client/data/tables/movement_constants.h"
 #include "client/login/options/game_option.h"
@@ -192,8 +194,7 @@ glm::vec3 PlayerMovement::UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 vel
         velocity.x = velocity.z = 0;  // in the air, a player who has died flies on
     // A player who has just jumped is still on the ground, but hasn't landed.
     if (!hasJustJumped) CheckLandingPos(velocity, dt);  // lets the player land, or begin to fall
-    m_bJumpFirstMoment = hasJustJumped;                 // for HasHitCeiling
-    UpdateJump(dt, velocity);
+    UpdateJump(dt, velocity);                           // last, because it sets the upward speed of a jump
     return velocity;
 }
 
@@ -305,17 +306,18 @@ void PlayerMovement::JumpOffLadder() {
 }
 
 // Jumps in the direction of `heading`, if the player stands on ground that isn't too steep, and returns
-// whether a jump has begun. A ducking player stands up in any case. He still counts as ducking (IsDucking)
-// until he releases the button, and therefore jumps with a higher start speed.
+// whether a jump has begun. A ducking player stands up in any case, and starts his jump faster than a
+// standing one.
 bool PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     constexpr float kMaxSlope = 0.8f;  // radians
     if (IsRising()) return false;
-    StartSitDown(/*isSit=*/false);  // stands up
+    const float startSpeed = IsDucking() ? kDuckedJumpStartSpeed : kJumpStartSpeed;
+    StandUp();
     const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
     const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
     if (!canJump) return false;
-    velocity.y = IsDucking() ? kDuckedJumpStartSpeed : kJumpStartSpeed;
-    RememberJumpStart(heading, velocity.y);
+    velocity.y = startSpeed;
+    RememberJumpStart(heading, startSpeed);
     m_ePlayerInAirState = PLAYER_JUMP_STATE;
     _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);  // shows the jump to the others
     return true;
@@ -327,20 +329,24 @@ void PlayerMovement::RememberJumpStart(const glm::quat& heading, float startSpee
     m_rJumpedRot = heading;
     m_fJumpFirstVelocityY = startSpeed;
     m_vJumpedPos = Body().Position();
+    m_bJumpFirstMoment = true;  // until DetectCeiling has run for the first time
 }
 
 namespace {
 
 // The upward speed of a jump at a height above its start: the less is left of the full height, the slower.
+// A long step doesn't make the jump faster than at its start.
 float JumpSpeedAt(float height, float startSpeed, float dt) {
     constexpr float kMinSpeed = 2.8f;  // world units per second, so that the jump reaches its full height
     constexpr float kExtraSpeed = 35;  // per second of `dt`: about 0.6 at 60 steps per second
     const float remainingFraction = 1 - height / MovementConstants::kJumpHeight;
-    return std::max(startSpeed * remainingFraction + dt * kExtraSpeed, kMinSpeed);
+    const float speed = std::max(startSpeed * remainingFraction + dt * kExtraSpeed, kMinSpeed);
+    return std::min(speed, startSpeed);
 }
 
 }  // namespace
 
+void PlayerMovement::StandUp() { StartSitDown(/*isSit=*/false); }
 void PlayerMovement::StopRising() { m_ePlayerInAirState = PLAYER_JUMPFALL_STATE; }
 
 // Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
@@ -350,20 +356,19 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     if (velocity.y <= 0) return StopRising();
     const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
     const float height = Body().Position().y, heightAboveStart = height - startHeight;
-    const bool hasEnded = heightAboveStart >= MovementConstants::kJumpHeight ||
-                          HasHitCeiling(height, /*previousHeight=*/m_fJumpBeforeHeight, dt);
+    const bool hasHitCeiling = DetectCeiling(height, dt);
+    const bool isAtFullHeight = heightAboveStart >= MovementConstants::kJumpHeight;
+    const bool hasEnded = hasHitCeiling || isAtFullHeight;
     if (hasEnded) StopRising();
-    const float speed = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
-    velocity.y = std::min(speed, startSpeed);  // a long step would make the jump faster than at its start
-    m_fJumpBeforeHeight = height;              // the previous height for HasHitCeiling in the next step
-    m_bJumpFirstMoment = false;
+    velocity.y = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
 }
 
-// A ceiling has stopped the player if he has hardly risen since the previous step. The first step of a jump
-// has no previous one to compare with.
-bool PlayerMovement::HasHitCeiling(float height, float previousHeight, float dt) const {
+// Returns whether a ceiling has stopped the jump. That is so if the player has hardly risen since the
+// previous step. The first step of a jump has no previous one to compare with.
+bool PlayerMovement::DetectCeiling(float height, float dt) {
     constexpr float kStoppedSpeed = 0.7f;  // world units per second
-    const bool isFirstStep = m_bJumpFirstMoment;
+    const bool isFirstStep = std::exchange(m_bJumpFirstMoment, false);
+    const float previousHeight = std::exchange(m_fJumpBeforeHeight, height);
     return !isFirstStep && (height - previousHeight) / dt <= kStoppedSpeed;
 }
 

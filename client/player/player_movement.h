@@ -81,7 +81,7 @@ private:
     void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
     void StopRising();
-    bool HasHitCeiling(float height, float previousHeight, float dt) const;
+    bool DetectCeiling(float height, float dt);
     void CheckLandingPos(glm::vec3& velocity, float dt);
     void UpdateAirState(glm::vec3& velocity, float dt);
     void Land();
@@ -100,6 +100,7 @@ private:
     void Climb(const glm::quat& heading, glm::vec3& velocity);
 
     void StartSitDown(bool isSit);
+    void StandUp();
     bool UpdateDuckStandUp() const;
     void UpdatePosRot();
     void SendViewDirection();
@@ -123,12 +124,12 @@ private:
 
     // ---- the current jump ----
 
-    bool m_bJumpFirstMoment = false;  // the jump has begun in this step
+    bool m_bJumpFirstMoment = false;  // the jump has just begun, see DetectCeiling
     // The last result of GetMoveRatio(). While a jump rises, this keeps the value from before the jump.
     float m_fRatioBeforeJump = 0;
-    float m_fJumpFirstVelocityY = 0;  // upward speed at the start of the jump
-    float m_fJumpBeforeHeight = 0;  // height of the player's feet in the world, in the previous call of Step
-    glm::vec3 m_vJumpedPos{0};      // where the jump began
+    float m_fJumpFirstVelocityY = 0;     // upward speed at the start of the jump
+    float m_fJumpBeforeHeight = 0;       // height of the player's feet in the world, in the previous step
+    glm::vec3 m_vJumpedPos{0};           // where the jump began
     glm::quat m_rJumpedRot{1, 0, 0, 0};  // the direction of the jump
 
     // ---- the current fall, see DetectStuckFall ----

@@ -23,6 +23,7 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using AnimationEvent = KeyType;
 using Cameras = GameCameraManager;
 using CameraType = Cameras::CameraType;
 
@@ -155,10 +156,10 @@ void PvPlayerViewer::SetCharacter(int characterID) {
 }
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
-void PvPlayerViewer::OnModelKey(QivModelObject& model, KeyType key) {
+void PvPlayerViewer::OnModelKey(QivModelObject& model, AnimationEvent event) {
     const auto weaponModel = _state->armsModel ? _state->armsModel->_WeaponObj : nullptr;
-    if (key == KeyType::ThrowGrenade && weaponModel) weaponModel->Hide();
-    _state->onAnimationKey(model, key);
+    if (event == AnimationEvent::ThrowGrenade && weaponModel) weaponModel->Hide();
+    _state->onAnimationKey(model, event);
 }
 
 // Lets the arms hold a weapon, and ends any zoom. Without arms, only the weapon's item id is remembered.
@@ -213,7 +214,7 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
     const bool isSpinningUp = animationIndex == PV_ANIM_IDX_PREFIRE;  // the barrels of a heavy machine gun
     const bool isRaisingWeapon = animationIndex == PV_ANIM_IDX_SELECT;
     const bool isReloading = animationIndex == PV_ANIM_IDX_RELOAD;
-    // PV_ANIM_STATE has no value for this animation, so it is played by its name.
+    // This animation has no PV_ANIM_STATE, and is played by its name.
     if (isSpinningUp) return _state->armsAnimator.PlayAnimState("PreFire");
     if (isRaisingWeapon || isReloading) ShowLoadedRocket(true);
     if (const auto state = StateOfAnimation(animationIndex)) {
@@ -399,8 +400,9 @@ void PvPlayerViewer::ShowLoadedRocket(bool isShown) {
 }
 
 void PvPlayerViewer::PlayHealEffect() {
+    constexpr float kDuration = 3;  // seconds
     if (_state->armsModel)
-        Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_state->armsModel->Owner(), 3);
+        Define::EffectManager().Spawn(eEventName::PVHeal_Target, &_state->armsModel->Owner(), kDuration);
 }
 
 // ---- zoom ----

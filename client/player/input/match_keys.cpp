@@ -33,11 +33,13 @@ constexpr int kSpaceTextID = 111251, kShiftTextID = 111252, kTabTextID = 111253,
 constexpr int kLeftButtonTextID = 111256, kRightButtonTextID = 111257, kWheelTextID = 111258,
               kMouseTextID = 111259;
 
+// Moves the player in a direction relative to his view, for example <-1, 0> to the left.
 template <int Right, int Forward>
 void Walk(GamePlayer& player) {
     player.movement.AddInputDir({Right, 0, Forward}, 1);
 }
 
+// The key does the same as the duck button on the screen.
 template <bool IsDucking>
 void SetDucking(GamePlayer&) {
     if (const auto touchInput = MatchEvents::Instance().touchInput) touchInput->SetDuckMode(IsDucking);
@@ -51,22 +53,18 @@ void Select(GamePlayer& player) {
     if (!hasChosenCall) player.UpdateInputWeaponSlot(NumberKey);
 }
 
-// What the keys do. These functions have the same parameter, so that the table kKeyBindings below can hold
-// pointers to them.
-void StartFiring(GamePlayer& player) { player.OnCommandOn_Shoot(); }
-void StopFiring(GamePlayer& player) { player.OnCommandBtnUpOn_Shoot(); }
-void ZoomOrHeavyAttack(GamePlayer& player) { player.OnCommandOn_WeaponSpecial(); }
-void ReleaseChargedAttack(GamePlayer& player) { player.OnKnifeChargeCheck(); }  // of some knives
 void Jump(GamePlayer& player) { player.movement.OnCommandOn_Jump(); }
-void Reload(GamePlayer& player) { player.OnCommandOn_WeaponReaload(); }
 void UseNearbyObject(GamePlayer&) { Interaction::RequestUse(); }
-void PlantOrDefuseBomb(GamePlayer& player) { player.OnCommandOn_Action(); }
 void DropCurrentWeapon(GamePlayer& player) { player.DropItem(player.weaponSlotMgr()->curSlot); }
-void SwitchToPreviousWeapon(GamePlayer& player) { player.ChangePreWeapon(); }
 
-// Marks a key for which the order of presses matters: if the player presses the keys of two weapons, he gets
-// the one that he pressed last. Keys without this mark take effect as early as possible, even before keys
-// that were pressed earlier.
+// Calls a member function of the player, so that a row of kKeyBindings can name that function directly.
+template <auto MemberFunction>
+void Call(GamePlayer& player) {
+    (player.*MemberFunction)();
+}
+
+// Marks a key that chooses or drops a weapon. The order in which such keys were pressed must not change,
+// because the player gets the weapon whose key he pressed last.
 constexpr KeyBinding KeepPressOrder(KeyBinding binding) {
     binding.dependsOnOrder = true;
     return binding;
@@ -82,20 +80,29 @@ constexpr KeyBinding kKeyBindings[] = {
      .descriptionID = text_id::kKeyDuck,
      .held = &SetDucking<true>,
      .released = &SetDucking<false>},
-    {.key = keys::Mouse0, .descriptionID = text_id::kKeyFire, .held = &StartFiring, .released = &StopFiring},
+    {.key = keys::Mouse0,
+     .descriptionID = text_id::kKeyFire,
+     .held = &Call<&GamePlayer::OnCommandOn_Shoot>,
+     .released = &Call<&GamePlayer::OnCommandBtnUpOn_Shoot>},
     {.key = keys::Mouse1,
      .descriptionID = kZoomOrHeavyAttack,
-     .pressed = &ZoomOrHeavyAttack,
-     .released = &ReleaseChargedAttack},
-    {.key = 'r', .descriptionID = text_id::kKeyReload, .pressed = &Reload},
-    {.key = 'e', .descriptionID = kUseOrPlantBomb, .pressed = &UseNearbyObject, .held = &PlantOrDefuseBomb},
+     .pressed = &Call<&GamePlayer::OnCommandOn_WeaponSpecial>,
+     .released = &Call<&GamePlayer::OnKnifeChargeCheck>},  // some knives strike when the button is released
+    {.key = 'r',
+     .descriptionID = text_id::kKeyReload,
+     .pressed = &Call<&GamePlayer::OnCommandOn_WeaponReaload>},
+    {.key = 'e',
+     .descriptionID = kUseOrPlantBomb,
+     .pressed = &UseNearbyObject,
+     .held = &Call<&GamePlayer::OnCommandOn_Action>},  // plants or defuses the bomb
     KeepPressOrder({.key = 'g', .descriptionID = kDropWeapon, .pressed = &DropCurrentWeapon}),
     KeepPressOrder({.key = '1', .descriptionID = kMainWeapons, .pressed = &Select<'1'>}),
     KeepPressOrder({.key = '2', .descriptionID = kPistol, .pressed = &Select<'2'>}),
     KeepPressOrder({.key = '3', .descriptionID = kKnife, .pressed = &Select<'3'>}),
     KeepPressOrder({.key = '4', .descriptionID = kGrenade, .pressed = &Select<'4'>}),
     KeepPressOrder({.key = '5', .descriptionID = kBomb, .pressed = &Select<'5'>}),
-    KeepPressOrder({.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &SwitchToPreviousWeapon}),
+    KeepPressOrder(
+        {.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &Call<&GamePlayer::ChangePreWeapon>}),
 
     // Other classes react to these keys.
     {.key = kWheelKey, .descriptionID = kNextWeapon},

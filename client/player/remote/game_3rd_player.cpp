@@ -24,6 +24,7 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using AnimationEvent = KeyType;
 using QivData::CharacterInfoTable::VoiceType;
 
 Game3rdPlayer::Game3rdPlayer(GameMode& gameMode)
@@ -196,14 +197,13 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), /*is3rdPlayer=*/true);
 }
 
-// Handles the events in the character's animation clips, whose type is called KeyType: footsteps, and the
-// sound of a shot. The shots of a player who is viewed in first person are silent here, because the arms play
-// that sound.
-void Game3rdPlayer::QivOnModelKey(QivModelObject& model, KeyType type) {
+// Handles the events in the character's animation clips: footsteps, and the sound of a shot. The shots of a
+// player who is viewed in first person are silent here, because the arms play that sound.
+void Game3rdPlayer::QivOnModelKey(QivModelObject& model, AnimationEvent event) {
     if (!gv_Viewer || gv_Viewer->gv_CharacterModel.Get() != &model) return;
-    const bool isLeftFoot = type == KeyType::GV_FootL;
-    if (isLeftFoot || type == KeyType::GV_FootR) OnFootSound(isLeftFoot);
-    if (type != KeyType::GunFireSound || IsViewedInFirstPerson() || !curWeaponInfo) return;
+    const bool isLeftFoot = event == AnimationEvent::GV_FootL;
+    if (isLeftFoot || event == AnimationEvent::GV_FootR) OnFootSound(isLeftFoot);
+    if (event != AnimationEvent::GunFireSound || IsViewedInFirstPerson() || !curWeaponInfo) return;
     const std::string& sound = curWeaponInfo->_GVGunSoundName[0];
     if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), /*is3rdPlayer=*/true);
 }
@@ -285,10 +285,14 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& di
     if (weapon && !IsDead && !isShownByArms) ShowShot(*weapon, isLeftOfPair, directions);
 }
 
+// Shows the shot of another player. Each pellet of a shotgun has its own muzzle flash. These flashes overlap
+// and look like one.
 void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
                              const std::vector<glm::vec3>& directions) {
-    if (!gv_Viewer || !gv_Viewer->gv_WeaponModel()) return;
-    const auto weaponModel = isLeftOfPair ? gv_Viewer->gv_DualWeaponModel() : gv_Viewer->gv_WeaponModel();
+    if (!gv_Viewer) return;
+    const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
+    if (!rightWeapon) return;
+    const auto weaponModel = isLeftOfPair ? leftWeapon : rightWeapon;
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
     for (const glm::vec3& direction : directions) {  // of each pellet

@@ -134,19 +134,17 @@ void Game3rdPlayer::SetPos(const glm::vec3& position) {
 // Runs in every frame. If the server hasn't sent a position for too long, the character model stops.
 void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kTolerance = 0.08f;  // seconds that an update may be late
-    constexpr float kMinSpeed = 0.05f;   // world units per second
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
     UsePendingStopPosition();  // counts as an update from the server, so it comes before the next lines
     const double lastUpdateTime = m_nLastTime;
     const bool isUpToDate = World::current->clock.realTime < lastUpdateTime + _interpolationTime + kTolerance;
-    const glm::vec3 velocity = isUpToDate ? m_vVel : glm::vec3(0);
+    const glm::vec3 sentVelocity = m_vVel, velocity = isUpToDate ? sentVelocity : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
-    const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
-    const bool hasMoved = UpdateHasMoved(isMoving);
-    PlaySound(deltaTime, isMoving && hasMoved);  // footsteps
-    ClimbLadders(velocity);                      // after the other animations, because climbing replaces them
+    const bool makesFootsteps = UpdateHasMoved(velocity);
+    PlaySound(deltaTime, makesFootsteps);
+    ClimbLadders(velocity);  // after the other animations, because climbing replaces them
 }
 
 // Uses the position that SetGoalPos has put off, because it came right after the respawn.
@@ -167,10 +165,12 @@ void Game3rdPlayer::InterpolatePosition(float deltaTime, bool isUpToDate) {
     _wasUpdated = true;
 }
 
-// Returns whether the player is far enough from where he last stood still. Smaller movements make no
+// Returns whether the player has moved far enough from where he last stood still. Smaller movements make no
 // footsteps.
-bool Game3rdPlayer::UpdateHasMoved(bool isMoving) {
-    constexpr float kMinDistance = 1;      // world units
+bool Game3rdPlayer::UpdateHasMoved(const glm::vec3& velocity) {
+    constexpr float kMinSpeed = 0.05f;  // world units per second
+    constexpr float kMinDistance = 1;   // world units
+    const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
     if (!isMoving) m_vOldPos = m_vCurPos;  // where the player last stood still
     m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > kMinDistance;
     return m_bHasMoved;

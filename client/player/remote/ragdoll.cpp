@@ -13,6 +13,7 @@
 #include "engine/scene/world.h"
 
 using namespace engine;
+using LimbName = RagdollInfo;
 
 FIELDS_EXCEPT(2, BodyPart, void, transform)
 FIELDS(WallCheckCollider, void)
@@ -26,11 +27,11 @@ REGISTER_COMPONENT(Game3rdPlayerRagdollController)
 namespace {
 
 // The parts of the body that physics can move. Here, "limb" stands for all of them, also for the chest.
-constexpr RagdollInfo kHead = RagdollInfo::Head, kChest = RagdollInfo::Body, kPelvis = RagdollInfo::Hip;
-constexpr RagdollInfo kLeftUpperArm = RagdollInfo::LUpperArm, kRightUpperArm = RagdollInfo::RUpperArm;
-constexpr RagdollInfo kLeftForearm = RagdollInfo::LForeArm, kRightForearm = RagdollInfo::RForeArm;
-constexpr RagdollInfo kLeftThigh = RagdollInfo::LHip, kRightThigh = RagdollInfo::RHip;
-constexpr RagdollInfo kLeftCalf = RagdollInfo::LCalf, kRightCalf = RagdollInfo::RCalf;
+constexpr LimbName kHead = LimbName::Head, kChest = LimbName::Body, kPelvis = LimbName::Hip;
+constexpr LimbName kLeftUpperArm = LimbName::LUpperArm, kRightUpperArm = LimbName::RUpperArm;
+constexpr LimbName kLeftForearm = LimbName::LForeArm, kRightForearm = LimbName::RForeArm;
+constexpr LimbName kLeftThigh = LimbName::LHip, kRightThigh = LimbName::RHip;
+constexpr LimbName kLeftCalf = LimbName::LCalf, kRightCalf = LimbName::RCalf;
 
 bool IsRaid() {
     const auto client = Define::QivClient();
@@ -41,7 +42,7 @@ bool IsRaid() {
 
 // The limb that moves along when this one is hit, so that the body bends. For the head, the upper arms, the
 // thighs and the pelvis, that is the chest.
-RagdollInfo ConnectedLimb(RagdollInfo limb) {
+LimbName ConnectedLimb(LimbName limb) {
     switch (limb) {
         case kLeftForearm:
             return kLeftUpperArm;
@@ -58,7 +59,7 @@ RagdollInfo ConnectedLimb(RagdollInfo limb) {
     }
 }
 
-bool IsLowerBody(RagdollInfo limb) {
+bool IsLowerBody(LimbName limb) {
     return limb == kPelvis || limb == kLeftThigh || limb == kLeftCalf || limb == kRightThigh ||
            limb == kRightCalf;
 }
@@ -148,7 +149,7 @@ void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPo
 // ---- hits ----
 
 // Lets physics move a limb, and pushes it.
-void Game3rdPlayerRagdollController::Free(RagdollInfo limb, const glm::vec3& force) {
+void Game3rdPlayerRagdollController::Free(LimbName limb, const glm::vec3& force) {
     const auto found = HitinfoDictonary.find(limb);
     if (found == HitinfoDictonary.end()) return;
     SetAnimated(*found->second, false);
@@ -156,13 +157,13 @@ void Game3rdPlayerRagdollController::Free(RagdollInfo limb, const glm::vec3& for
 }
 
 // Pushes the limb that was hit. In raids, hits are half as strong.
-void Game3rdPlayerRagdollController::OnHit(RagdollInfo limb, const glm::vec3& towardsAttacker, float force) {
+void Game3rdPlayerRagdollController::OnHit(LimbName limb, const glm::vec3& towardsAttacker, float force) {
     if (!isDead) RunCoroutine(Hit(limb, towardsAttacker, IsRaid() ? force / 2 : force));
 }
 
 // Lets physics move the limb that was hit for a moment, and gives the body back to its animations. The
 // moment is longer while several clips are being blended.
-Coroutine Game3rdPlayerRagdollController::Hit(RagdollInfo limb, glm::vec3 towardsAttacker, float force) {
+Coroutine Game3rdPlayerRagdollController::Hit(LimbName limb, glm::vec3 towardsAttacker, float force) {
     constexpr double kSecondsPerClip = 0.2;
     constexpr float kConnectedLimbFraction = 0.5f;  // the connected limb swings back with half the force
     const int animationLayer = IsLowerBody(limb) ? 1 : 0;

@@ -85,14 +85,18 @@ float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> passives) {
     constexpr float kNoWeaponValue = -1;
+    constexpr auto kMagazineSize = ItemFuncType::AdditionalAmmo_Absolute;
+    constexpr auto kTotalAmmo = ItemFuncType::AdditionalMaxAmmo_Absolute;
+    constexpr auto kReloadSpeed = ItemFuncType::AddReloadSpeed_Percent;
+    constexpr auto kShotInterval = ItemFuncType::AddFirerate_Percent;
     switch (type) {
-        case ItemFuncType::AdditionalAmmo_Absolute:  // rounds
+        case kMagazineSize:  // rounds
             return BuffedMagazineSize(weapon, passives);
-        case ItemFuncType::AdditionalMaxAmmo_Absolute:  // rounds
+        case kTotalAmmo:  // rounds
             return BuffedTotalAmmo(weapon, passives);
-        case ItemFuncType::AddReloadSpeed_Percent:  // a factor
+        case kReloadSpeed:  // a factor
             return BuffedReloadSpeed(weapon, passives);
-        case ItemFuncType::AddFirerate_Percent:  // milliseconds
+        case kShotInterval:  // milliseconds
             return BuffedShotInterval(weapon, passives);
         default:
             return kNoWeaponValue;

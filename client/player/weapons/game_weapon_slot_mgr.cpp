@@ -21,15 +21,19 @@ void GameWeaponSlotMgr::InitByServerData(
     _originalEquipWeapons.clear();
     for (const auto& entry : list) {
         const auto slot = static_cast<eEquipSlot>(entry.ES);
-        const int weaponItemID = entry.WID;
-        const int reserveAmmo = entry.CMA;
-        const int magazineSize = entry.MG;
-        Owned<PlayerWeapon> weapon(new PlayerWeapon);
-        weapon->Initialize(weaponItemID);
-        weapon->CurrentEquipedSlot = slot;
-        weapon->SetAmmo(reserveAmmo, magazineSize, magazineSize);  // starts with a full magazine
-        _originalEquipWeapons[slot] = std::move(weapon);
+        SetStartingWeapon(slot, /*weaponItemID=*/entry.WID, /*reserveAmmo=*/entry.CMA,
+                          /*magazineSize=*/entry.MG);
     }
+}
+
+// Sets the weapon that a slot has at the start of each round, with a full magazine.
+void GameWeaponSlotMgr::SetStartingWeapon(eEquipSlot slot, int weaponItemID, int reserveAmmo,
+                                          int magazineSize) {
+    Owned<PlayerWeapon> weapon(new PlayerWeapon);
+    weapon->Initialize(weaponItemID);
+    weapon->CurrentEquipedSlot = slot;
+    weapon->SetAmmo(reserveAmmo, /*roundsInMagazine=*/magazineSize, magazineSize);
+    _originalEquipWeapons[slot] = std::move(weapon);
 }
 
 void GameWeaponSlotMgr::RestoreToOriginal() {
@@ -112,8 +116,7 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
 }
 
 // Puts a weapon into a slot, in place of the one that was there. The slot keeps its PlayerWeapon object, so
-// everybody who refers to it has the new weapon. Returns null if a subscriber of OnSlotDataChange has emptied
-// the slot again.
+// everybody who refers to it has the new weapon.
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int reserveAmmo,
                                                      int roundsInMagazine, int magazineSize) {
     auto& slotWeapon = _currentEquipWeapons[slot];
@@ -127,8 +130,8 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weapon
     weapon->Initialize(weaponItemID);
     weapon->CurrentEquipedSlot = slot;
     weapon->SetAmmo(reserveAmmo, roundsInMagazine, magazineSize);
-    OnSlotDataChange(slot);  // notifies the subscribers, like the HUD
-    return weapon;           // a weak reference: null if a subscriber has removed the weapon
+    OnSlotDataChange(slot);  // updates the HUD
+    return weapon;
 }
 
 void GameWeaponSlotMgr::Remove(eEquipSlot slot) {

@@ -236,7 +236,8 @@ Coroutine Grenade::SmokeThrow() {
 // for a second.
 float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
     constexpr float kLongestTime = 8.5f, kShortestTime = 1;  // seconds
-    // The first row applies whose distance the player exceeds. Distances are squared fractions of the range.
+    // From far to near. The first row applies whose distance the player exceeds. `squaredRangeFraction` is
+    // the square of distance / range.
     static constexpr struct {
         float squaredRangeFraction, seconds;
     } kRows[] = {
@@ -251,8 +252,8 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
     const auto* const found = std::ranges::find_if(
         kRows, [&](const auto& row) { return squaredDistance > row.squaredRangeFraction * squaredRange; });
     const float seconds = found == std::end(kRows) ? kLongestTime : found->seconds;
-    const bool isHalved = !isSeen && seconds > kShortestTime;
-    return isHalved ? seconds / 2 : seconds;
+    const bool isShortest = seconds <= kShortestTime;  // isn't halved
+    return isSeen || isShortest ? seconds : seconds / 2;
 }
 
 // Explodes after landing, and blinds the local player unless something covers him.

@@ -16,14 +16,16 @@ bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_Z
 
 // The flags that describe how a gun works. `type` says which of its functions is meant.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
+    constexpr auto kFiring = eGunTypeLeftClick, kSecondaryAction = eGunTypeRightClick;
+    constexpr auto kZoom = eGunTypeZoom, kReloading = eGunTypeReload;
     switch (type) {
-        case eGunTypeLeftClick:  // how the gun fires
+        case kFiring:
             return tGunAttributes.iLeftClickAttr;
-        case eGunTypeRightClick:  // what its second button does
+        case kSecondaryAction:
             return tGunAttributes.iRightClickAttr;
-        case eGunTypeZoom:  // how it zooms, and fires while zoomed
+        case kZoom:
             return tGunAttributes.iZoomAttr;
-        case eGunTypeReload:  // how it is reloaded
+        case kReloading:
             return tGunAttributes.iReloadAttr;
     }
     return -1;  // only for numbers that GunAttributeType doesn't have
