@@ -264,13 +264,15 @@ struct NavMesh::TileBuilder {
     TileData Build();
 
 private:
-    // The properties of the tile's links, with one list for each property, as Detour needs them.
+    // The links that begin in the tile. Detour wants one array for each property, instead of one array of
+    // links.
     struct TileLinks {
-        std::vector<glm::vec3> ends;             // the start and the end of each link
-        std::vector<unsigned short> agentAreas;  // Link::area; only agents with this area use the link
-        std::vector<unsigned> indices;           // in NavMesh::links_
-        std::vector<float> snapRadii;            // how far from a link's ends Detour looks for the ground
-        std::vector<unsigned char> recastAreas, directions;
+        std::vector<glm::vec3> ends;              // the start and the end of each link
+        std::vector<unsigned short> areaFlags;    // Link::area; only agents with this area use the link
+        std::vector<unsigned> indices;            // in NavMesh::links_
+        std::vector<float> snapRadii;             // how far from a link's ends Detour looks for the ground
+        std::vector<unsigned char> polygonTypes;  // the same for all links
+        std::vector<unsigned char> directions;    // whether agents can also cross the link backwards
     };
 
     void InitRecastConfig();
@@ -421,7 +423,7 @@ void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
 }
 
 // Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All
-// links can be crossed in both directions.
+// links can be crossed in both directions. The result has one array for each property, as Detour wants it.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
     const Aabb tile = navMesh.detour_->TileBounds(x, y);
@@ -431,12 +433,12 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         found.ends.insert(found.ends.end(), {link.from, link.to});
-        found.agentAreas.push_back(link.area);
+        found.areaFlags.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
     found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSnapRadius));
-    found.recastAreas.assign(count, RC_WALKABLE_AREA);  // the same type as all walkable polygons
+    found.polygonTypes.assign(count, RC_WALKABLE_AREA);  // the same type as all walkable polygons
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
 }
@@ -472,8 +474,8 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
     params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.agentAreas.data();
-    params.offMeshConAreas = links.recastAreas.data();
+    params.offMeshConFlags = links.areaFlags.data();
+    params.offMeshConAreas = links.polygonTypes.data();  // here, Detour's "area" is a type of polygon
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 

@@ -191,7 +191,7 @@ private:
             total_ = total_ + progress - progress_;
             progress_ = progress;
         }
-        // Is called when the download has ended, because the total only contains running ones.
+        // Is called when the download has ended.
         void RemoveFromTotal() { Set(0); }
         double LoadingSeconds() const {
             return std::chrono::duration<double>(SteadyClock::now() - loadingSince_).count();
@@ -208,6 +208,8 @@ private:
     // parallel downloads to the measured speed.
     Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
+        // Takes the part out of partialFiles_, so that a second download of the same URL doesn't continue it,
+        // too.
         PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
         const std::size_t sizeBefore = partialFile.bytes.size();
         ProgressTracker progress(totalProgress_);
@@ -226,7 +228,7 @@ private:
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
         }
-        progress.RemoveFromTotal();
+        progress.RemoveFromTotal();  // the total only contains running downloads
         StorePartialFile(request.url, std::move(partialFile));
         co_return attempt;
     }

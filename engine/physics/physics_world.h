@@ -102,7 +102,7 @@ public:
 
     // Moves the colliders on these layers to where their objects are now.
     void SyncTransforms(LayerMask layers);
-    btCollisionWorld& BulletWorld() { return world_; }
+    btCollisionWorld& BulletWorld() { return bulletWorld_; }
     btScalar MaxCastLength(const btVector3& from);  // a cast of this length reaches every collider
     // Adds to `found` all colliders whose bounding boxes touch this box.
     void FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
@@ -139,7 +139,7 @@ private:
     void SimulateRigidBodies();
     void Interpolate();
 
-    void MarkAllLayersUnsynced() { syncedLayers_ = 0; }
+    void MarkAllLayersOutdated() { syncedLayers_ = 0; }
     void UpdateCollider(ColliderState& collider);
     void UpdateBulletTransform(ColliderState& collider, const Pose& pose);
 
@@ -179,7 +179,7 @@ private:
     Dispatcher dispatcher_{&configuration_};
     btDbvtBroadphase broadphase_;
     btSequentialImpulseConstraintSolver solver_;
-    btDiscreteDynamicsWorld world_{&dispatcher_, &broadphase_, &solver_, &configuration_};
+    btDiscreteDynamicsWorld bulletWorld_{&dispatcher_, &broadphase_, &solver_, &configuration_};
 };
 
 using ConvexShapeVisitor = std::function<void(const btConvexShape& shape, const btTransform& transform)>;
