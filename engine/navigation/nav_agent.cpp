@@ -120,7 +120,7 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
     SyncPositionFromObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     path_ = FindPathTo(goal);
-    nextCorner_ = 1;
+    nextCorner_ = 1;  // corner 0 is the path's start
     meshChangeCount_ = mesh ? mesh->ChangeCount() : 0;
     goal_ = HasPath() ? goal : position_;
     return HasPath();
@@ -191,14 +191,15 @@ Ref<NavLink> NavAgent::NextLink() const {
 }
 
 void NavAgent::CompleteLink(const glm::vec3& landing) {
-    const glm::vec3 goal = goal_, end = LinkEnd();
+    const glm::vec3 goal = goal_, end = LinkEnd();  // copies, because Warp() removes the path
     if (Warp(landing) || Warp(end)) SetDestination(goal);
 }
 
 // ---- the agent's object ----
 
 bool NavAgent::Warp(const glm::vec3& position) {
-    const auto ground = NearestGround(position, std::max(height, 2 * radius));
+    const float searchRadius = std::max(height, 2 * radius);
+    const auto ground = NearestGround(position, searchRadius);
     if (!ground) return false;
     position_ = goal_ = lastObjectPosition_ = *ground;
     path_ = {};
@@ -252,8 +253,8 @@ void NavAgent::Advance(float seconds) {
 // Returns how far the agent moves in this many seconds. The agent accelerates up to its speed, and brakes
 // early enough to stop at its destination.
 float NavAgent::DistanceThisFrame(float seconds) const {
-    const float remaining = RemainingDistance() - stoppingDistance;
-    const bool hasDistanceLeft = remaining > 1e-3f;
+    const float distanceToStop = RemainingDistance() - stoppingDistance;
+    const bool hasDistanceLeft = distanceToStop > 1e-3f;
     const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
     if (!HasPath() || isStopped || !hasDistanceLeft || isWaitingAtLink) return 0;
 
@@ -262,10 +263,10 @@ float NavAgent::DistanceThisFrame(float seconds) const {
     const glm::vec3 walkingVelocity = IsOnLink() ? velocity : Horizontal(velocity);
     // Other code may have set a higher velocity, for example to throw the agent into the air.
     const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
-    const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, remaining));
+    const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, distanceToStop));
     const float maxChange = acceleration * seconds;
     const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
-    return std::min(newSpeed * seconds, remaining);
+    return std::min(newSpeed * seconds, distanceToStop);
 }
 
 // Moves the agent along its path by `distanceLeft`, which is how far it may move in this frame. At the start

@@ -69,7 +69,7 @@ private:
     void StartWaitingJobs() {
         while (!waitingJobs_.empty()) {
             const int maxDownloads = waitingJobs_.begin()->second.settings.maxDownloads;
-            if (runningJobs_ >= std::min(maxDownloads, maxForThisSpeed_)) return;
+            if (runningJobs_ >= std::min(maxDownloads, maxJobsForThisSpeed_)) return;
             ++runningJobs_;
             auto firstJob = waitingJobs_.extract(waitingJobs_.begin());  // has the highest priority
             asio::co_spawn(io_, Run(shared_from_this(), std::move(firstJob.mapped())), asio::detached);
@@ -250,7 +250,7 @@ private:
         if (fileSize < kMinMeasuredSize) return;
         const double speedOfAllJobs = static_cast<double>(fileSize) / loadingSeconds * runningJobs_;
         const double jobsForThisSpeed = speedOfAllJobs / settings.minDownloadSpeed;
-        maxForThisSpeed_ = static_cast<int>(std::clamp(jobsForThisSpeed, kMinJobs, kMaxJobs));
+        maxJobsForThisSpeed_ = static_cast<int>(std::clamp(jobsForThisSpeed, kMinJobs, kMaxJobs));
     }
 
     asio::io_context& io_;
@@ -259,7 +259,7 @@ private:
     std::unordered_map<std::string, PartialFile> partialFiles_;  // by URL
     int runningJobs_ = 0;
     // How many jobs may run at once; see AdjustParallelDownloads.
-    int maxForThisSpeed_ = NetSettings().maxDownloads;
+    int maxJobsForThisSpeed_ = NetSettings().maxDownloads;
     std::atomic<float> totalProgress_ = 0;  // see Http::ProgressOfRunningDownloads
 
     std::mutex mutex_;  // protects the results, which both threads use

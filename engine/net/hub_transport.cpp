@@ -186,7 +186,7 @@ private:
         // Connects the socket while the server negotiates over another connection, because that saves time if
         // the server is far away.
         const Url server = Url::Parse(url_);
-        BackgroundConnect socket(io_, WebSocket::Connect(server, settings_));
+        BackgroundConnect pendingSocket(io_, WebSocket::Connect(server, settings_));
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
         co_await Negotiate(http);
 
@@ -194,7 +194,8 @@ private:
         // usual, shorter timeout is set after that.
         const Milliseconds idleTimeout = ChooseIdleTimeout(settings_.readTimeout);
         const std::string transportParameter = "&tid=" + RandomTransportId();
-        co_await CompleteHandshake(co_await socket.Wait(), "/connect?", transportParameter, idleTimeout);
+        co_await CompleteHandshake(co_await pendingSocket.Wait(), "/connect?", transportParameter,
+                                   idleTimeout);
         co_await RequestStart(http);
         socket_->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
@@ -400,12 +401,12 @@ private:
         if (call == calls_.end()) return;
         call->lastSocketNumber = currentSocketNumber_;
         isSending_ = true;
-        const bool isKept = MustKeepUntilAnswered(*call);
+        const bool staysInQueue = MustKeepUntilAnswered(*call);
         // A reconnect may replace the socket before the call is sent, so OnCallSent() gets the number of the
         // socket that was used.
         socket_->Write(call->json, [self = shared_from_this(), usedSocketNumber = currentSocketNumber_,
-                                    id = call->id, isKept](bool isSent) {
-            const bool isDone = isSent && !isKept;
+                                    id = call->id, staysInQueue](bool isSent) {
+            const bool isDone = isSent && !staysInQueue;
             if (isDone) self->RemoveCall(id);
             self->OnCallSent(isSent, usedSocketNumber);
         });

@@ -78,6 +78,7 @@ public:
     }
 
     bool IsGrounded() const {
+        // The capsule keeps the distance kSkinWidth from the floor, so the sweep has to reach farther.
         const Hit floor = Sweep(-kUp * (3 * kSkinWidth));
         return floor && IsWalkable(floor);
     }
@@ -142,7 +143,8 @@ private:
     // Returns how far the capsule can move until it's only kSkinWidth away from an obstacle. At a flat angle
     // it has to stop earlier, because that distance is measured at a right angle to the obstacle's surface.
     static float DistanceBeforeContact(const Hit& obstacle, const glm::vec3& direction, float maxDistance) {
-        const float cosine = std::max(-glm::dot(obstacle.normal, direction), 0.01f);
+        constexpr float kMinCosine = 0.01f;  // avoids a division by 0
+        const float cosine = std::max(-glm::dot(obstacle.normal, direction), kMinCosine);
         return std::clamp(obstacle.distance - kSkinWidth / cosine, 0.0f, maxDistance);
     }
 

@@ -149,8 +149,10 @@ const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex)
 bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, const btConvexShape& other,
                     const btTransform& otherTransform) {
     const int kind = other.getShapeType();
-    const bool isRound = kind == SPHERE_SHAPE_PROXYTYPE || kind == CAPSULE_SHAPE_PROXYTYPE;
-    if (box.getShapeType() != BOX_SHAPE_PROXYTYPE || !(isRound || kind == BOX_SHAPE_PROXYTYPE)) return false;
+    const bool hasCentreAtOrigin =
+        kind == SPHERE_SHAPE_PROXYTYPE || kind == CAPSULE_SHAPE_PROXYTYPE || kind == BOX_SHAPE_PROXYTYPE;
+    const bool isBox = box.getShapeType() == BOX_SHAPE_PROXYTYPE;
+    if (!isBox || !hasCentreAtOrigin) return false;
     const btVector3 halfSize = static_cast<const btBoxShape&>(box).getHalfExtentsWithMargin();
     const btVector3 centre = (boxTransform.inverse() * otherTransform.getOrigin()).absolute();
     return centre.x() <= halfSize.x() && centre.y() <= halfSize.y() && centre.z() <= halfSize.z();
@@ -334,6 +336,7 @@ bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const 
            });
 }
 
+// Returns the distance to the farthest corner of the box around all collision objects, and a metre more.
 btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     btVector3 aabbMin, aabbMax;
     broadphase_.getBroadphaseAabb(aabbMin, aabbMax);
@@ -519,7 +522,7 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     RigidBody& component = body.component;
     UpdateBodyColliders(body);
     SetSimulated(body, !component.isKinematic);
-    const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));
+    const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));  // acts only in this step
     if (!body.isSimulated || !IsFinite(component.Owner().WorldPose())) return;
     FollowObject(body);
     CopyFieldsToBullet(body);
@@ -740,7 +743,7 @@ void PhysicsWorld::Interpolate() {
 
 // ---- contacts and triggers ----
 
-PhysicsWorld::Pair PhysicsWorld::MakePair(const ColliderState& a, const ColliderState& b) {
+PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const ColliderState& a, const ColliderState& b) {
     if (b.id < a.id) return MakePair(b, a);
     return {{a.id, b.id}, {&a.component, &b.component}};
 }
@@ -751,15 +754,15 @@ PhysicsWorld::Pair PhysicsWorld::MakePair(const ColliderState& a, const Collider
 PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
     Pairs pairs;
     const Pairs& previousContacts = contacts_;  // Step() replaces them with the result
-    const auto touchedBefore = [&](const Pair& pair) {
+    const auto touchedBefore = [&](const ColliderPair& pair) {
         return std::binary_search(previousContacts.begin(), previousContacts.end(), pair);
     };
     for (int i = 0; i < dispatcher_.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *dispatcher_.getManifoldByIndexInternal(i);
         for (int pointIndex = 0; pointIndex < manifold.getNumContacts(); ++pointIndex) {
             const btManifoldPoint& point = manifold.getContactPoint(pointIndex);
-            const Pair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
-                                       ColliderAt(*manifold.getBody1(), point.m_index1));
+            const ColliderPair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
+                                               ColliderAt(*manifold.getBody1(), point.m_index1));
             if (point.getDistance() < kContactDistance || touchedBefore(pair)) pairs.push_back(pair);
         }
     }
@@ -810,7 +813,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
 
 // Whether neither collider was deactivated after the pair was found. A collider that is
 // active again has a new id.
-bool PhysicsWorld::IsActive(const Pair& pair) {
+bool PhysicsWorld::IsActive(const ColliderPair& pair) {
     for (int side : {0, 1}) {
         const Ref<Collider>& collider = pair.colliders[side];
         if (!collider || !collider->state_ || collider->state_->id != pair.ids[side]) return false;
@@ -821,7 +824,7 @@ bool PhysicsWorld::IsActive(const Pair& pair) {
 // Calls the callback on the objects of both colliders, and on the objects of their rigid bodies. If one of
 // the callbacks deactivates or destroys a collider, the remaining callbacks for its pair aren't called.
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
-    for (const Pair& pair : pairs) {
+    for (const ColliderPair& pair : pairs) {
         for (int side : {0, 1}) {
             if (!IsActive(pair)) break;
             // Both objects are looked up before the first callback, because that may destroy the collider.

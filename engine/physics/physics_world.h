@@ -124,15 +124,15 @@ private:
         bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override;
     };
     // Two colliders that touch. The one with the smaller id comes first.
-    struct Pair {
+    struct ColliderPair {
         unsigned long ids[2];
         Ref<Collider> colliders[2];
-        bool operator==(const Pair& o) const { return ids[0] == o.ids[0] && ids[1] == o.ids[1]; }
-        bool operator<(const Pair& o) const {
+        bool operator==(const ColliderPair& o) const { return ids[0] == o.ids[0] && ids[1] == o.ids[1]; }
+        bool operator<(const ColliderPair& o) const {
             return ids[0] != o.ids[0] ? ids[0] < o.ids[0] : ids[1] < o.ids[1];
         }
     };
-    using Pairs = std::vector<Pair>;  // sorted
+    using Pairs = std::vector<ColliderPair>;  // sorted
     using Callback = void (Component::*)(Collider&);
 
     void Step();
@@ -160,8 +160,8 @@ private:
 
     Pairs FindContacts();
     Pairs FindTriggerOverlaps();
-    static Pair MakePair(const ColliderState& a, const ColliderState& b);
-    static bool IsActive(const Pair& pair);
+    static ColliderPair MakePair(const ColliderState& a, const ColliderState& b);
+    static bool IsActive(const ColliderPair& pair);
     static void NotifyPairs(const Pairs& pairs, Callback callback);
 
     std::vector<ColliderState*> colliders_;
