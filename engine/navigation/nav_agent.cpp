@@ -120,7 +120,7 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
     SyncPositionFromObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     path_ = FindPathTo(goal);
-    nextCorner_ = 1;
+    nextCorner_ = 1;  // corner 0 is the path's start
     meshChangeCount_ = mesh ? mesh->ChangeCount() : 0;
     goal_ = HasPath() ? goal : position_;
     return HasPath();
@@ -191,14 +191,15 @@ Ref<NavLink> NavAgent::NextLink() const {
 }
 
 void NavAgent::CompleteLink(const glm::vec3& landing) {
-    const glm::vec3 goal = goal_, end = LinkEnd();
+    const glm::vec3 goal = goal_, end = LinkEnd();  // copies, because Warp() removes the path
     if (Warp(landing) || Warp(end)) SetDestination(goal);
 }
 
 // ---- the agent's object ----
 
 bool NavAgent::Warp(const glm::vec3& position) {
-    const auto ground = NearestGround(position, std::max(height, 2 * radius));
+    const float searchRadius = std::max(height, 2 * radius);
+    const auto ground = NearestGround(position, searchRadius);
     if (!ground) return false;
     position_ = goal_ = lastObjectPosition_ = *ground;
     path_ = {};
@@ -252,8 +253,8 @@ void NavAgent::Advance(float seconds) {
 // Returns how far the agent moves in this many seconds. The agent accelerates up to its speed, and brakes
 // early enough to stop at its destination.
 float NavAgent::DistanceThisFrame(float seconds) const {
-    const float remaining = RemainingDistance() - stoppingDistance;
-    const bool hasDistanceLeft = remaining > 1e-3f;
+    const float distanceToStop = RemainingDistance() - stoppingDistance;
+    const bool hasDistanceLeft = distanceToStop > 1e-3f;
     const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
     if (!HasPath() || isStopped || !hasDistanceLeft || isWaitingAtLink) return 0;
 
@@ -262,21 +263,22 @@ float NavAgent::DistanceThisFrame(float seconds) const {
     const glm::vec3 walkingVelocity = IsOnLink() ? velocity : Horizontal(velocity);
     // Other code may have set a higher velocity, for example to throw the agent into the air.
     const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
-    const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, remaining));
+    const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, distanceToStop));
     const float maxChange = acceleration * seconds;
     const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
-    return std::min(newSpeed * seconds, remaining);
+    return std::min(newSpeed * seconds, distanceToStop);
 }
 
-// Moves the agent by `distance` along its path. At the start of a link, which is a place to jump or climb, an
-// agent without `crossesLinks` waits until CompleteLink() is called.
-void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
-    while (distance > 1e-5f && nextCorner_ < path_.corners.size()) {
+// Moves the agent along its path by `distanceLeft`, which is how far it may move in this frame. At the start
+// of a link, which is a place to jump or climb, an agent without `crossesLinks` waits until CompleteLink() is
+// called.
+void NavAgent::FollowPath(const NavMesh& mesh, float distanceLeft) {
+    while (distanceLeft > 1e-5f && nextCorner_ < path_.corners.size()) {
         if (!IsOnLink()) {
-            const bool canContinue = WalkToNextCorner(mesh, distance);
+            const bool canContinue = WalkToNextCorner(mesh, distanceLeft);
             if (!canContinue) return;
         } else if (crossesLinks) {
-            CrossLink(distance);
+            CrossLink(distanceLeft);
         } else {
             return;
         }
@@ -284,42 +286,51 @@ void NavAgent::FollowPath(const NavMesh& mesh, float distance) {
 }
 
 // Moves the agent straight towards the end of a link, such as a ladder or a jump, where there is no ground.
-// Reduces `distance` by what the agent covers.
-void NavAgent::CrossLink(float& distance) {
+// Reduces `distanceLeft` by what the agent covers.
+void NavAgent::CrossLink(float& distanceLeft) {
     const glm::vec3 offset = path_.corners[nextCorner_] - position_;
-    const float remaining = glm::length(offset), step = std::min(distance, remaining);
-    if (remaining > 1e-4f) position_ += offset * (step / remaining);
-    distance -= step;
-    if (remaining <= step) ++nextCorner_;
+    const float distanceToEnd = glm::length(offset), step = std::min(distanceLeft, distanceToEnd);
+    if (distanceToEnd > 1e-4f) position_ += offset * (step / distanceToEnd);
+    distanceLeft -= step;
+    if (distanceToEnd <= step) ++nextCorner_;
 }
 
-// Moves the agent along the ground towards the path's next corner, and reduces `distance` by the length of
-// that step. Returns true if the agent can continue to the following corner in the same frame.
-bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
+// Moves the agent along the ground towards the path's next corner, and reduces `distanceLeft` by the length
+// of that step. Returns true if the agent can continue to the following corner in the same frame.
+bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distanceLeft) {
     const glm::vec3& corner = path_.corners[nextCorner_];
-    const float remaining = glm::length(Horizontal(corner - position_));
-    const float step = std::min(distance, remaining);
+    const float distanceToCorner = glm::length(Horizontal(corner - position_));
+    const float step = std::min(distanceLeft, distanceToCorner);
     const float coveredFraction = StepTowards(corner, step, mesh);
-    distance -= step;
+    distanceLeft -= step;
 
     constexpr float kArrivalDistance = 0.01f;
     // The last step to a corner completes it, even if something slows the agent in that step.
-    const bool isLastStep = remaining - step <= kArrivalDistance;
+    const bool isLastStep = distanceToCorner - step <= kArrivalDistance;
+    if (isLastStep) {
+        isSlowed_ = false;
+    } else {
+        const bool givesUpCorner = HandleObstruction(coveredFraction);
+        if (!givesUpCorner) return false;
+    }
+    ++nextCorner_;
+    return true;
+}
+
+// Helps an agent that other agents or a wall hold back. When the agent becomes slower, it looks for another
+// path. If it hardly moves afterwards, returns true: the agent then gives up the path's next corner, so that
+// it doesn't stay there for ever. `coveredFraction` is how much of its last step the agent has covered.
+bool NavAgent::HandleObstruction(float coveredFraction) {
     const bool wasSlowed = isSlowed_;
-    isSlowed_ = !isLastStep && coveredFraction <= kSlowedFraction;
+    isSlowed_ = coveredFraction <= kSlowedFraction;
     const bool hasJustBeenSlowed = isSlowed_ && !wasSlowed;
     if (hasJustBeenSlowed) {
         // Other agents may have pushed this agent behind a corner, so it needs another path.
         Repath();
         return false;
     }
-    // An agent that is stuck on the new path, too, gives up the corner, so that it doesn't stay there for
-    // ever.
     const bool isStuck = coveredFraction <= kStuckFraction;
-    const bool isCornerDone = isLastStep || isStuck;
-    if (!isCornerDone) return false;
-    ++nextCorner_;
-    return true;
+    return isStuck;
 }
 
 // Moves the agent along the ground, by `step` towards the target. Returns which fraction of the step the
@@ -327,9 +338,9 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distance) {
 float NavAgent::StepTowards(const glm::vec3& target, float step, const NavMesh& mesh) {
     const glm::vec3 start = position_;
     const glm::vec3 offset = Horizontal(target - position_);
-    const float remaining = glm::length(offset);
-    if (remaining > 1e-4f)
-        position_ = mesh.MoveAlongSurface(position_, position_ + offset * (step / remaining));
+    const float distanceToTarget = glm::length(offset);
+    if (distanceToTarget > 1e-4f)
+        position_ = mesh.MoveAlongSurface(position_, position_ + offset * (step / distanceToTarget));
     constexpr float kMinStep = 1e-4f;  // avoids a division by 0
     return glm::distance(start, position_) / std::max(step, kMinStep);
 }
@@ -356,7 +367,10 @@ void NavAgent::SeparateFromAgents(float seconds) {
 void NavAgent::AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const {
     constexpr float kMinOverlap = 0.01f, kMinDistance = 0.01f;
     const glm::vec3 offset = position_ - other.position_;
-    if (std::abs(offset.y) > height) return;
+    // Agents on different floors don't push each other. This agent's height is a good enough limit for both,
+    // because floors are usually farther apart than any agent is high.
+    const bool isOnOtherFloor = std::abs(offset.y) > height;
+    if (isOnOtherFloor) return;
     const float distance = glm::length(Horizontal(offset));
     const float overlap = radius + other.radius - distance;
     const bool isFarEnough = overlap <= kMinOverlap;

@@ -76,9 +76,10 @@ private:
 
     void Advance(float seconds);
     float DistanceThisFrame(float seconds) const;
-    void FollowPath(const NavMesh& mesh, float distance);
-    bool WalkToNextCorner(const NavMesh& mesh, float& distance);
-    void CrossLink(float& distance);
+    void FollowPath(const NavMesh& mesh, float distanceLeft);
+    bool WalkToNextCorner(const NavMesh& mesh, float& distanceLeft);
+    bool HandleObstruction(float coveredFraction);
+    void CrossLink(float& distanceLeft);
     float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float seconds);
     void AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const;

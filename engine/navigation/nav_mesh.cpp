@@ -40,7 +40,7 @@ constexpr int kMaxSearchNodes = 4096;  // the most nodes that a path search visi
 // metres if that is more.
 constexpr float kMinSnapRadius = 1;
 
-const dtQueryFilter kAnyArea;
+const dtQueryFilter kAnyAreaFilter;
 
 // Frees an object of Recast or Detour with the library's function for objects of this type.
 template <class T, void (*free)(T*)>
@@ -110,7 +110,7 @@ struct NavMesh::DetourMesh {
     Position FindNearest(const glm::vec3& point, const glm::vec3& maxOffset) const {
         Position nearest;
         if (!IsFinite(point)) return nearest;
-        query->findNearestPoly(&point.x, &maxOffset.x, &kAnyArea, &nearest.polygon, &nearest.point.x);
+        query->findNearestPoly(&point.x, &maxOffset.x, &kAnyAreaFilter, &nearest.polygon, &nearest.point.x);
         return nearest;
     }
 
@@ -264,13 +264,15 @@ struct NavMesh::TileBuilder {
     TileData Build();
 
 private:
-    // The properties of the tile's links, with one list for each property, as Detour needs them.
+    // The links that begin in the tile. Detour wants one array for each property, instead of one array of
+    // links.
     struct TileLinks {
-        std::vector<glm::vec3> ends;             // the start and the end of each link
-        std::vector<unsigned short> agentAreas;  // Link::area; only agents with this area use the link
-        std::vector<unsigned> indices;           // in NavMesh::links_
-        std::vector<float> snapRadii;            // how far from a link's ends Detour looks for the ground
-        std::vector<unsigned char> recastAreas, directions;
+        std::vector<glm::vec3> ends;              // the start and the end of each link
+        std::vector<unsigned short> areaFlags;    // Link::area; only agents with this area use the link
+        std::vector<unsigned> indices;            // in NavMesh::links_
+        std::vector<float> snapRadii;             // how far from a link's ends Detour looks for the ground
+        std::vector<unsigned char> polygonTypes;  // the same for all links
+        std::vector<unsigned char> directions;    // whether agents can also cross the link backwards
     };
 
     void InitRecastConfig();
@@ -421,7 +423,7 @@ void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
 }
 
 // Finds the links that begin in this tile, because Detour stores each link in the tile of its start. All
-// links can be crossed in both directions.
+// links can be crossed in both directions. The result has one array for each property, as Detour wants it.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
     const Aabb tile = navMesh.detour_->TileBounds(x, y);
@@ -431,12 +433,12 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         found.ends.insert(found.ends.end(), {link.from, link.to});
-        found.agentAreas.push_back(link.area);
+        found.areaFlags.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
     found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSnapRadius));
-    found.recastAreas.assign(count, RC_WALKABLE_AREA);  // the same type as all walkable polygons
+    found.polygonTypes.assign(count, RC_WALKABLE_AREA);  // the same type as all walkable polygons
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
 }
@@ -472,8 +474,8 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
     params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.agentAreas.data();
-    params.offMeshConAreas = links.recastAreas.data();
+    params.offMeshConFlags = links.areaFlags.data();
+    params.offMeshConAreas = links.polygonTypes.data();  // here, Detour's "area" is a type of polygon
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 
@@ -488,23 +490,23 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
 // Builds the tiles on several threads. They are added to the mesh in a fixed order, so that the same map
 // always gives the same mesh. Returns whether any of the tiles has walkable ground.
 bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tiles) {
-    std::vector<TileData> data(tiles.size());
-    std::atomic<std::size_t> next = 0;
+    std::vector<TileData> builtTiles(tiles.size());
+    std::atomic<std::size_t> nextTile = 0;  // the index of the first tile that no thread has taken yet
     const auto buildNextTiles = [&] {
-        for (std::size_t i = next++; i < tiles.size() && !detour_->isBuildCancelled; i = next++)
-            data[i] = TileBuilder(*this, tiles[i].x, tiles[i].y).Build();
+        for (std::size_t i = nextTile++; i < tiles.size() && !detour_->isBuildCancelled; i = nextTile++)
+            builtTiles[i] = TileBuilder(*this, tiles[i].x, tiles[i].y).Build();
     };
     std::vector<std::future<void>> threads;
     for (std::size_t i = 1; i < std::min(kBuildThreads, tiles.size()); ++i)
         threads.push_back(std::async(std::launch::async, buildNextTiles));
-    buildNextTiles();
+    buildNextTiles();  // the calling thread builds tiles, too
     for (auto& thread : threads) thread.get();
 
     // If the build was cancelled, some tiles are empty now. That does no harm, because only the mesh's
     // destructor cancels it.
     bool hasGround = false;
     for (std::size_t i = 0; i < tiles.size(); ++i) {
-        const bool tileHasGround = ReplaceTile(tiles[i].x, tiles[i].y, std::move(data[i]));
+        const bool tileHasGround = ReplaceTile(tiles[i].x, tiles[i].y, std::move(builtTiles[i]));
         hasGround = hasGround || tileHasGround;
     }
     return hasGround;
@@ -676,7 +678,7 @@ glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) 
     dtPolyRef visited[kMaxVisitedPolygons];
     int visitedCount = 0;
     glm::vec3 end = start.point;
-    detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyArea, &end.x, visited,
+    detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyAreaFilter, &end.x, visited,
                                    &visitedCount, kMaxVisitedPolygons);
     // Detour can fail if the start lies exactly on the edge of a polygon. The movement then ends at the point
     // of that polygon that is nearest to the goal.
@@ -696,7 +698,7 @@ bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const 
     // The fraction of the line before it meets an edge of the mesh. Greater than 1 if the line meets none.
     float edgeFraction = 0;
     glm::vec3 edgeNormal;
-    detour.query->raycast(start.polygon, &start.point.x, &to.x, &kAnyArea, &edgeFraction, &edgeNormal.x,
+    detour.query->raycast(start.polygon, &start.point.x, &to.x, &kAnyAreaFilter, &edgeFraction, &edgeNormal.x,
                           nullptr, nullptr, 0);
     return edgeFraction > 1;
 }

@@ -11,7 +11,9 @@ NavMesh* NavWorld::Mesh() const {
 // Called in each frame: updates the mesh first, and then moves all agents on it.
 void NavWorld::Update() {
     NavMesh* const mesh = Mesh();
-    if (mesh && mesh->IsBuilding()) return;  // agents wait for the mesh, but the game goes on
+    // Agents don't move while the mesh is being built, because using the mesh would block the game until the
+    // build has finished. Without any mesh nothing blocks, and the agents only follow their objects.
+    if (mesh && mesh->IsBuilding()) return;
     if (mesh) {
         UpdateObstacles(*mesh);
         UpdateLinks(*mesh);
@@ -58,8 +60,9 @@ Aabb BoundsOf(const NavObstacle& obstacle) {
 }  // namespace
 
 // Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early unless the
-// mesh, the number of obstacles or the pose of any object has changed. So a new NavObstacle::size has no
-// effect until such a change. If all boxes are the same as before, SetObstacles() doesn't rebuild the mesh.
+// mesh, the number of obstacles or the pose of any object has changed. Until such a change, a new
+// NavObstacle::size has no effect, nor has an obstacle that replaces another one in the same frame. If all
+// boxes are the same as before, SetObstacles() doesn't rebuild the mesh.
 void NavWorld::UpdateObstacles(NavMesh& mesh) {
     const unsigned moveCount = Transform::TotalMoveCount();
     const bool isUpToDate =

@@ -539,8 +539,9 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
                            .body = std::move(response.body())};
 }
 
-// Reads from the connection until the response is complete. `timeout` limits how long the server may send
-// nothing.
+// Reads from the connection until the response is complete. If the connection breaks, adds the received part
+// to `partialFile`, so that the next attempt can continue there, and throws. `timeout` limits how long the
+// server may send nothing. `onProgress` receives the loaded fraction of the file.
 Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Milliseconds timeout,
                                               PartialFile* partialFile,
                                               std::function<void(float)> onProgress) {
@@ -550,6 +551,7 @@ Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Millisecon
         co_await http::async_read_some(stream, buffer, *parser,
                                        asio::redirect_error(asio::use_awaitable, error));
         if (error) {
+            // A part of a file that is too large is useless, because the next attempt would fail, too.
             const bool isTooLarge = error == http::error::body_limit;
             if (partialFile && !isTooLarge) SavePartialFile(*parser, *partialFile);
             throw boost::system::system_error(error);

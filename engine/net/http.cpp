@@ -69,7 +69,7 @@ private:
     void StartWaitingJobs() {
         while (!waitingJobs_.empty()) {
             const int maxDownloads = waitingJobs_.begin()->second.settings.maxDownloads;
-            if (runningJobs_ >= std::min(maxDownloads, maxForThisSpeed_)) return;
+            if (runningJobs_ >= std::min(maxDownloads, maxJobsForThisSpeed_)) return;
             ++runningJobs_;
             auto firstJob = waitingJobs_.extract(waitingJobs_.begin());  // has the highest priority
             asio::co_spawn(io_, Run(shared_from_this(), std::move(firstJob.mapped())), asio::detached);
@@ -191,7 +191,7 @@ private:
             total_ = total_ + progress - progress_;
             progress_ = progress;
         }
-        // Is called when the download has ended, because the total only contains running ones.
+        // Is called when the download has ended.
         void RemoveFromTotal() { Set(0); }
         double LoadingSeconds() const {
             return std::chrono::duration<double>(SteadyClock::now() - loadingSince_).count();
@@ -208,6 +208,8 @@ private:
     // parallel downloads to the measured speed.
     Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
+        // Takes the part out of partialFiles_, so that a second download of the same URL doesn't continue it,
+        // too.
         PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
         const std::size_t sizeBefore = partialFile.bytes.size();
         ProgressTracker progress(totalProgress_);
@@ -226,7 +228,7 @@ private:
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
         }
-        progress.RemoveFromTotal();
+        progress.RemoveFromTotal();  // the total only contains running downloads
         StorePartialFile(request.url, std::move(partialFile));
         co_return attempt;
     }
@@ -248,7 +250,7 @@ private:
         if (fileSize < kMinMeasuredSize) return;
         const double speedOfAllJobs = static_cast<double>(fileSize) / loadingSeconds * runningJobs_;
         const double jobsForThisSpeed = speedOfAllJobs / settings.minDownloadSpeed;
-        maxForThisSpeed_ = static_cast<int>(std::clamp(jobsForThisSpeed, kMinJobs, kMaxJobs));
+        maxJobsForThisSpeed_ = static_cast<int>(std::clamp(jobsForThisSpeed, kMinJobs, kMaxJobs));
     }
 
     asio::io_context& io_;
@@ -257,7 +259,7 @@ private:
     std::unordered_map<std::string, PartialFile> partialFiles_;  // by URL
     int runningJobs_ = 0;
     // How many jobs may run at once; see AdjustParallelDownloads.
-    int maxForThisSpeed_ = NetSettings().maxDownloads;
+    int maxJobsForThisSpeed_ = NetSettings().maxDownloads;
     std::atomic<float> totalProgress_ = 0;  // see Http::ProgressOfRunningDownloads
 
     std::mutex mutex_;  // protects the results, which both threads use

@@ -30,9 +30,12 @@ std::string ReadAny(const element& value) {
     return value.is_string() ? ReadString(value) : simdjson::minify(value);
 }
 
+// Throws if the value is no array.
+array ReadArray(const element& value) { return array(value); }
+
 std::vector<std::string> ReadArguments(const element& list) {
     std::vector<std::string> arguments;
-    for (const auto& argument : array(list)) arguments.push_back(ReadAny(argument));
+    for (const auto& argument : ReadArray(list)) arguments.push_back(ReadAny(argument));
     return arguments;
 }
 
@@ -70,12 +73,13 @@ void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std:
 
 }  // namespace
 
-// Reads what the server has sent: a JSON object whose keys are single letters. HubPacket's members explain
-// the values. "I", "R" and "E" belong together: the id of a call, and its result or error.
+// Reads what the server has sent in the protocol of ASP.NET SignalR: a JSON object whose keys are single
+// letters. HubPacket's members explain the values. "I", "R" and "E" answer a call: "I" is the call's id, and
+// the server adds either the result, "R", or an error, "E".
 HubPacket HubPacket::Parse(std::string_view text) {
     HubPacket packet;
     std::optional<std::uint64_t> callId;
-    HubTransport::Event answer{.type = EventType::Result};
+    HubTransport::Event answerEvent{.type = EventType::Result};
     for (const auto& [key, value] : ParseObject(text)) {
         if (key == "C") {
             packet.messageId = ReadString(value);
@@ -90,14 +94,14 @@ HubPacket HubPacket::Parse(std::string_view text) {
         } else if (key == "I") {
             callId = ReadCallId(value);
         } else if (key == "R") {
-            answer.text = ReadAny(value);
+            answerEvent.text = ReadAny(value);
         } else if (key == "E") {
-            answer = {.type = EventType::Failure, .text = ReadAny(value)};
+            answerEvent = {.type = EventType::Failure, .text = ReadAny(value)};
         } else if (key == "M") {
-            for (const auto& message : array(value)) packet.events.push_back(ReadMessage(message));
+            for (const auto& message : ReadArray(value)) packet.events.push_back(ReadMessage(message));
         }
     }
-    AddAnswer(packet, std::move(answer), callId);
+    AddAnswer(packet, std::move(answerEvent), callId);
     return packet;
 }
 

@@ -1,5 +1,5 @@
-// A hub connection over a WebSocket. When the WebSocket breaks, the hub connection is restored over a new
-// one.
+// A hub connection over a WebSocket, with the protocol of ASP.NET SignalR. When the WebSocket breaks, the hub
+// connection is restored over a new one.
 #include "engine/net/hub_transport.h"
 
 #include <atomic>
@@ -147,9 +147,10 @@ private:
         self->AddEvents({{.type = EventType::Closed, .text = closeReason}});
     }
 
-    // Repeats a failing step until it succeeds. Throws if `timeout` has passed, or if the server refuses the
-    // step with a status like 403. If the session is closed during a pause, returns without success; the
-    // caller checks isClosed_ afterwards.
+    // Repeats a failing step until it succeeds, and gives the server more time to answer if it seems slow.
+    // Throws if `timeout` has passed, if the server refuses the step with a status like 403, or if the
+    // session is closed during a step. If the session is closed during a pause between two attempts, returns
+    // without success; the caller checks isClosed_ afterwards.
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
@@ -175,7 +176,7 @@ private:
         return isServerSlow ? maxReadTimeout_ : std::min(maxReadTimeout_, settings_.keepAliveTimeout);
     }
 
-    // Opens a new connection in the three steps of the protocol: "/negotiate" returns its parameters,
+    // Opens a new connection in the three steps of SignalR's protocol: "/negotiate" returns its parameters,
     // "/connect" opens the WebSocket, and "/start" completes the connection.
     Task<> Connect() {
         SendAbort();  // the server may still keep the connection of the previous attempt open
@@ -185,14 +186,16 @@ private:
         // Connects the socket while the server negotiates over another connection, because that saves time if
         // the server is far away.
         const Url server = Url::Parse(url_);
-        BackgroundConnect socket(io_, WebSocket::Connect(server, settings_));
+        BackgroundConnect pendingSocket(io_, WebSocket::Connect(server, settings_));
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
         co_await Negotiate(http);
 
-        // This timeout is long, because the socket isn't read until the server has answered "/start".
+        // The socket isn't read while the server answers "/start", so it may seem idle for that long. The
+        // usual, shorter timeout is set after that.
         const Milliseconds idleTimeout = ChooseIdleTimeout(settings_.readTimeout);
         const std::string transportParameter = "&tid=" + RandomTransportId();
-        co_await CompleteHandshake(co_await socket.Wait(), "/connect?", transportParameter, idleTimeout);
+        co_await CompleteHandshake(co_await pendingSocket.Wait(), "/connect?", transportParameter,
+                                   idleTimeout);
         co_await RequestStart(http);
         socket_->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
@@ -237,9 +240,10 @@ private:
         // Retry() extends readTimeout for slow servers, so the longer of the two timeouts counts.
         const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.TransportConnectTimeout);
         const Milliseconds handshakeTimeout = std::max(serversTimeout, settings_.readTimeout);
-        // If the server ignores repeated calls, ChooseIdleTimeout() may return less than the server's own
-        // timeout. Pings then keep the server from being silent for that long.
-        const bool sendsPings = ServerIgnoresRepeatedCalls();
+        // If the server deduplicates calls, ChooseIdleTimeout() may return less than the server's own
+        // timeout. The server has to answer pings, so that it's only silent for that long if the connection
+        // is dead.
+        const bool sendsPings = ServerDeduplicatesCalls();
         co_await socket->Handshake(Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + parameters)),
                                    {.handshakeTimeout = handshakeTimeout,
                                     .idleTimeout = idleTimeout,
@@ -247,19 +251,19 @@ private:
                                     .maxMessageSize = kMaxPacketSize});
         ThrowIfClosed();
         socket_ = socket;
-        ++socketNumber_;  // makes SendNextCall() send unanswered calls again
+        ++currentSocketNumber_;  // makes SendNextCall() send unanswered calls again
         isConnected_ = true;
     }
 
     // Whether the server executes a call only once, even if it receives the call again.
-    bool ServerIgnoresRepeatedCalls() const { return connectionParameters_.TakesCallsAgain; }
+    bool ServerDeduplicatesCalls() const { return connectionParameters_.TakesCallsAgain; }
 
     // Returns how long the server may be silent before the connection is restored. Normally the server
-    // decides that. But if the server ignores repeated calls, a reconnect loses nothing, so `shorterTimeout`
-    // can be used to detect dead connections sooner.
+    // decides that. But if the server deduplicates calls, the client can send unanswered calls again after a
+    // reconnect. Then it's safe to reconnect early, after `shorterTimeout`.
     Milliseconds ChooseIdleTimeout(Milliseconds shorterTimeout) const {
         const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.KeepAliveTimeout);
-        return ServerIgnoresRepeatedCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
+        return ServerDeduplicatesCalls() ? std::min(serversTimeout, shorterTimeout) : serversTimeout;
     }
 
     // Returns the response's body. Throws if the status isn't 200.
@@ -393,30 +397,33 @@ private:
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
         const auto call = std::ranges::find_if(
-            calls_, [this](const QueuedCall& each) { return each.lastSocketNumber != socketNumber_; });
+            calls_, [this](const QueuedCall& each) { return each.lastSocketNumber != currentSocketNumber_; });
         if (call == calls_.end()) return;
-        call->lastSocketNumber = socketNumber_;
+        call->lastSocketNumber = currentSocketNumber_;
         isSending_ = true;
-        const bool isKept = MustKeepUntilAnswered(*call);
-        socket_->Write(call->json, [self = shared_from_this(), socketNumber = socketNumber_, id = call->id,
-                                    isKept](bool isSent) {
-            if (isSent && !isKept) self->RemoveCall(id);
-            self->OnCallSent(isSent, socketNumber);
+        const bool staysInQueue = MustKeepUntilAnswered(*call);
+        // A reconnect may replace the socket before the call is sent, so OnCallSent() gets the number of the
+        // socket that was used.
+        socket_->Write(call->json, [self = shared_from_this(), usedSocketNumber = currentSocketNumber_,
+                                    id = call->id, staysInQueue](bool isSent) {
+            const bool isDone = isSent && !staysInQueue;
+            if (isDone) self->RemoveCall(id);
+            self->OnCallSent(isSent, usedSocketNumber);
         });
     }
 
     // Whether the call must be sent again if the connection breaks before the server has answered. Servers
     // that don't recognise repeated calls would execute such a call twice, so they get each call only once.
     bool MustKeepUntilAnswered(const QueuedCall& call) const {
-        return ServerIgnoresRepeatedCalls() && !call.isUnreliable;
+        return ServerDeduplicatesCalls() && !call.isUnreliable;
     }
 
     // Is called when a call was sent or sending has failed, and sends the next call. After a failure, the old
     // socket is broken, so the next call needs a new socket. If there is no new socket yet, KeepConnected()
     // sends the call after the reconnect.
-    void OnCallSent(bool isSent, int socketNumber) {
+    void OnCallSent(bool isSent, int usedSocketNumber) {
         isSending_ = false;
-        const bool hasNewSocket = socketNumber != socketNumber_;
+        const bool hasNewSocket = usedSocketNumber != currentSocketNumber_;
         if (isSent || hasNewSocket) SendNextCall();
     }
 
@@ -440,8 +447,8 @@ private:
     std::string query_;  // parameters that all requests have in common
 
     NegotiateResponse connectionParameters_;
-    Socket socket_;         // the current socket; while reconnecting, the broken one
-    int socketNumber_ = 0;  // counts the sockets of this session
+    Socket socket_;                // the current socket; while reconnecting, the broken one
+    int currentSocketNumber_ = 0;  // 1 for the session's first socket, 2 for the next one
     std::vector<HubTransport::Event> eventsWhileConnecting_;  // are reported after `Connected`
     std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubPacket
     std::string closeReason_;

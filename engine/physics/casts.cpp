@@ -87,7 +87,7 @@ struct NearestShapeHitCallback : NearestHitCallback<btCollisionWorld::ConvexResu
 
 struct BoxIntersection {
     btScalar fraction;  // 0 at the start of the line, 1 at its end
-    btVector3 normal;   // in the box's space
+    btVector3 normal;   // relative to the box, not to the world
 };
 
 // The part of a line that lies between two opposite sides of a box, in fractions of the line.
@@ -106,7 +106,8 @@ SlabIntersection IntersectSlab(btScalar start, btScalar offset, btScalar halfSiz
 }
 
 // Returns where a line enters a box, or null if it misses the box or starts inside. This replaces Bullet's
-// own test, which misses wide boxes when a short line meets them at a flat angle.
+// own test, which misses wide boxes when a short line meets them at a flat angle. `from` and `to` are
+// positions in the world, but the returned normal is relative to the box.
 //
 // The slab test: on each axis, a part of the line lies between two opposite sides of the box. The line is
 // inside the box where all three parts overlap: from the last entry to the first exit.

@@ -78,6 +78,7 @@ public:
     }
 
     bool IsGrounded() const {
+        // The capsule keeps the distance kSkinWidth from the floor, so the sweep has to reach farther.
         const Hit floor = Sweep(-kUp * (3 * kSkinWidth));
         return floor && IsWalkable(floor);
     }
@@ -142,8 +143,19 @@ private:
     // Returns how far the capsule can move until it's only kSkinWidth away from an obstacle. At a flat angle
     // it has to stop earlier, because that distance is measured at a right angle to the obstacle's surface.
     static float DistanceBeforeContact(const Hit& obstacle, const glm::vec3& direction, float maxDistance) {
-        const float cosine = std::max(-glm::dot(obstacle.normal, direction), 0.01f);
+        constexpr float kMinCosine = 0.01f;  // avoids a division by 0
+        const float cosine = std::max(-glm::dot(obstacle.normal, direction), kMinCosine);
         return std::clamp(obstacle.distance - kSkinWidth / cosine, 0.0f, maxDistance);
+    }
+
+    // Returns the first obstacle on the way, or right behind its end, because the capsule must keep the
+    // distance kSkinWidth from that one, too.
+    Hit SweepBeyond(const glm::vec3& offset, const glm::vec3& direction) const {
+        // If the capsule moves at an angle of 30 degrees to a wall, it comes nearer than kSkinWidth when it
+        // still has to move 2 * kSkinWidth to the wall. At flatter angles, the sweep can miss the wall.
+        // ResolveOverlaps() then corrects the distance before the next move.
+        constexpr float kMargin = 2 * kSkinWidth;
+        return Sweep(offset + direction * kMargin);
     }
 
     // Moves the capsule by the offset, or until it is as near to an obstacle as kSkinWidth allows.
@@ -152,11 +164,7 @@ private:
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
-        // The sweep is longer than the move, because the capsule must also keep the distance kSkinWidth from
-        // an obstacle right behind the end of the move. At a flat angle, the capsule is too near long before
-        // it touches the obstacle, so the sweep adds 2 * kSkinWidth. At a very flat angle, the sweep can
-        // still miss the obstacle. ResolveOverlaps() then corrects the distance before the next move.
-        move.obstacle = Sweep(offset + direction * (2 * kSkinWidth));
+        move.obstacle = SweepBeyond(offset, direction);
         move.distance = move.obstacle ? DistanceBeforeContact(move.obstacle, direction, length) : length;
         // An obstacle behind the end of the move may be far enough away not to block it.
         move.isBlocked = move.obstacle && move.distance < length;
@@ -198,6 +206,7 @@ private:
                 remaining = KeepHorizontalLength(SlideAlong(move.remaining, normals), move.remaining);
             } else {
                 hasHitSteepSurface = true;
+                // The capsule slides along the surface sideways. It would slide up on it otherwise.
                 normals.push_back(AsVerticalWall(normal));
                 remaining = SlideAlong(move.remaining, normals);
             }

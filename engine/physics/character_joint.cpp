@@ -27,7 +27,7 @@ void PhysicsWorld::Remove(CharacterJoint& joint) {
 }
 
 void PhysicsWorld::RemoveConstraint(JointState& joint) {
-    if (joint.constraint) world_.removeConstraint(joint.constraint.get());
+    if (joint.constraint) bulletWorld_.removeConstraint(joint.constraint.get());
     joint = {};
 }
 
@@ -103,7 +103,7 @@ void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
                                                                AnchorRelativeTo(otherBody, anchor));
     const float swing = glm::radians(joint.swing);
     state.constraint->setLimit(swing, swing, glm::radians(joint.twist));
-    world_.addConstraint(state.constraint.get(), !joint.enableCollision);
+    bulletWorld_.addConstraint(state.constraint.get(), !joint.enableCollision);
 }
 
 }  // namespace engine

@@ -149,8 +149,10 @@ const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex)
 bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, const btConvexShape& other,
                     const btTransform& otherTransform) {
     const int kind = other.getShapeType();
-    const bool isRound = kind == SPHERE_SHAPE_PROXYTYPE || kind == CAPSULE_SHAPE_PROXYTYPE;
-    if (box.getShapeType() != BOX_SHAPE_PROXYTYPE || !(isRound || kind == BOX_SHAPE_PROXYTYPE)) return false;
+    const bool hasCentreAtOrigin =
+        kind == SPHERE_SHAPE_PROXYTYPE || kind == CAPSULE_SHAPE_PROXYTYPE || kind == BOX_SHAPE_PROXYTYPE;
+    const bool isBox = box.getShapeType() == BOX_SHAPE_PROXYTYPE;
+    if (!isBox || !hasCentreAtOrigin) return false;
     const btVector3 halfSize = static_cast<const btBoxShape&>(box).getHalfExtentsWithMargin();
     const btVector3 centre = (boxTransform.inverse() * otherTransform.getOrigin()).absolute();
     return centre.x() <= halfSize.x() && centre.y() <= halfSize.y() && centre.z() <= halfSize.z();
@@ -254,7 +256,7 @@ PhysicsWorld& PhysicsWorld::Instance() { return ProcessState::GetPersistent<Phys
 PhysicsWorld::PhysicsWorld() {
     gCalculateCombinedRestitutionCallback = &GreaterRestitution;
     gCalculateCombinedFrictionCallback = &AverageFriction;
-    world_.setForceUpdateAllAabbs(false);
+    bulletWorld_.setForceUpdateAllAabbs(false);
 }
 
 PhysicsWorld::~PhysicsWorld() {
@@ -265,7 +267,9 @@ PhysicsWorld::~PhysicsWorld() {
 
 // Adds an activated collider to Bullet's world, where casts and rigid bodies hit it.
 void PhysicsWorld::Add(Collider& collider) {
-    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});  // unless this World already has it
+    // PhysicsWorld outlives the World, and a new World doesn't call Step() yet. If the World already calls
+    // it, this has no effect.
+    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
     collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
     ColliderState& state = *collider.state_;
     state.indexInColliders = colliders_.size();
@@ -275,9 +279,9 @@ void PhysicsWorld::Add(Collider& collider) {
     // invalid.
     RebuildBulletShape(state);
     UpdateCollider(state);
-    world_.addCollisionObject(&state.bulletObject, kColliderGroup, kRigidBodyGroup);
+    bulletWorld_.addCollisionObject(&state.bulletObject, kColliderGroup, kRigidBodyGroup);
     // The caller sets the collider's fields afterwards, so the next cast has to update the collider again.
-    MarkAllLayersUnsynced();
+    MarkAllLayersOutdated();
 }
 
 // Removes a deactivated collider from Bullet's world, from the lists of colliders, and from its rigid body.
@@ -285,7 +289,7 @@ void PhysicsWorld::Add(Collider& collider) {
 void PhysicsWorld::Remove(Collider& collider) {
     if (!collider.state_) return;
     ColliderState& state = *collider.state_;
-    world_.removeCollisionObject(&state.bulletObject);
+    bulletWorld_.removeCollisionObject(&state.bulletObject);
     // Moves the last collider of the list to the free position, because moving all others would be slower.
     colliders_[state.indexInColliders] = colliders_.back();
     colliders_[state.indexInColliders]->indexInColliders = state.indexInColliders;
@@ -299,6 +303,7 @@ void PhysicsWorld::Remove(Collider& collider) {
     collider.state_ = nullptr;
 }
 
+// Adds an activated rigid body. The next physics step gives the body its shape, and simulates it.
 void PhysicsWorld::Add(RigidBody& component) {
     World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
     World::current->onNavigate.Add({this, &PhysicsWorld::Interpolate});
@@ -311,7 +316,7 @@ void PhysicsWorld::Remove(RigidBody& component) {
     if (!component.state_) return;
     RigidBodyState& body = *component.state_;
     RemoveConstraints(body);
-    if (body.isSimulated) world_.removeRigidBody(&body.bulletBody);
+    if (body.isSimulated) bulletWorld_.removeRigidBody(&body.bulletBody);
     for (ColliderState* collider : colliders_)
         if (collider->rigidBody == &body) collider->rigidBody = nullptr;
     std::erase(rigidBodies_, &body);
@@ -331,6 +336,7 @@ bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const 
            });
 }
 
+// Returns the distance to the farthest corner of the box around all collision objects, and a metre more.
 btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     btVector3 aabbMin, aabbMax;
     broadphase_.getBroadphaseAabb(aabbMin, aabbMax);
@@ -362,7 +368,7 @@ void PhysicsWorld::FindCollidersInBox(const btVector3& aabbMin, const btVector3&
 // Simulates the rigid bodies, and then notifies components about contacts and triggers that have begun or
 // ended.
 void PhysicsWorld::Step() {
-    MarkAllLayersUnsynced();  // fields of colliders may have changed
+    MarkAllLayersOutdated();  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
     SyncTransforms(kAllLayers);  // again, for the objects that the simulation has moved
@@ -394,7 +400,7 @@ void PhysicsWorld::SimulateRigidBodies() {
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
     if (!rigidBodies_.empty())
-        world_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), 0);
+        bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), 0);
     for (RigidBodyState* body : rigidBodies_) {
         if (!body->isSimulated) continue;
         if (body->component.hasContinuousCollision) PreventTunnelling(*body);
@@ -405,7 +411,7 @@ void PhysicsWorld::SimulateRigidBodies() {
 // Moves the colliders on these layers to where their objects are now. Returns early if they are up to date,
 // so that many casts in one frame stay fast.
 void PhysicsWorld::SyncTransforms(LayerMask layers) {
-    if (lastMoveCount_ != Transform::TotalMoveCount()) MarkAllLayersUnsynced();
+    if (lastMoveCount_ != Transform::TotalMoveCount()) MarkAllLayersOutdated();
     lastMoveCount_ = Transform::TotalMoveCount();
     const bool areSynced = (layers & ~syncedLayers_) == 0;
     if (areSynced) return;
@@ -442,7 +448,7 @@ void PhysicsWorld::UpdateBulletTransform(ColliderState& collider, const Pose& po
     collider.bulletObject.setWorldTransform(
         ToBullet(Pose{pose.position + rotation * (pose.scale * collider.shape.centre), rotation}));
     const bool isInBulletWorld = collider.bulletObject.getBroadphaseHandle();  // false while Add() runs
-    if (isInBulletWorld) world_.updateSingleAabb(&collider.bulletObject);
+    if (isInBulletWorld) bulletWorld_.updateSingleAabb(&collider.bulletObject);
 }
 
 // Makes Bullet forget an object's stored contacts. They become invalid when the object gets a new shape.
@@ -516,7 +522,7 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     RigidBody& component = body.component;
     UpdateBodyColliders(body);
     SetSimulated(body, !component.isKinematic);
-    const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));
+    const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));  // acts only in this step
     if (!body.isSimulated || !IsFinite(component.Owner().WorldPose())) return;
     FollowObject(body);
     CopyFieldsToBullet(body);
@@ -529,10 +535,10 @@ void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
     if (body.isSimulated == isSimulated) return;
     body.isSimulated = isSimulated;
     if (isSimulated) {
-        world_.addRigidBody(&body.bulletBody, kRigidBodyGroup, kRigidBodyGroup | kColliderGroup);
+        bulletWorld_.addRigidBody(&body.bulletBody, kRigidBodyGroup, kRigidBodyGroup | kColliderGroup);
     } else {
         RemoveConstraints(body);
-        world_.removeRigidBody(&body.bulletBody);
+        bulletWorld_.removeRigidBody(&body.bulletBody);
     }
 }
 
@@ -569,18 +575,20 @@ bool BelongsToBody(const ColliderState& collider, const RigidBodyState& body) {
 
 }  // namespace
 
-// Assigns all colliders on the body's object and below it to the body. Returns the solid ones, which form the
-// body's shape.
+// Assigns the colliders on the body's object and below it to the body, except character controllers and the
+// colliders of other bodies below it. Returns the solid ones, which form the body's shape.
 std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBodyState& body) {
     SceneObject& bodyObject = body.component.Owner();
     std::vector<RigidBodyState::BodyCollider> solidColliders;
     for (const auto& collider : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
         ColliderState* const state = collider->state_.get();
-        const bool isActivated = state != nullptr;
-        if (!isActivated || !BelongsToBody(*state, body)) continue;
+        // The object is active, but the component itself may be disabled.
+        const bool isInPhysicsWorld = state != nullptr;
+        if (!isInPhysicsWorld || !BelongsToBody(*state, body)) continue;
 
         state->rigidBody = &body;
         if (collider->isTrigger) continue;
+        // If a collider gets a new shape, its shapeVersion changes, and UpdateBodyColliders() notices that.
         solidColliders.push_back({state, state->shapeVersion, PoseRelativeTo(bodyObject, collider->Owner())});
     }
     return solidColliders;
@@ -735,24 +743,26 @@ void PhysicsWorld::Interpolate() {
 
 // ---- contacts and triggers ----
 
-PhysicsWorld::Pair PhysicsWorld::MakePair(const ColliderState& a, const ColliderState& b) {
+PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const ColliderState& a, const ColliderState& b) {
     if (b.id < a.id) return MakePair(b, a);
     return {{a.id, b.id}, {&a.component, &b.component}};
 }
 
-// A contact begins when two bodies come nearer than kContactDistance, and ends when Bullet drops it, which
-// happens a little farther apart. This way, a body that lies on the floor doesn't hit it again and again.
+// Returns all pairs of colliders that touch. A contact begins when two colliders come nearer than
+// kContactDistance, and ends when Bullet drops it, which happens a little farther apart. This way, a body
+// that lies on the floor doesn't hit it again and again.
 PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
     Pairs pairs;
-    const auto touchedBefore = [&](const Pair& pair) {
-        return std::binary_search(contacts_.begin(), contacts_.end(), pair);
+    const Pairs& previousContacts = contacts_;  // Step() replaces them with the result
+    const auto touchedBefore = [&](const ColliderPair& pair) {
+        return std::binary_search(previousContacts.begin(), previousContacts.end(), pair);
     };
     for (int i = 0; i < dispatcher_.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *dispatcher_.getManifoldByIndexInternal(i);
-        for (int contact = 0; contact < manifold.getNumContacts(); ++contact) {
-            const btManifoldPoint& point = manifold.getContactPoint(contact);
-            const Pair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
-                                       ColliderAt(*manifold.getBody1(), point.m_index1));
+        for (int pointIndex = 0; pointIndex < manifold.getNumContacts(); ++pointIndex) {
+            const btManifoldPoint& point = manifold.getContactPoint(pointIndex);
+            const ColliderPair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
+                                               ColliderAt(*manifold.getBody1(), point.m_index1));
             if (point.getDistance() < kContactDistance || touchedBefore(pair)) pairs.push_back(pair);
         }
     }
@@ -765,7 +775,7 @@ namespace {
 
 // Whether a trigger and another collider notify each other if they overlap. They don't if they belong to
 // the same object or rigid body, if both are static, or if the collisions of a rigid body are off.
-bool CanNotifyEachOther(const ColliderState& trigger, const ColliderState& other) {
+bool CanTriggerEachOther(const ColliderState& trigger, const ColliderState& other) {
     const bool isSameObject = &trigger.component.Owner() == &other.component.Owner() ||
                               (trigger.rigidBody && trigger.rigidBody == other.rigidBody);
     const bool canMove = !trigger.component.isStatic || !other.component.isStatic;
@@ -778,7 +788,8 @@ bool CanNotifyEachOther(const ColliderState& trigger, const ColliderState& other
 
 }  // namespace
 
-// Returns all pairs of a trigger and another collider that overlap.
+// Returns all pairs of a trigger and another collider that overlap. CanTriggerEachOther() leaves out pairs
+// that don't count, such as two colliders of the same body, or of layers that don't collide.
 PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
     Pairs pairs;
     std::vector<const ColliderState*> nearby;
@@ -791,7 +802,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
         for (const ColliderState* other : nearby) {
             // Each trigger finds itself, and two triggers find each other, but their pair counts only once.
             const bool isSelfOrDuplicate = other->component.isTrigger && other->id <= trigger->id;
-            if (!isSelfOrDuplicate && CanNotifyEachOther(*trigger, *other) &&
+            if (!isSelfOrDuplicate && CanTriggerEachOther(*trigger, *other) &&
                 DoCollidersOverlap(*trigger, *other))
                 pairs.push_back(MakePair(*trigger, *other));
         }
@@ -802,7 +813,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
 
 // Whether neither collider was deactivated after the pair was found. A collider that is
 // active again has a new id.
-bool PhysicsWorld::IsActive(const Pair& pair) {
+bool PhysicsWorld::IsActive(const ColliderPair& pair) {
     for (int side : {0, 1}) {
         const Ref<Collider>& collider = pair.colliders[side];
         if (!collider || !collider->state_ || collider->state_->id != pair.ids[side]) return false;
@@ -813,7 +824,7 @@ bool PhysicsWorld::IsActive(const Pair& pair) {
 // Calls the callback on the objects of both colliders, and on the objects of their rigid bodies. If one of
 // the callbacks deactivates or destroys a collider, the remaining callbacks for its pair aren't called.
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
-    for (const Pair& pair : pairs) {
+    for (const ColliderPair& pair : pairs) {
         for (int side : {0, 1}) {
             if (!IsActive(pair)) break;
             // Both objects are looked up before the first callback, because that may destroy the collider.

@@ -102,7 +102,7 @@ public:
 
     // Moves the colliders on these layers to where their objects are now.
     void SyncTransforms(LayerMask layers);
-    btCollisionWorld& BulletWorld() { return world_; }
+    btCollisionWorld& BulletWorld() { return bulletWorld_; }
     btScalar MaxCastLength(const btVector3& from);  // a cast of this length reaches every collider
     // Adds to `found` all colliders whose bounding boxes touch this box.
     void FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
@@ -124,22 +124,22 @@ private:
         bool needsCollision(const btCollisionObject* a, const btCollisionObject* b) override;
     };
     // Two colliders that touch. The one with the smaller id comes first.
-    struct Pair {
+    struct ColliderPair {
         unsigned long ids[2];
         Ref<Collider> colliders[2];
-        bool operator==(const Pair& o) const { return ids[0] == o.ids[0] && ids[1] == o.ids[1]; }
-        bool operator<(const Pair& o) const {
+        bool operator==(const ColliderPair& o) const { return ids[0] == o.ids[0] && ids[1] == o.ids[1]; }
+        bool operator<(const ColliderPair& o) const {
             return ids[0] != o.ids[0] ? ids[0] < o.ids[0] : ids[1] < o.ids[1];
         }
     };
-    using Pairs = std::vector<Pair>;  // sorted
+    using Pairs = std::vector<ColliderPair>;  // sorted
     using Callback = void (Component::*)(Collider&);
 
     void Step();
     void SimulateRigidBodies();
     void Interpolate();
 
-    void MarkAllLayersUnsynced() { syncedLayers_ = 0; }
+    void MarkAllLayersOutdated() { syncedLayers_ = 0; }
     void UpdateCollider(ColliderState& collider);
     void UpdateBulletTransform(ColliderState& collider, const Pose& pose);
 
@@ -160,8 +160,8 @@ private:
 
     Pairs FindContacts();
     Pairs FindTriggerOverlaps();
-    static Pair MakePair(const ColliderState& a, const ColliderState& b);
-    static bool IsActive(const Pair& pair);
+    static ColliderPair MakePair(const ColliderState& a, const ColliderState& b);
+    static bool IsActive(const ColliderPair& pair);
     static void NotifyPairs(const Pairs& pairs, Callback callback);
 
     std::vector<ColliderState*> colliders_;
@@ -179,7 +179,7 @@ private:
     Dispatcher dispatcher_{&configuration_};
     btDbvtBroadphase broadphase_;
     btSequentialImpulseConstraintSolver solver_;
-    btDiscreteDynamicsWorld world_{&dispatcher_, &broadphase_, &solver_, &configuration_};
+    btDiscreteDynamicsWorld bulletWorld_{&dispatcher_, &broadphase_, &solver_, &configuration_};
 };
 
 using ConvexShapeVisitor = std::function<void(const btConvexShape& shape, const btTransform& transform)>;

@@ -110,7 +110,7 @@ struct Connections : testing::Test, Object {
         };
         connection->connected.Add({this, recordSignal("connected")});
         connection->closed.Add({this, recordSignal("closed")});
-        connection->reconnecting.Add({this, recordSignal("reconnecting")});
+        connection->reconnectStarted.Add({this, recordSignal("reconnecting")});
         connection->reconnected.Add({this, recordSignal("reconnected")});
         connection->error.Add({this, [this](const std::string&) { received.push_back("error"); }});
         connection->query = std::move(query);
