@@ -113,7 +113,8 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
 }
 
 // Prepares language, region and platform, and then starts the first downloads. Without a region, the player
-// has to choose one first, because each region has its own servers.
+// has to choose one first, because each region has its own servers. That is an error here, because SetUp()
+// is only called after a region was chosen.
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();

@@ -187,7 +187,7 @@ void LobbyScene::OnStart() {
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
-    RequestPushMessageReward();
+    RequestPushMessageReward();  // for a player who has opened the game by a push message
     OpenForumOnFirstVisit();
     CompleteInterruptedPurchases();
     QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages can open pages
@@ -330,18 +330,17 @@ void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Ha
 // Loads a page's layout, and shows the title, buttons and background that belong to the page. Some pages have
 // an add-on: a second page that opens over the first one, and closes with it.
 void LobbyScene::LoadPage(const ContentsInfo& page, const std::string& arguments, Handler<> onClosed) {
-    ContentsInfo pageToOpen = page;
-    pageToOpen.argm = arguments;
-    pageToOpen.CloseUiEvent = std::move(onClosed);
-    // The first argument can make the page a popup or an add-on, so `page` itself can't answer this.
-    const bool isMainPage = pageToOpen.IsMain();
+    ContentsInfo request = page;
+    request.argm = arguments;
+    request.CloseUiEvent = std::move(onClosed);
+    const bool isMainPage = request.IsMain();  // the first argument can make it a popup or an add-on
     if (isMainPage) ShowMenuFor(page);
     ShowBackgroundOf(page);
 
     Handler<> onLoaded;
     const bool hasAddOn = page.addOn != none;
     if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
-    uiContentsLoader->Load(std::move(pageToOpen), onLoaded);
+    uiContentsLoader->Load(std::move(request), onLoaded);
 }
 
 // A page with an add-on has been loaded: opens the add-on. If the player has opened another page meanwhile,
@@ -401,17 +400,16 @@ void LobbyScene::GoBack() {
 // ---- the menu ----
 
 // Each button of the menu opens a page. With kPopup, the page lies over the present one instead of replacing
-// it. OpenIfAvailable() is for pages that the servers can close. GP (game points) and CP (cash points) are
-// the game's two currencies.
+// it. GP (game points) and CP (cash points) are the game's two currencies.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
-void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }
-void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }
-void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail); }
-void LobbyScene::OnClickUiBtn_friend() { OpenIfAvailable(Friend, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_mission() { OpenIfAvailable(mission, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }    // game points
+void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }  // cash points
+void LobbyScene::OnClickUiBtn_mail() { OpenUnlessClosedByServers(mail); }
+void LobbyScene::OnClickUiBtn_friend() { OpenUnlessClosedByServers(Friend, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_mission() { OpenUnlessClosedByServers(mission, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_clan() { OpenUnlessClosedByServers(clan, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }  // daily rewards
 void LobbyScene::OnClickUiBtn_option() {
     const bool isOpen = IsOpenPopupContent(option);  // opening it again would discard unsaved changes
@@ -430,14 +428,14 @@ void LobbyScene::OpenEventPopup() {
         if (AttendanceEventDataHandler::Instance().dataList.empty())
             MessageManager::ShowError(kNoDailyReward, MessageManager::kErrorSeconds);
         else
-            OpenIfAvailable(attendanceEventPopup, ContentsInfo::kPopup);
+            OpenUnlessClosedByServers(attendanceEventPopup, ContentsInfo::kPopup);
     };
     AttendanceEventDataHandler::Instance().SendEventList({this, onListReceived});
 }
 
 // Opens a page. If the servers have closed it, a short message tells the player, in place of the dialog that
 // OpenPage() would open.
-void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& arguments) {
+void LobbyScene::OpenUnlessClosedByServers(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else
