@@ -181,16 +181,22 @@ void LobbyScene::OnCreated() {
 void LobbyScene::OnStart() {
     // A bag is the player's loadout. If all of its guns have expired, another bag is selected.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
+    ShowFirstPage();
+    RequestPushMessageReward();  // for a player who has opened the game by a push message
+    OpenForumOnFirstVisit();
+    CompleteInterruptedPurchases();
+    QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages can open pages
+}
+
+// Opens the page with which the lobby begins, and shows what surrounds all pages: the menu's marks and the
+// channel's number. Starts the music, too.
+void LobbyScene::ShowFirstPage() {
     const eLoadContents firstPage = startContentsKey;
     OpenPage(firstPage);
     MarkMenuButtons();
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
-    RequestPushMessageReward();  // for a player who has opened the game by a push message
-    OpenForumOnFirstVisit();
-    CompleteInterruptedPurchases();
-    QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages can open pages
 }
 
 // Marks the menu buttons whose pages are closed, and those whose pages have something new. The closed ones

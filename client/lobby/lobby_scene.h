@@ -157,6 +157,7 @@ private:
     void OpenAddOnOfCurrentPage();
     void ShowBackgroundOf(const ContentsInfo& page);
     void SelectMenu(const std::string& key);
+    void ShowFirstPage();
     void MarkMenuButtons();
     void SetContentsIconState();
     void ApplyNewEventIndicator();

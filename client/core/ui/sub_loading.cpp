@@ -91,14 +91,15 @@ void SubLoading::FadeInOrOut(const Ref<SceneObject>& overlay, const std::optiona
     const auto fade = overlay->Get<AlphaTween>();
     if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
     fade->from = fade->Value();
-    fade->to = reason ? 1 : 0;
     fade->finished.Clear();
     const bool isReconnecting = reason && reason->isReconnecting;
     if (const auto subLoading = overlay->Get<SubLoading>()) subLoading->OfferReturnToLogin(isReconnecting);
     if (reason) {
+        fade->to = 1;
         overlay->SetActive(true);
         if (const auto label = overlay->FindInDescendants<Label>()) label->text = reason->text;
     } else {
+        fade->to = 0;
         fade->finished.Set({overlay.Get(), [overlay] { overlay->SetActive(false); }});
     }
     fade->Restart();
