@@ -64,7 +64,7 @@ Ref<::QivClient> Define::QivClient() { return FindOnceOnGameMain(Instance().clie
 // The state of the sound in a match, for example under water or after a flash grenade.
 Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnceOnGameMain(Instance().audioMixerManager); }
 
-// Blends the ambient sounds of a map.
+// Blends the ambient sounds of a map, for example when the player enters a building.
 Ref<QivAudioMixer> Define::AudioMixer() { return FindOnceOnGameMain(Instance().audioMixer); }
 
 // The server of training matches, which runs inside the client.

@@ -112,8 +112,9 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
     RunCoroutine(SetUp());
 }
 
-// Prepares language, region and platform, and then starts the first downloads. Without a region, the player
-// has to choose one first, because each region has its own servers.
+// Prepares language, region and platform, and then starts the first downloads. Each region has its own
+// servers, so nothing can be downloaded without a region. The player has chosen one before SetUp() is called.
+// If it can't be used, the player has to choose again.
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();

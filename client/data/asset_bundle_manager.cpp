@@ -76,7 +76,7 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
         UpdateUnreachableBundles(bundle, response);  // ShouldRetry() needs to know why a download has failed
-        const bool isVerified = response.isValid;    // Bundle::IsIntact has found no damage
+        const bool isVerified = response.isValid;    // if false, the cache checks the file again
         if (response.Ok())
             onFetched(engine::BundleCache::FetchedFile(response.body, isVerified));
         else

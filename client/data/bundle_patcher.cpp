@@ -192,9 +192,10 @@ DownloadFileSettingInfo AgreementFile(const std::string& name, DownloadFileSetti
     return file;
 }
 
-// The terms of service and the privacy policy, in English and in the player's language. The English ones come
-// first, so that they remain if the server doesn't have the others.
-std::vector<DownloadFileSettingInfo> Agreements(eLocalizing language) {
+// The terms of service and the privacy policy, in English and in the player's language. Each file replaces
+// the text that was read before. So the English files come first: their texts remain if the server doesn't
+// have the others.
+std::vector<DownloadFileSettingInfo> AgreementFiles(eLocalizing language) {
     const char* const playersLanguage = LanguageCode(language);
     if (!playersLanguage) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
@@ -228,7 +229,7 @@ DownloadFileSettingInfo ManifestFile() {
 BundlePatcher::Files BundlePatcher::StartupFiles() {
     const eLocalizing language = CurrentLanguage();
     Files files{LanguageFile(language), ResourcesMapFile()};
-    for (const auto& group : {DataTables(), Agreements(language)})
+    for (const auto& group : {DataTables(), AgreementFiles(language)})
         files.insert(files.end(), group.begin(), group.end());
     return files;
 }
@@ -404,8 +405,9 @@ void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     BundlePatcher* const patcher = Instance();
     if (!patcher) return onContinue();
     const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!hasConfig) return onContinue();
+    if (!hasConfig) return onContinue();  // there are no versions to compare
 
+    // `apply` is empty, because the new configuration is only compared with the current one.
     const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, /*apply=*/{});
     const auto onResponse = [configFile, onContinue](const engine::HttpResponse& response) {
         if (!HasNewVersions(configFile, response)) return onContinue();
@@ -434,7 +436,7 @@ engine::Coroutine BundlePatcher::RunPreDownload(engine::Handler<> onFinished) {
 // for later.
 engine::Coroutine BundlePatcher::PreDownload() {
     Requests tables = StartDownloads(DataTables());
-    Requests agreements = StartDownloads(Agreements(CurrentLanguage()));
+    Requests agreements = StartDownloads(AgreementFiles(CurrentLanguage()));
     _manifestRequest = StartDownloads({ManifestFile()});
     co_await Download(std::move(tables), kProgressAfterTables);
     if (!agreements.empty()) co_await Download(std::move(agreements), kProgressAfterAgreements);
@@ -513,14 +515,15 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundleDownloads = nullptr;
 }
 
-// Waits until each bundle is in the cache or was given up. When no download of a bundle is running any more,
-// requests the failed ones again.
+// Waits until each bundle is in the cache or was given up. A bundle is given up when the server has said
+// several times that it doesn't have the bundle. All other failed bundles are requested again, as soon as no
+// download of a bundle is running any more.
 engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     int failures = 0;
     while (_bundleDownloads->finished < _bundleDownloads->total) {
         ReportBundleProgress();
-        const bool haveMissingFailed = _bundleDownloads->running == 0;
-        if (haveMissingFailed) {
+        const bool haveDownloadsEnded = _bundleDownloads->running == 0;
+        if (haveDownloadsEnded) {  // and some have failed, because bundles are still missing
             ++failures;
             co_await WaitBeforeRetry(failures, BundleMissingOnHost());
             StartBundleDownloads();
@@ -559,7 +562,7 @@ engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
                                                           engine::Handler<bool> onFinished) {
     const auto language = static_cast<eLocalizing>(languageType);
     const Requests texts = StartDownloads({LanguageFile(language)});
-    const Requests agreements = StartDownloads(Agreements(language));
+    const Requests agreements = StartDownloads(AgreementFiles(language));
     co_await WaitForResponses(&texts);
     co_await WaitForResponses(&agreements);
 

@@ -59,6 +59,8 @@ void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
 }
 
 // Loads what the login and the lobby need, after the data tables have been downloaded. Then opens the login.
+// The manifest has to come before the bundles, and the bundles before all that is taken from them: atlases,
+// sounds, and the assets of the player's language.
 engine::Coroutine PatchScene::Initialize() {
     const auto& progress = value;
     WeaponButeManager::Initialize();                                    // reads the weapons from their table

@@ -72,7 +72,7 @@ void QivDataLoader::LoadBundle(const std::string& name, engine::Handler<> onLoad
     }
     const std::string& bundle = *foundBundle;
     if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
-        running->priority = priority;  // the latest request decides whether the bundle stays open
+        running->priority = priority;  // the latest request counts; `isScene` stays that of the first
         running->onLoadDone.push_back(std::move(onLoaded));
         return;
     }

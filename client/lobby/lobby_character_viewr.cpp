@@ -144,7 +144,7 @@ bool LobbyCharacterViewr::AttachWantedModel() {
 
 // Puts the character's model into the scene if it has been downloaded. Returns whether both the character and
 // his weapon are ready.
-bool LobbyCharacterViewr::TryAttachModels() {
+bool LobbyCharacterViewr::TryPrepareModels() {
     const bool isCharacterAttached = AttachWantedModel();
     return isCharacterAttached && IsWeaponLoaded(weaponID);
 }
@@ -156,7 +156,7 @@ Coroutine LobbyCharacterViewr::ShowCharacterWithWeapon() {
     constexpr double kTimeout = 30;  // seconds
     const double deadline = World::current->clock.realTime + kTimeout;
     if (!IsWeaponLoaded(weaponID)) DownloadWeapon(weaponID);
-    while (!TryAttachModels()) {
+    while (!TryPrepareModels()) {
         if (World::current->clock.realTime > deadline) {
             QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
                              std::to_string(weaponID));
@@ -186,7 +186,8 @@ void LobbyCharacterViewr::ShowCharacter() {
 }
 
 // Plays an animation of the arms on top of the body's animation. In the states Idle and Ready the animation
-// is repeated as long as there is a character: the first time at once, later after random pauses.
+// is repeated: the first time at once, later after random pauses. That ends with the character, or when the
+// caller stops the coroutine, but not when the state changes.
 Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
     using enum LobbyCharacterAnimation;
     constexpr const char* kArmsAnimation = "idle";  // the same in all states

@@ -34,7 +34,7 @@ private:
     bool AttachModel();
     void DressModel(QivGVModelObject& model) const;
     void PlaceModel(engine::SceneObject& model);
-    bool TryAttachModels();
+    bool TryPrepareModels();
     bool AttachWantedModel();
     void ReleaseModel();
     engine::Coroutine ShowCharacterWithWeapon();

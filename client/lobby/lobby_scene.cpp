@@ -181,16 +181,22 @@ void LobbyScene::OnCreated() {
 void LobbyScene::OnStart() {
     // A bag is the player's loadout. If all of its guns have expired, another bag is selected.
     ItemManager::RequestExpiredItemRemoval({this, &BagPreset::SwitchToArmedBag});
+    ShowFirstPage();
+    RequestPushMessageReward();  // for a player who has opened the game by a push message
+    OpenForumOnFirstVisit();
+    CompleteInterruptedPurchases();
+    QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages can open pages
+}
+
+// Opens the page with which the lobby begins, and shows what surrounds all pages: the menu's marks and the
+// channel's number. Starts the music, too.
+void LobbyScene::ShowFirstPage() {
     const eLoadContents firstPage = startContentsKey;
     OpenPage(firstPage);
     MarkMenuButtons();
     if (bgm) bgm->Play();
     ShowChannel();
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
-    RequestPushMessageReward();
-    OpenForumOnFirstVisit();
-    CompleteInterruptedPurchases();
-    QivSignalR::GameHub::SetSyncLobby();  // from now on, the game server's messages can open pages
 }
 
 // Marks the menu buttons whose pages are closed, and those whose pages have something new. The closed ones
@@ -330,18 +336,17 @@ void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Ha
 // Loads a page's layout, and shows the title, buttons and background that belong to the page. Some pages have
 // an add-on: a second page that opens over the first one, and closes with it.
 void LobbyScene::LoadPage(const ContentsInfo& page, const std::string& arguments, Handler<> onClosed) {
-    ContentsInfo pageToOpen = page;
-    pageToOpen.argm = arguments;
-    pageToOpen.CloseUiEvent = std::move(onClosed);
-    // The first argument can make the page a popup or an add-on, so `page` itself can't answer this.
-    const bool isMainPage = pageToOpen.IsMain();
+    ContentsInfo request = page;
+    request.argm = arguments;
+    request.CloseUiEvent = std::move(onClosed);
+    const bool isMainPage = request.IsMain();  // the first argument can make it a popup or an add-on
     if (isMainPage) ShowMenuFor(page);
     ShowBackgroundOf(page);
 
     Handler<> onLoaded;
     const bool hasAddOn = page.addOn != none;
     if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
-    uiContentsLoader->Load(std::move(pageToOpen), onLoaded);
+    uiContentsLoader->Load(std::move(request), onLoaded);
 }
 
 // A page with an add-on has been loaded: opens the add-on. If the player has opened another page meanwhile,
@@ -401,17 +406,16 @@ void LobbyScene::GoBack() {
 // ---- the menu ----
 
 // Each button of the menu opens a page. With kPopup, the page lies over the present one instead of replacing
-// it. OpenIfAvailable() is for pages that the servers can close. GP (game points) and CP (cash points) are
-// the game's two currencies.
+// it. GP (game points) and CP (cash points) are the game's two currencies.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
-void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }
-void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }
-void LobbyScene::OnClickUiBtn_mail() { OpenIfAvailable(mail); }
-void LobbyScene::OnClickUiBtn_friend() { OpenIfAvailable(Friend, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_mission() { OpenIfAvailable(mission, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_clan() { OpenIfAvailable(clan, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }    // game points
+void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }  // cash points
+void LobbyScene::OnClickUiBtn_mail() { OpenUnlessClosedByServers(mail); }
+void LobbyScene::OnClickUiBtn_friend() { OpenUnlessClosedByServers(Friend, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_mission() { OpenUnlessClosedByServers(mission, ContentsInfo::kPopup); }
+void LobbyScene::OnClickUiBtn_clan() { OpenUnlessClosedByServers(clan, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }  // daily rewards
 void LobbyScene::OnClickUiBtn_option() {
     const bool isOpen = IsOpenPopupContent(option);  // opening it again would discard unsaved changes
@@ -430,14 +434,14 @@ void LobbyScene::OpenEventPopup() {
         if (AttendanceEventDataHandler::Instance().dataList.empty())
             MessageManager::ShowError(kNoDailyReward, MessageManager::kErrorSeconds);
         else
-            OpenIfAvailable(attendanceEventPopup, ContentsInfo::kPopup);
+            OpenUnlessClosedByServers(attendanceEventPopup, ContentsInfo::kPopup);
     };
     AttendanceEventDataHandler::Instance().SendEventList({this, onListReceived});
 }
 
 // Opens a page. If the servers have closed it, a short message tells the player, in place of the dialog that
 // OpenPage() would open.
-void LobbyScene::OpenIfAvailable(eLoadContents page, const std::string& arguments) {
+void LobbyScene::OpenUnlessClosedByServers(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else

@@ -150,13 +150,14 @@ private:
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
-    void OpenIfAvailable(eLoadContents page, const std::string& arguments = "");
+    void OpenUnlessClosedByServers(eLoadContents page, const std::string& arguments = "");
     void OpenCurrencyShop(int shopCategory);
     void LoadPage(const ContentsInfo& page, const std::string& arguments, engine::Handler<> onClosed);
     void ShowMenuFor(const ContentsInfo& page);
     void OpenAddOnOfCurrentPage();
     void ShowBackgroundOf(const ContentsInfo& page);
     void SelectMenu(const std::string& key);
+    void ShowFirstPage();
     void MarkMenuButtons();
     void SetContentsIconState();
     void ApplyNewEventIndicator();

@@ -124,14 +124,14 @@ void MyInfo::UpdatePackage(const PackageInfo& update) {
     const bool areAllRewardsCollected = update.IC;
     const auto listed = std::ranges::find(incompletePackageList, packageGroup, &PackageInfo::GID);
     const bool isListed = listed != incompletePackageList.end();
-    const bool isNewPackage = !isListed && packageGroup != 0;  // 0: the server's answer contains no package
+    const bool hasPackage = packageGroup != 0;  // otherwise the server's answer contains no package
 
-    if (areAllRewardsCollected) {
-        if (isListed) incompletePackageList.erase(listed);
-    } else if (isListed) {
+    if (!isListed) {
+        if (hasPackage && !areAllRewardsCollected) incompletePackageList.push_back(update);
+    } else if (areAllRewardsCollected) {
+        incompletePackageList.erase(listed);
+    } else {
         AddCollectedRewards(*listed, update);
-    } else if (isNewPackage) {
-        incompletePackageList.push_back(update);
     }
 }
 

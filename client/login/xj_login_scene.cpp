@@ -242,7 +242,7 @@ void XJLoginScene::OnClickXJRegister() {
 bool XJLoginScene::HasUsedGuestAccount(const ANS_CHECK_EXIST_GUEST& answer) const {
     const bool hasGuestAccount = answer.RS == eRtn_Success;  // result code
     const bool isLastAccount = answer.UKey == MyInfo::Instance().UKey;
-    const bool isUnused = isLastAccount && _hasNoNickname;
+    const bool isUnused = isLastAccount && _needsNickname;
     return hasGuestAccount && !isUnused;
 }
 
@@ -300,7 +300,7 @@ void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
     const int resultCode = answer.RS;
     const std::string& nickname = answer.NN;
-    _hasNoNickname = resultCode == eRtn_Account_Has_No_Nick;
+    _needsNickname = resultCode == eRtn_Account_Has_No_Nick;
     switch (resultCode) {
         case eRtn_Success:
             CloseLoginPopups();
@@ -340,7 +340,7 @@ void XJLoginScene::SendNickname(const std::string& nickname) {
         const int resultCode = answer.RS;
         if (resultCode != eRtn_Success) return ShowNicknameError(resultCode);
         MyInfo::Instance().NickName = nickname;
-        _hasNoNickname = false;
+        _needsNickname = false;
         _loginUIImpl->HideNicknameUI();
         FetchChannels();
     };

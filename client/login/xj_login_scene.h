@@ -141,6 +141,6 @@ private:
     engine::Owned<XJRegisterPopupImpl> _xjRegisterPopupUIImpl;
     engine::CoroutineHandle _routine;
     std::string _email;                // address of the publisher's account that is signing in
-    bool _hasNoNickname = false;       // whether the account that signed in last has no nickname yet
+    bool _needsNickname = false;       // whether the account that signed in last has no nickname yet
     eProviderType _bindUserType = {};  // kind of account that the birthday is being sent for
 };

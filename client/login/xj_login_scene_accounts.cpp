@@ -131,7 +131,7 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
             QivLog::LogError("[ XJLoginScene::ResXjAuth] bind birthday.");
             return SendBirthdayAndEnterGame(kPublisherAccount);
         case kBadCredentials:
-            return _xjLoginPopupUIImpl->SetInputValue("", "");  // the player has to enter both again
+            return _xjLoginPopupUIImpl->SetInputValue("", "");  // empties the inputs, without a message
         default:
             QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", publisherCode));
             ShowLoginButtonsWithError();
@@ -316,7 +316,7 @@ void XJLoginScene::OnSignInResApple(bool isSignin) {
 // which LogInWithAppleAccount() then signs in.
 void XJLoginScene::VerifyAppleToken() {
     const auto* provider = LoginProvider();
-    if (!provider) return;
+    if (!provider) return;  // unusual, because the provider has just reported the sign-in
     REQ_XJ_APPLE_VERIFY request;
     request.AccessToken = provider->GetAccessToken();
     const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
@@ -361,10 +361,10 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
     request.Birthday = birthday;
-    request.Newsletter = kWantsNewsletter;
+    request.Newsletter = kWantsNewsletter;  // the player isn't asked here
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
-        // The publisher's code decides. Without an answer, the code has its default value, which means
-        // "accepted", so that case has to be excluded.
+        // Without an answer, `publisherCode` has its default value, which is kAccepted. So it only counts if
+        // the server has answered.
         const int resultCode = answer.RS, publisherCode = answer.XjCode;
         const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
         if (hasAnswered && publisherCode == kAccepted) return EnterGame(_bindUserType);  // kind of account

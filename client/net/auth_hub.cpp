@@ -115,6 +115,7 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 // replaces the callbacks of the previous one.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
                                      Handler<int> onHasAccount) {
+    // OnAccountExists() calls both handlers.
     onRequestResult = std::move(onResultCode);
     onNewDeviceResult = std::move(onHasAccount);
     REQ_IS_EXISTED_ACCOUNT request;

@@ -57,6 +57,7 @@ GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHu
 // there is no `onLost`. Neither happens when the client itself closes the connection.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
+    // This handler isn't called when the client closes the connection, so `stoppedByClient` is always false.
     const auto reportLoss = [onLost](bool stoppedByClient, SignalR::Reason reason) {
         if (onLost.IsValid())
             onLost();

@@ -97,12 +97,12 @@ struct Manager::State : engine::Object {
         engine::World::current->onFrameStart.Add({this, &State::UpdateRequests});
         const auto& clock = engine::World::current->clock;
         PendingRequest& request = pendingRequests[id];
-        const double now = clock.gameTime;
+        const double now = clock.gameTime;  // stands still while the application doesn't run
         request = {.hubType = hubType,
                    .hub = hub,
                    .onAnswer = std::move(onAnswer),
                    .inputBlock = {},
-                   .startFrame = clock.frameNumber,
+                   .startFrame = clock.frameNumber,  // the request can't time out in this frame
                    .startTime = now,
                    .timeoutAt = now + kRequestTimeout};
         return request;
@@ -295,7 +295,8 @@ const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 // Sends a request. While the connection is broken, the request waits in the hub. Returns false if the hub
 // hasn't accepted the request. `onAnswer` receives the server's answer, or a failure if there is none within
 // kRequestTimeout. That time doesn't run while the connection is broken. `blocksInput` blocks the player's
-// input meanwhile, but at most for some seconds if the request goes to a social server.
+// input meanwhile, but at most for some seconds if the request goes to a social server. `requestName` is only
+// used to label that block.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
@@ -309,7 +310,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     const bool isAccepted = hub && state.CallServer(*hub, id, method, std::move(json));
     // `request` still exists, because the hub delivers answers and failures in a later frame.
     if (!isAccepted)
-        request.FailInNextFrame();
+        request.FailInNextFrame();  // not at once, because callers expect `onAnswer` after Send()
     else if (!hub->IsConnected())
         request.StopTimeout();  // UpdateTimeouts() starts the timeout when the connection is restored
     return isAccepted;

@@ -46,7 +46,8 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
     return {this, closeAndRun};
 }
 
-// Opens the popup in front of everything else. `cancel` is ignored if the popup has no button for it.
+// Opens the popup in front of everything else, with one or two buttons. Without a cancel button, `cancel` is
+// ignored.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;

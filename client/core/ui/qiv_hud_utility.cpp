@@ -35,7 +35,8 @@ CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float w
 namespace {
 
 // Changes the opacity of a widget gradually from its current value to `targetAlpha`, within `duration`
-// seconds. A duration of 0 changes nothing. Ends early if the widget is deleted.
+// seconds. A duration of 0 means that there is no fade: the widget keeps its opacity. Ends early if the
+// widget is deleted.
 Coroutine FadeWidget(Ref<Widget> widget, float targetAlpha, float duration) {
     const double startTime = World::current->clock.realTime;
     const float startAlpha = widget->alpha;

@@ -85,19 +85,21 @@ Ref<SceneObject> SubLoading::CreateOverlay() {
 }
 
 // Fades the overlay in, which covers the screen while the player has to wait, and shows the reason on it.
-// Without a reason, fades it out.
+// Without a reason, fades it out. While a connection is being restored, the player can also return to the
+// login, because nobody knows how long that takes.
 void SubLoading::FadeInOrOut(const Ref<SceneObject>& overlay, const std::optional<Reason>& reason) {
     const auto fade = overlay->Get<AlphaTween>();
     if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
     fade->from = fade->Value();
-    fade->to = reason ? 1 : 0;
     fade->finished.Clear();
-    if (const auto subLoading = overlay->Get<SubLoading>())
-        subLoading->OfferReturnToLogin(reason && reason->isReconnecting);
+    const bool isReconnecting = reason && reason->isReconnecting;
+    if (const auto subLoading = overlay->Get<SubLoading>()) subLoading->OfferReturnToLogin(isReconnecting);
     if (reason) {
+        fade->to = 1;
         overlay->SetActive(true);
         if (const auto label = overlay->FindInDescendants<Label>()) label->text = reason->text;
     } else {
+        fade->to = 0;
         fade->finished.Set({overlay.Get(), [overlay] { overlay->SetActive(false); }});
     }
     fade->Restart();

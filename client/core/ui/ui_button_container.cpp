@@ -16,8 +16,8 @@ REGISTER_COMPONENT(UIButtonContainer)
 // Connects the button with its touch area. If both are on the same object, that isn't necessary: the area
 // calls OnHover and OnPress by itself.
 void UIButtonContainer::OnCreated() {
-    auto& touchArea = trigg;
-    if (!touchArea) touchArea = Owner().Get<TouchArea>();
+    if (!trigg) trigg = Owner().Get<TouchArea>();  // the layout can name the area of another object
+    const auto& touchArea = trigg;
     if (touchArea && !_enable) touchArea->SetEnabled(false);
     const bool isOnOtherObject = touchArea && &touchArea->Owner() != &Owner();
     if (isOnOtherObject) {

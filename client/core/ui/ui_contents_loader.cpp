@@ -62,7 +62,7 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
     constexpr bool kWithItsPopups = true;
     const std::string pageKey = request.contentsKey;
     openContentsKey = pageKey;  // OnLoadDone() only shows the page that was requested last
-    if (request.IsMain()) ExitTopContents(kWithItsPopups);
+    if (request.IsMain()) ExitTopContents(kWithItsPopups);  // closes the previous main page
     const PageRef page = FindOrAddPage(pageKey);
     SetRequest(*page, std::move(request));
     activeContentsList.push_back(page);

@@ -240,27 +240,36 @@ void SetMaxPlayers(RoomInfo& room, int count) { room.MMC = count; }
 void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // of a round or match
 void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
 
-// Changes one setting of a room. What `value` means depends on the setting: each call below names it.
+constexpr auto kWeaponClassSetting = RoomSettingCategory::CustomWeapon;
+constexpr auto kMaxPlayersSetting = RoomSettingCategory::Persons;
+constexpr auto kTimeLimitSetting = RoomSettingCategory::Time;
+constexpr auto kGoalSetting = RoomSettingCategory::GoalKill;
+constexpr auto kChangeOfSidesSetting = RoomSettingCategory::ChangeRule;
+constexpr auto kDifficultySetting = RoomSettingCategory::Difficult;
+constexpr auto kSpecialWarfareSetting = RoomSettingCategory::SpecialWarfereMode;
+
+// Changes one setting of a room. The page with the settings passes each choice of the master as a number.
+// What the number means depends on the setting: each call below names it.
 void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
-    constexpr int kChangeSides = 0;  // the first entry of the list that the master chooses from
+    constexpr int kChangeSides = 0;  // the page passes 0 for yes, and 1 for no
     switch (setting) {
         case RoomSettingCategory::Mode:
             return SetMode(room, /*mode=*/value);
         case RoomSettingCategory::Map:
             return SetMap(room, /*mapID=*/value);
-        case RoomSettingCategory::CustomWeapon:  // the weapon class of special warfare
+        case kWeaponClassSetting:
             return SetWeaponClass(room, /*indexInList=*/value);
-        case RoomSettingCategory::Persons:  // the maximum of players
+        case kMaxPlayersSetting:
             return SetMaxPlayers(room, /*count=*/value);
-        case RoomSettingCategory::Time:
+        case kTimeLimitSetting:
             return SetTimeLimit(room, /*seconds=*/value);
-        case RoomSettingCategory::GoalKill:
+        case kGoalSetting:
             return SetGoal(room, /*killsOrRounds=*/value);
-        case RoomSettingCategory::ChangeRule:  // the change of sides
+        case kChangeOfSidesSetting:
             return SetChangeOfSides(room, /*changesSides=*/value == kChangeSides);
-        case RoomSettingCategory::Difficult:
+        case kDifficultySetting:
             return SetDifficulty(room, /*level=*/value);
-        case RoomSettingCategory::SpecialWarfereMode:
+        case kSpecialWarfareSetting:
             return SetSpecialWarfareMode(room, /*mode=*/value);
         case RoomSettingCategory::Max:
             return;
@@ -529,8 +538,9 @@ void AbortMatchStart() {
     lateJoinAnswer = nullptr;
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
+    // The server needn't know of a training, which runs on this client alone.
     if (GameRoom::IsInTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
-    NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
+    NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();  // the player also leaves the room
     gameServer->RequestRoomList(&OpenRoomList);
 }
 

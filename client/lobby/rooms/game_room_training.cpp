@@ -209,7 +209,7 @@ GameRoom::RoomInfo DefaultTrainingRoom() {
     room.MMC = kMaxPlayers;           // maximum of players
     room.MI = mapID;                  // map
     room.RO.GK = killsToWin;          // kills that win
-    room.RO.GRW = kRoundsToWin;       // rounds that win
+    room.RO.GRW = kRoundsToWin;       // rounds that win, if the mode has rounds
     room.RO.GT = timeLimit;           // seconds
     room.RO.TB = true;                // this is a training
     return room;

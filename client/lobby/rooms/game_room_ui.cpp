@@ -100,7 +100,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // removes the callback of the last room; Exit() sets a new one
+    GameRoom::onExitRoom() = {};  // stays empty until LeaveCurrentRoom() sets it
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};

@@ -186,7 +186,8 @@ void GameRoomProgressInfo::SetProgressInfo(int mode, int secondsOrRound) {
     _gamePvLabel->text = GetProgressString(mode, secondsOrRound);  // the label for the progress
 }
 
-// The mode's name above its progress. It is empty for all other modes, for example for a death match.
+// Returns the name of the match's mode, which stands above the progress. Modes without a case here, for
+// example the death match, show only the progress.
 std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     switch (mode) {
         case ModeIndex_TeamDeath:

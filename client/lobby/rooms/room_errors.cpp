@@ -44,7 +44,7 @@ int RoomErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_Already_Join_User:
             return kAlreadyInRoom;
-        case eRtn_User_is_Not_RoomMaster:  // only the request to lock a room gets this answer here
+        case eRtn_User_is_Not_RoomMaster:  // here, only the request to lock a room gets this answer
             return text_id::kOnlyOwnerLocksRoom;
         case eRtn_Room_is_Playing:
         case eRtn_Room_Preparing_Start:

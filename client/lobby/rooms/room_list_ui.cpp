@@ -250,7 +250,7 @@ double RoomListRefreshButtonUi::GetRemainTime() const {
 // again, so that players don't flood the server with requests.
 void RoomListRefreshButtonUi::HideDuringCooldown() {
     constexpr double kMargin = 0.5;  // seconds that the button stays hidden after the cooldown
-    const double cooldown = SecondsOfCooldown();
+    const double cooldown = CooldownSecondsLeft();
     const bool mustWait = cooldown > 0;
     _enableRefresh->Owner().SetActive(!mustWait);
     _buttonEnable.Stop();
@@ -261,7 +261,7 @@ void RoomListRefreshButtonUi::HideDuringCooldown() {
 // Fetches the room list, and then runs `onListFetched`. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::RefreshRoomList(Handler<> onListFetched) {
     GameHub* const hub = GameHub::Instance();
-    const bool mustWait = SecondsOfCooldown() > 0;
+    const bool mustWait = CooldownSecondsLeft() > 0;
     if (mustWait || !hub) return;
     _lastSendTime = World::current->clock.realTime;
     HideDuringCooldown();

@@ -83,7 +83,7 @@ public:
 
 private:
     // Seconds until the button can be used again; 0 or less if it can be used now.
-    double SecondsOfCooldown() const { return -GetRemainTime(); }
+    double CooldownSecondsLeft() const { return -GetRemainTime(); }
 
     static constexpr double _refreshTime = 3;  // seconds between two requests
     double _lastSendTime = -1;                 // real time of the last request; -1 before the first

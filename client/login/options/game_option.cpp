@@ -124,7 +124,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
 }
 
 // Uses the sensitivity that the server has saved. The server doesn't know whether that is the sensitivity of
-// touch or of the mouse, so this function guesses it from the inputs that were used on this device.
+// touch or of the mouse, so this function guesses it from the inputs that were used on this device. If
+// both are possible, both get the value.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;

@@ -183,6 +183,7 @@ void GameOptionUi::ChangeNickname(const std::string& name) {
         if (const auto lobbyMain = World::current->Find<LobbyMain>()) lobbyMain->nickName->text = name;
         if (popup) popup->OnClose();
     };
+    // The lobby server gets the request, because the connection to the auth server is closed in the lobby.
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
     request.NN = name;  // nickname
     QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(
@@ -316,7 +317,7 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 // player who leaves the page earlier keeps the previous language completely.
 Coroutine GameOptionUi::ChangeLanguage(eLocalizing language) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
-    co_await LoadLanguageAssets(language);
+    co_await LoadLanguageAssets(language);  // SwitchLanguage() logs those that couldn't be loaded
     // Shared, because the callback can come after this coroutine was stopped.
     const auto areTextsLoaded = std::make_shared<bool>(false);
     const auto onTextsLoaded = [areTextsLoaded](bool isLoaded) { *areTextsLoaded = isLoaded; };
