@@ -73,7 +73,7 @@ void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std:
 
 }  // namespace
 
-// Reads what the server has sent in the protocol of ASP.NET SignalR: a JSON object whose keys are single
+// Reads what the server has sent in the SignalR protocol: a JSON object whose keys are single
 // letters. HubPacket's members explain the values. "I", "R" and "E" answer a call: "I" is the call's id, and
 // the server adds either the result, "R", or an error, "E".
 HubPacket HubPacket::Parse(std::string_view text) {

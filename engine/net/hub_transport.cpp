@@ -1,4 +1,4 @@
-// A hub connection over a WebSocket, with the protocol of ASP.NET SignalR. When the WebSocket breaks, the hub
+// A hub connection over a WebSocket, with the SignalR protocol. When the WebSocket breaks, the hub
 // connection is restored over a new one.
 #include "engine/net/hub_transport.h"
 
