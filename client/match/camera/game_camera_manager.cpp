@@ -159,10 +159,9 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const auto previousPlayer = FindPlayer(currentPlayer);
     currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
-    const CameraState previousCameraMode = currentState;  // SetCameraMode() changes it
     // The HUD also has to know when the death camera ends, because the same player may have respawned.
-    const bool endsDeathCamera = previousCameraMode == CameraState::DeadCam;
-    if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
+    const bool wasDeathCamera = IsDeathCameraActive();
+    if (isOtherPlayer || wasDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, newCameraMode);
     // SetCameraMode() shows the arms of other players, but not those of the local player.
