@@ -476,7 +476,8 @@ constexpr const GameMode::WeaponList* kKeepWeapons = nullptr;  // Game3rdPlayer:
 }  // namespace
 
 // Adds a player to the match. CreatePlayerObject() has created an empty object for the player before, when
-// the server announced the user key. Somebody who is in the match already only gets new weapons.
+// the server announced the user key. The server can announce the local player again; then only the weapons
+// are replaced.
 void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
                                     int team, const std::string& nickname, int respawnMilliseconds,
                                     const WeaponList& weapons) {

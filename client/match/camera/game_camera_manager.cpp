@@ -42,10 +42,10 @@ void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& world
     _pvCamera = armsCamera;
     _gameCamera = worldCamera;
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
-    // The first-person arms ("PV") and ejected shells have a camera of their own, so that walls don't cover
-    // them. "GVModel" is the layer of the players' third-person models.
-    worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
-    armsCamera->layers = {"PV", "Shell"};
+    constexpr const char *kFirstPersonArms = "PV", *kThirdPersonModels = "GVModel";
+    // The arms and ejected shells have a camera of their own, so that walls don't cover them.
+    worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", kThirdPersonModels, "C4"};
+    armsCamera->layers = {kFirstPersonArms, "Shell"};
     CreateCameraModes();
     pvObserveObject = Create("observed");  // carries the world's camera when another player's view is shown
     ResetCameraFov();
