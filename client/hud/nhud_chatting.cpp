@@ -36,10 +36,11 @@ constexpr int kWhisperText = 100440;
 
 // Returns the text in front of the input, which says who will read the message.
 std::string RecipientName(ChattingType recipients, const std::string& whisperTarget) {
+    constexpr auto kAllPlayers = ChattingType::NormalMessage, kOwnTeam = ChattingType::GroupMessage;
     switch (recipients) {
-        case ChattingType::NormalMessage:  // all players
+        case kAllPlayers:
             return UILabelEx::GetString(kAllText);
-        case ChattingType::GroupMessage:  // the own team
+        case kOwnTeam:
             return UILabelEx::GetString(kTeamText);
         case ChattingType::ClanMessage:
             return UILabelEx::GetString(text_id::kClan);

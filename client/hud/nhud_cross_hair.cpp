@@ -148,18 +148,13 @@ void NHUDCrossHair::HideHitMarker() {
 // shot. The weapons read the spread and the recoil from the cross-hair, so that shots land inside the
 // cross-hair. The watched player's weapon is the local player's own weapon while the local player is alive.
 void NHUDCrossHair::OnUpdate() {
-    auto& previousWeaponID = privWeaponIndex;
     constexpr float kFixedSize = 4;  // for weapons without spread
     const auto& crossHair = _TypeA;
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !crossHair) return;
-    if (weapon->weaponItemID != previousWeaponID) {
-        previousWeaponID = weapon->weaponItemID;
-        crossHair->HideSpreadLines();  // until the new weapon's spread is set below
-    }
-
+    HideLinesOfPreviousWeapon(*weapon);
     UpdateColour();
     UpdateSidewaysRecoil(*me, *weapon);
     if (HasSpread(*weapon))
@@ -169,6 +164,14 @@ void NHUDCrossHair::OnUpdate() {
     // Sniper rifles show no lines, but need the steps above, because their shots follow the spread, too.
     const bool isSniper = weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
     if (isSniper) crossHair->HideSpreadLines();
+}
+
+// When the weapon has changed, hides the lines of the cross-hair until the new weapon's spread is set.
+void NHUDCrossHair::HideLinesOfPreviousWeapon(const WEAPONINFO& weapon) {
+    auto& previousWeaponID = privWeaponIndex;
+    if (weapon.weaponItemID == previousWeaponID) return;
+    previousWeaponID = weapon.weaponItemID;
+    _TypeA->HideSpreadLines();
 }
 
 bool NHUDCrossHair::HasSpread(const WEAPONINFO& weapon) { return weapon.fDetailPerturbShotRatio[0][0] != 0; }
@@ -220,6 +223,17 @@ float MinBloom(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t table
     return 1 - recoverableFraction;
 }
 
+// How the bloom of a weapon grows and recovers.
+struct BloomRules {
+    float perShot, max, recovery;
+};
+
+BloomRules BloomRulesOf(const WEAPONINFO& weapon) {
+    return {.perShot = weapon.fChangeMovingRealSizeIncrease[0],  // the other values aren't used
+            .max = weapon.fChangeMovingRealSizeMin,              // a maximum, in spite of its name
+            .recovery = weapon.fChangeMovingRealSizeDecrease};
+}
+
 }  // namespace
 
 // Shows how far the weapon's next shot can miss. That depends on the zoom step, on how the player moves, and
@@ -241,23 +255,21 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
 void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
     auto& bloom = m_fCircleRealSize;
     auto& previousShots = m_nTempShotCount;
-    const float bloomPerShot = weapon.fChangeMovingRealSizeIncrease[0];  // the other values aren't used
-    const float maxBloom = weapon.fChangeMovingRealSizeMin;              // a maximum, in spite of its name
-    const float bloomRecovery = weapon.fChangeMovingRealSizeDecrease;
+    const BloomRules rules = BloomRulesOf(weapon);
     // OnUpdate is called at a fixed rate, so the recovery doesn't depend on the frame rate.
     constexpr float kRecoveryStep = 1 / 60.0f;
     bloom = std::max(bloom, minBloom);  // minBloom depends on the player's movement, so it may have grown
     const int shots = me.GetShotRepeatCount();
     const bool hasFired = shots >= 1 && shots != previousShots;
     if (hasFired)
-        bloom = 2 * bloom + bloomPerShot;
+        bloom = 2 * bloom + rules.perShot;
     else if (bloom != minBloom)
-        bloom -= kRecoveryStep * bloomRecovery;  // the next update corrects a step below minBloom
+        bloom -= kRecoveryStep * rules.recovery;  // the next update corrects a step below minBloom
     previousShots = shots;
     bloom = std::max(bloom, 0.0f);
 
     const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    if (bloom > maxBloom) bloom = isSniper ? minBloom : maxBloom;
+    if (bloom > rules.max) bloom = isSniper ? minBloom : rules.max;
 }
 
 void NHUDCrossHair::SetCrossHairSize(float size) {

@@ -76,6 +76,9 @@ std::string ControlNames(const Hint& hint, bool withTouch) {
 
 constexpr float kNoEnemyDistance = std::numeric_limits<float>::infinity();
 
+// Answers whether the players still wait for the start of the round.
+bool IsCountingDown(const GamePlayer& me) { return me.isRoundReady(); }
+
 bool IsLivingEnemy(const GamePlayer& me, int index, const Ref<Game3rdPlayer>& player) {
     return player && !player->IsDead && player->isParticipate && !hud::IsLocalPlayer(index) &&
            !hud::Mode()->IsSameTeam(me, *player);
@@ -184,10 +187,9 @@ void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMg
     const PlayerState state = CurrentState(me, slots);
     _enemyDistance = NearestVisibleEnemyDistance(me);
     const bool hasJustSpawned = !_lastState;  // so there is no earlier state to compare with
-    const bool isCountingDown = me.isRoundReady();
     if (hasJustSpawned) {
         ResetHintTimers();
-    } else if (!isCountingDown) {
+    } else if (!IsCountingDown(me)) {
         DetectActions(me, *_lastState, state);
         const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
         if (isEnemyVisible) RestartEnemySearch();
@@ -271,9 +273,11 @@ bool NHUDFirstSteps::CanShowOptionalHint(Step step) const {
     return !HasLearned(step) && !isExpired;
 }
 
-// Answers whether the weapon can zoom, which means that it has more zoom steps than the first one, the normal
-// view.
-static bool HasSights(const WEAPONINFO* weapon) { return weapon && weapon->uZoomFOVFullStep > 1; }
+// Answers whether the weapon can zoom. The first zoom step is the normal view.
+static bool HasSights(const WEAPONINFO* weapon) {
+    const int zoomStepCount = weapon ? weapon->uZoomFOVFullStep : 0;
+    return zoomStepCount > 1;
+}
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
 // because nothing else works without them. Hints to walk, look, fire and reload are urgent: they stay until
@@ -284,8 +288,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights
     if (!HasLearned(Walk)) return Walk;
     if (!HasLearned(Look)) return Look;
-    const bool isCountingDown = me.isRoundReady();
-    if (isCountingDown) return {};
+    if (IsCountingDown(me)) return {};
 
     const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
     if (!HasLearned(Fire) && isEnemyVisible) return Fire;

@@ -18,15 +18,18 @@ void NHUDFlashBang::OnInit() { Hide(); }
 
 // Blinds the player for this time: first the screen is white, then the white fades.
 void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
-    auto& flashCoroutine = _coFlash;
     constexpr float kWhiteFraction = 0.4f, kFadingFraction = 0.6f;  // of the time that the player is blinded
     constexpr double kMinFadeSeconds = 0.1;
     const auto roundToTenths = [](float value) { return RoundHalfToEven(value * 10) / 10; };
     const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhiteFraction);
     const double fadeEnd = fadeStart + std::max(roundToTenths(seconds * kFadingFraction), kMinFadeSeconds);
     SetFadeTimes(fadeStart, fadeEnd);
-    flashCoroutine.Stop();
-    flashCoroutine = RunCoroutine(FlashBang());  // fades the white screen
+    RestartFading();
+}
+
+void NHUDFlashBang::RestartFading() {
+    _coFlash.Stop();
+    _coFlash = RunCoroutine(FlashBang());
 }
 
 // Sets when the white screen fades. A weak flash during a strong one doesn't shorten the strong one.

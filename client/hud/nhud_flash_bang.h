@@ -24,6 +24,7 @@ private:
     void SetFadeTimes(double fadeStart, double fadeEnd);
     engine::Coroutine FlashBang() { return FadeWhiteScreen(); }
     engine::Coroutine FadeWhiteScreen();
+    void RestartFading();
 
     // In game time: when the white screen begins to fade, and when it is gone.
     double _fadeStartTime = 0, _fadeEndTime = 0;

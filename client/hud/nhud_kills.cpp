@@ -58,7 +58,7 @@ constexpr std::array<MedalAppearance, 10> kMedalAppearances{{{"", ""},
 
 // Answers whether the first kill by this player is announced to the local player. Each team has a first kill
 // of its own; in a deathmatch, there is one for all players.
-bool IsInMyTeamOrDeathmatch(const Game3rdPlayer& killer) {
+bool CountsForFirstKill(const Game3rdPlayer& killer) {
     return hud::DeathmatchMode() || killer.team == hud::MyTeam();
 }
 
@@ -76,7 +76,7 @@ void NHUDKillMarkShower::OnLateJoin() {
     const int teamScore = hud::MyTeam() == hud::kRedTeam ? mode.RedTeamScore : mode.BlueTeamScore;
     const auto hasKilled = [](const auto& entry) {
         const auto& player = entry.second;
-        return player && IsInMyTeamOrDeathmatch(*player) && player->replicationData._kill > 0;
+        return player && CountsForFirstKill(*player) && player->replicationData._kill > 0;
     };
     _hadFirstKill = teamScore > 0 || std::ranges::any_of(hud::Players(), hasKilled);
 }
@@ -87,9 +87,9 @@ void NHUDKillMarkShower::AddPacketListner() {
     });
 }
 
-// Shows medals for the local player's kills, and announces the first kill of the match. A killing streak gets
-// better medals; it ends when the player dies, except by the bomb. Kills by the bomb and kills of teammates
-// get no medal.
+// Shows medals for the local player's kills, and announces the first kill. A killing streak gets better
+// medals, and ends when the player dies. Deaths by the bomb count for nobody: they bring no medal, and don't
+// end the victim's streak. Kills of teammates get no medal.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
@@ -100,7 +100,7 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
     const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
     if (hud::IsLocalPlayer(killerIndex))
         ShowOwnKill(*killer, *victim, isHeadShot);
-    else if (!_hadFirstKill && IsInMyTeamOrDeathmatch(*killer))
+    else if (!_hadFirstKill && CountsForFirstKill(*killer))
         ShowFirstKill(*killer, victim->strUserName);
 }
 
@@ -337,17 +337,22 @@ NHUDKillMessage::Line NHUDKillMessage::TakeHiddenLine() {
     return line;
 }
 
+// Shows the line with the names and the weapon of a kill. The line may have faded out before.
+void NHUDKillMessageSlot::Appear(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
+    Owner().SetActive(true);
+    if (AlphaTween) {
+        AlphaTween->Stop();
+        AlphaTween->SetValue(1);
+    }
+    SetInfomation(killer, victim, causeOfDeath);
+}
+
 // Adds a line at the bottom of the kill feed. The line disappears after a moment.
 void NHUDKillMessage::AddKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
     auto& visibleLines = ShowList;
     const Line line = TakeHiddenLine();
     line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());
-    line->Owner().SetActive(true);
-    if (line->AlphaTween) {
-        line->AlphaTween->Stop();
-        line->AlphaTween->SetValue(1);
-    }
-    line->SetInfomation(killer, victim, causeOfDeath);  // shows the names and the weapon
+    line->Appear(killer, victim, causeOfDeath);
     visibleLines.push_back(line);
     StartHidingOldLines();
 }

@@ -96,6 +96,7 @@ public:
     HAS_FIELDS(NHUDKillMessageSlot)
 
     // `causeOfDeath` is the item id of a weapon, or a value that stands for an accident.
+    void Appear(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath);
     void SetInfomation(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
         ShowKill(killer, victim, causeOfDeath);
     }

@@ -124,16 +124,17 @@ static void ShowGoalInNextRound() {
 Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
     constexpr double kPanelSeconds = 2.5;
     const auto& sideChangePanel = RuleChangeRoot;
+    const auto& iconRotation = RotationTweener;
     ShowGoalInNextRound();
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
     // The game mode already has the new sides, so the animation begins with the old ones.
     SetSideColours(isRedAttackingNow ? kBlueAttacks : kRedAttacks);
-    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
+    if (iconRotation) iconRotation->SetValue(iconRotation->from);
     SetActive(sideChangePanel, true);
     Fade(sideChangePanel, 1, kQuickFade);
     co_await hud::UntilRealTime(panelStartTime + kColourSwapStart);
-    if (RotationTweener) RotationTweener->Restart();
+    if (iconRotation) iconRotation->Restart();
     co_await SwapSideColours(panelStartTime, isRedAttackingNow);
     co_await hud::UntilRealTime(panelStartTime + kPanelSeconds);
 }

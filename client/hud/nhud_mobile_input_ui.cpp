@@ -507,16 +507,21 @@ void NHUDMobileInputUI::OnFireEnd() {
 
 static bool IsReloading() { return hud::LocalPlayer() && hud::LocalPlayer()->GetHandAct() == HANDACT_RELOAD; }
 
-// Makes GamePlayer act as if this key had been pressed. If another button was pressed in the same frame, the
-// key waits for the next frame.
+// Makes GamePlayer act as if this key had been pressed. Zooming isn't possible while the player reloads.
 void NHUDMobileInputUI::PressKey(int key) {
-    auto& pressedKey = ButtonKeyCode;
-    auto& keyForNextFrame = _nextKeyCode;
     const bool isCrouching = IsDuckMode;
     const bool isInputEnabled = QivClient::CanInputPlayer();
     if (!isInputEnabled) return;
     if (key == kZoomKey && IsReloading()) return;
     if (key == kJumpKey && isCrouching) return SetDuckMode(false);  // stands up instead of jumping
+    QueueKey(key);
+}
+
+// Hands the key to GamePlayer, which reads one key in each frame. If another button was pressed in the same
+// frame, the key waits for the next frame.
+void NHUDMobileInputUI::QueueKey(int key) {
+    auto& pressedKey = ButtonKeyCode;
+    auto& keyForNextFrame = _nextKeyCode;
     if (pressedKey == 0 || pressedKey == key)
         pressedKey = key;
     else
@@ -639,19 +644,24 @@ bool DelayFire::OnPressFire() {
     return firesOnRelease;
 }
 
+static void PressZoomKey() {
+    if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->SetKeyCode(kZoomKey);
+}
+
 // Looks through the scope once the button has been held for a moment.
 void DelayFire::OnFrame() {
     constexpr float kSecondsUntilZoom = 0.15f;
+    const auto& isButtonHeld = isPress;
     const bool hasChangedWeapon = MyWeapon() != _weapon;
     if (hasChangedWeapon) ClearButton();
-    if (!isPress || hud::LocalPlayer()->GetZoomStep() != 0) return;
+    if (!isButtonHeld || hud::LocalPlayer()->GetZoomStep() != 0) return;
     _secondsHeld += static_cast<float>(World::current->clock.deltaTime);
     // The scope stays closed until the weapon is ready. If the player releases the button before that, the
     // scope would only flash up.
     const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
-    const bool isBusy = action == HANDACT_ATTACK || action == HANDACT_SELECT;
-    const auto controls = NHUDManager::Find<NHUDMobileInputUI>();
-    if (_secondsHeld > kSecondsUntilZoom && controls && !isBusy) controls->SetKeyCode(kZoomKey);
+    const bool isFiring = action == HANDACT_ATTACK, isDrawingWeapon = action == HANDACT_SELECT;
+    const bool isWeaponReady = !isFiring && !isDrawingWeapon;
+    if (_secondsHeld > kSecondsUntilZoom && isWeaponReady) PressZoomKey();
 }
 
 // Fires a single shot, unless the player has changed weapons meanwhile.

@@ -88,6 +88,7 @@ private:
 
     void OnFrame() override;
     void PressKey(int key);
+    void QueueKey(int key);
     void PassOnNextKey();
     void ReleaseSilentFinger();
     void OnMovePress();

@@ -64,8 +64,9 @@ void ScaleIconByDistance(NHUDObjectMark& marker) {
 // Creates the markers for the bomb sites and the bomb. A marker shows once it has an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
     const auto& markerTemplate = _originalObject;
+    const auto& nameTagTemplate = _originNameMark;
     SetActive(markerTemplate, false);
-    SetActive(_originNameMark, false);  // the template of the name tags
+    SetActive(nameTagTemplate, false);
     if (!markerTemplate) return;
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
@@ -88,7 +89,7 @@ NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::GetObjectMark(ObjectMarkT
 }
 
 void NHUDObjectMarkeManager::InitTraceObject(ObjectMarkType type, const Ref<SceneObject>& target, bool show) {
-    if (const Marker marker = GetObjectMark(type)) marker->traceObject = target;
+    if (const Marker marker = GetObjectMark(type)) marker->Follow(target);
     ShowMark(type, show);
 }
 
@@ -116,7 +117,7 @@ int NHUDObjectMarkeManager::AddItemMarker(const std::string& name, const std::st
     marker->Owner().name = name;
     marker->_uid = nextId;
     ++nextId;
-    marker->traceObject = target;  // the object that the marker follows
+    marker->Follow(target);
     marker->isShow = true;
     hud::SetSpriteImage(marker->_Icon, sprite);
     hud::SetColour(marker->_Icon, AppearanceOf(ObjectMarkType::None).color);
@@ -202,7 +203,7 @@ static Ref<SceneObject> HeadOf(const Game3rdPlayer& player) {
 void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
     constexpr Colour kRedPlate{0.341f, 0.098f, 0.117f, 1}, kBluePlate{0.023f, 0.074f, 0.105f, 1};
     const Marker nameTag = FindOrCreateNameTag(player.playerIndex);
-    nameTag->traceObject = HeadOf(player);  // the object that the name tag follows
+    nameTag->Follow(HeadOf(player));
     hud::SetColour(nameTag->_Icon, player.team == hud::kRedTeam ? kRedPlate : kBluePlate);
     SetText(nameTag->_userNameLabel, player.strUserName);
 }

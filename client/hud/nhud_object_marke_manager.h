@@ -25,6 +25,8 @@ public:
     engine::Ref<engine::Label> _userNameLabel;
     HAS_FIELDS(NHUDObjectMark)
 
+    void Follow(const engine::Ref<engine::SceneObject>& target) { traceObject = target; }
+
     ObjectMarkType markType = ObjectMarkType::None;
     engine::Ref<engine::SceneObject> traceObject;  // the object that the marker follows
     int traceUser = -1;                            // character index of the named player; -1 for objects

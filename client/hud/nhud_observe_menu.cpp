@@ -181,12 +181,16 @@ void NHUDObserveMenu::AddRow(const Row& row, int characterIndex) {
     _userProps.push_back(row);
 }
 
+static void SetNameTagShown(int playerIndex, bool isShown) {
+    if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
+        nameTags->SetUserNameShow(playerIndex, isShown);
+}
+
 // Removes the row of a player who has left. If the camera followed that player, it moves on to the next one.
 // When nobody is left, the observer leaves the match, too.
 void NHUDObserveMenu::RemoveUser(ObserverUserProp& row) {
     const bool wasWatched = hud::IsWatched(row.targetUserIndex);
-    if (const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>())
-        nameTags->SetUserNameShow(row.targetUserIndex, false);
+    SetNameTagShown(row.targetUserIndex, false);
     Destroy(&row.Owner());
     std::erase(_userProps, &row);
     if (!wasWatched) return;
@@ -223,7 +227,6 @@ void NHUDObserveMenu::HideNameTagsUnderLists() {
 // Updates the row and the name tag of each player, and removes the rows of players who have left. The watched
 // player and the dead have no name tag.
 void NHUDObserveMenu::UpdateRows() {
-    const auto nameTags = NHUDManager::Find<NHUDObjectMarkeManager>();
     const auto rows = _userProps;  // a copy, because RemoveUser changes the list
     for (const Row& row : rows) {
         const auto player = hud::FindPlayer(row->targetUserIndex);
@@ -234,7 +237,7 @@ void NHUDObserveMenu::UpdateRows() {
         const bool isWatched = hud::IsWatched(player->playerIndex);
         const bool needsNameTag = !isWatched && !player->IsDead;
         row->UpdateUser(*player, isWatched);
-        if (nameTags) nameTags->SetUserNameShow(player->playerIndex, needsNameTag);  // shows or hides the tag
+        SetNameTagShown(player->playerIndex, needsNameTag);
     }
 }
 

@@ -36,11 +36,14 @@ bool IsBehindWall(const glm::vec3& position) {
                         World::current->layers.Mask({"WorldModel"})));
 }
 
+// Returns the object at which a player's name shows, above the head.
+Ref<SceneObject> NameAnchorOf(const Game3rdPlayer& player) { return player.Gv_InfoPos(); }
+
 // Teammates outside the view are named only if they are near, within 12 metres. The minimap shows distant
 // teammates.
 bool AreNear(const Game3rdPlayer& player, const Game3rdPlayer& other) {
     constexpr float kMaxDistance = 29;  // in world units
-    const Ref<SceneObject> head = player.Gv_InfoPos(), otherHead = other.Gv_InfoPos();
+    const Ref<SceneObject> head = NameAnchorOf(player), otherHead = NameAnchorOf(other);
     return head && otherHead &&
            glm::distance(head->WorldPose().position, otherHead->WorldPose().position) < kMaxDistance;
 }
@@ -198,16 +201,16 @@ void NHUDPlayerHpBar::OnUpdate() {
 // shows at the edge of the screen, so that the viewer knows on which side the teammate is.
 void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player,
                                       const Game3rdPlayer& viewer, NameLayout& layout) const {
-    const Ref<SceneObject> head = player.Gv_InfoPos();
-    const bool canHaveName = head && &player != &viewer && !player.IsDead;
+    const Ref<SceneObject> nameAnchor = NameAnchorOf(player);
+    const bool canHaveName = nameAnchor && &player != &viewer && !player.IsDead;
     if (!canHaveName) return plate.Owner().SetActive(false);
-    const glm::vec3 screenPosition = hud::WorldToScreen(head->WorldPose().position);
+    const glm::vec3 screenPosition = hud::WorldToScreen(nameAnchor->WorldPose().position);
     const bool isInView = layout.IsInView(screenPosition);
     const bool isVisible = IsNameVisible(player, viewer, isInView);
     plate.Owner().SetActive(isVisible);
     if (!isVisible) return;
     SetNameText(plate, player, IsInEnemyTeam(player));
-    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, head->WorldPose().position);
+    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, nameAnchor->WorldPose().position);
     layout.PlaceName(plate, screenPosition);
 }
 
@@ -235,12 +238,8 @@ void NHUDPlayerName::OnInit() {
     if (UserNameLabel) UserNameLabel->alpha = 0;
 }
 
-// Fades the name in while the player aims at an enemy without a name plate, and out otherwise. A fade takes
-// three updates.
+// Fades the name in while the player aims at an enemy without a name plate, and out otherwise.
 void NHUDPlayerName::OnUpdate() {
-    auto& fadeStep = alpSetting;
-    constexpr int kMaxStep = 3;
-    constexpr float kAlphaPerStep = 0.3f;  // the name stays slightly transparent
     const auto aim = NHUDUtil::instance();
     if (!aim || !UserNameLabel) return;
     const bool isCrossHairOnEnemy = aim->IsAiming;
@@ -248,7 +247,14 @@ void NHUDPlayerName::OnUpdate() {
     if (isCrossHairOnEnemy && enemy) SetText(UserNameLabel, enemy->strUserName);
     const auto namePlates = NHUDManager::Find<NHUDPlayerHpBar>();
     const bool hasNamePlate = enemy && namePlates && namePlates->HasNamePlate(enemy->playerIndex);
-    const bool isShown = isCrossHairOnEnemy && !hasNamePlate;
+    FadeOneStep(/*isShown=*/isCrossHairOnEnemy && !hasNamePlate);
+}
+
+// Changes the name's alpha by a step. A complete fade takes three steps.
+void NHUDPlayerName::FadeOneStep(bool isShown) {
+    auto& fadeStep = alpSetting;
+    constexpr int kMaxStep = 3;
+    constexpr float kAlphaPerStep = 0.3f;  // the name stays slightly transparent
     fadeStep = std::clamp(fadeStep + (isShown ? 1 : -1), 0, kMaxStep);
     UserNameLabel->alpha = kAlphaPerStep * static_cast<float>(fadeStep);
 }

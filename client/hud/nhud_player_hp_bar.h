@@ -54,5 +54,7 @@ public:
     void OnUpdate() override;
 
 private:
+    void FadeOneStep(bool isShown);
+
     int alpSetting = 0;  // how far the name has faded in: 0 is invisible, 3 is the end of the fade
 };

@@ -333,8 +333,12 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
     Show();
     hud::SetStringID(_titleText, titleStringID);
     hud::SetStringID(_messageText, messageStringID);
+    RestartAnnouncement();
+}
+
+void NHUDZombieStageInfo::RestartAnnouncement() {
     _animationCoroutine.Stop();
-    _animationCoroutine = RunCoroutine(ShowAnimation());  // plays the announcement
+    _animationCoroutine = RunCoroutine(ShowAnimation());
 }
 
 // Starts the tweens that let the message appear. Returns how many seconds the tweens take.

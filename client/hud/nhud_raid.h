@@ -150,6 +150,7 @@ public:
 private:
     engine::Coroutine ShowAnimation() { return PlayAnnouncement(); }
     engine::Coroutine PlayAnnouncement();
+    void RestartAnnouncement();
     float StartAppearing();
 
     engine::CoroutineHandle _animationCoroutine;

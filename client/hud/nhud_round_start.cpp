@@ -28,7 +28,7 @@ namespace {
 constexpr int kOthersAreLoading = 110604, kOpponentLostConnection = 110678, kPlayerLostConnection = 110681;
 constexpr int kNextRoundSoon = 110685;  // "You play as soon as the next round begins."
 // Ids of texts that tell the player what to do in the round.
-constexpr int kPlantBomb = 100959, kGuardSites = 100960, kSurvive = 110675;
+constexpr int kPlantBombText = 100959, kGuardSitesText = 100960, kSurviveText = 110675;
 
 // Sprites beside the goal.
 constexpr const char *kAttackIcon = "hud_C4", *kDefendIcon = "btn_boomcut", *kSurviveIcon = "icon_skull";
@@ -101,14 +101,14 @@ void NHUDRoundStart::ShowGoal() {
     isFirstRoundOnThisSide = false;
 
     const char* icon = kSurviveIcon;
-    int description = kSurvive;
+    int descriptionID = kSurviveText;
     if (bombMode) {
         const bool isAttacker = watched->team == bombMode->currentAttackTeam;
         icon = isAttacker ? kAttackIcon : kDefendIcon;
-        description = isAttacker ? kPlantBomb : kGuardSites;
+        descriptionID = isAttacker ? kPlantBombText : kGuardSitesText;
     }
     hud::SetSpriteImage(ModeIcon, icon);
-    SetText(ModeGoalDescription, UILabelEx::GetString(description));
+    SetText(ModeGoalDescription, UILabelEx::GetString(descriptionID));
     SetActive(ModeGoalPanel, true);
 }
 

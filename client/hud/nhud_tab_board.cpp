@@ -133,7 +133,8 @@ void NHUDDMRank::OnUpdate() {
 void NHUDDMRank::ShowRanking(const std::vector<Ref<Game3rdPlayer>>& ranking) {
     const auto& lines = OnList;
     constexpr std::size_t kLinesOfOneColumn = 6;
-    if (SlotRoot) SlotRoot->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
+    const auto& grid = SlotRoot;
+    if (grid) grid->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
     int rank = 0;
     for (std::size_t i = 0; i < lines.size(); ++i) {
         const auto player = i < ranking.size() ? ranking[i] : nullptr;

@@ -86,8 +86,9 @@ void NHUDMobileRadioMessage::ToggleTab(int tab) {
 
 // Shows the messages of a tab for some seconds.
 void NHUDMobileRadioMessage::OpenTab(int tab) {
+    auto& openTab = CurState;
     constexpr double kVisibleSeconds = 6;  // after that, the number keys select weapons again
-    CurState = tab;                        // the open tab
+    openTab = tab;
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i) {
         const int textID = kFirstMessageText + tab * kMessagesPerTab + i;
         SetText(MessageUILabels[static_cast<std::size_t>(i)],
@@ -103,8 +104,9 @@ void NHUDMobileRadioMessage::OpenTab(int tab) {
 // Sends the radio message at this position in the open tab, and closes the list. Dead players can't send any.
 void NHUDMobileRadioMessage::InputPlayRadioSoundKey(int index) {
     const auto myCharacter = hud::MyCharacter();
-    if (CurState == kNoTab || !myCharacter) return;
-    if (!hud::IsLocalPlayerDead()) SendMessage(*myCharacter, CurState * kMessagesPerTab + index);
+    const int openTab = CurState;
+    if (openTab == kNoTab || !myCharacter) return;
+    if (!hud::IsLocalPlayerDead()) SendMessage(*myCharacter, openTab * kMessagesPerTab + index);
     Hide();
 }
 
@@ -122,6 +124,15 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
     ShowInChat(speaker, message);
 }
 
+// Unblocks radio messages three seconds after the last attempt that has started or prolonged the block.
+void NHUDMobileRadioMessage::EndExpiredBlock() {
+    constexpr double RADIO_PENALTY_TIME = 3;
+    const bool isExpired = World::current->clock.realTime - _lastBlockedTime > RADIO_PENALTY_TIME;
+    if (!BlockMessage || !isExpired) return;
+    BlockMessage = false;
+    SoundPlayCount = 0;  // the next attempt is the first of a new pair
+}
+
 // Counts an attempt to send a radio message, and answers whether the message may be sent. Two attempts within
 // two seconds block all messages for three seconds. If the second attempt comes later, it is allowed, and the
 // next attempt counts as a first one again.
@@ -129,12 +140,9 @@ bool NHUDMobileRadioMessage::CountAttempt() {
     auto& isBlocked = BlockMessage;
     auto& attemptsInPair = SoundPlayCount;
     auto& firstAttemptTime = _lastSendTime;
-    constexpr double RADIO_PENALTY_CHECK_TIME = 2, RADIO_PENALTY_TIME = 3;
+    constexpr double RADIO_PENALTY_CHECK_TIME = 2;
     const double now = World::current->clock.realTime;
-    if (isBlocked && now - _lastBlockedTime > RADIO_PENALTY_TIME) {
-        isBlocked = false;
-        attemptsInPair = 0;
-    }
+    EndExpiredBlock();
     if (attemptsInPair == 0) {
         attemptsInPair = 1;
         firstAttemptTime = now;

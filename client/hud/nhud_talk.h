@@ -47,6 +47,7 @@ private:
     void SendMessage(const Game3rdPlayer& speaker, int message);
     bool CheckCanSendRadioMessage() { return CountAttempt(); }
     bool CountAttempt();
+    void EndExpiredBlock();
     void OnReceiveRadioMessage(int charIndex, int message);
 
     int CurState = -1;  // the open tab, or -1

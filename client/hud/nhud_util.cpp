@@ -119,6 +119,13 @@ static bool BelongsToEnemy(const HitBox& hitBox) {
     return player && myCharacter && !hud::Mode()->IsSameTeam(*player, *myCharacter);
 }
 
+// Returns the hit on the enemy under the cross-hair, or no hit if a teammate, a wall or nothing is there.
+static Hit FindEnemyUnderCrossHair(float maxDistance) {
+    const Hit hit = CastRayThroughCrossHair(maxDistance);
+    const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
+    return hitBox && BelongsToEnemy(*hitBox) ? hit : Hit{};
+}
+
 // Answers whether an enemy is under the cross-hair, shows the name of an enemy player, and makes the enemy
 // the target of aim assist. Sniper rifles have no cross-hair until the player looks through the scope.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
@@ -129,10 +136,9 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
     me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
 
-    const Hit hit = CastRayThroughCrossHair(kMaxDistance);
-    const auto hitBox = hit ? hit.Object().Get<HitBox>() : nullptr;
-    const bool isOnEnemy = hitBox && BelongsToEnemy(*hitBox);
-    if (!isOnEnemy) return false;
+    const Hit hit = FindEnemyUnderCrossHair(kMaxDistance);
+    if (!hit) return false;
+    const auto hitBox = hit.Object().Get<HitBox>();
     const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
     if (player) {  // not for the monsters of a raid, which have no names
         TargetPlayer = player;
@@ -204,7 +210,8 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
 
     // The cross-hair can touch the edge of a collider whose centre is behind a wall or another enemy. Aim
     // assist would turn the view to the wall, so a second ray checks the centre. If the ray hits another
-    // enemy first, that enemy becomes the target.
+    // enemy first, that enemy becomes the target. The ray ends at the surface of a collider, so
+    // IsHiddenByWall() also looks for walls between the surface and the centre.
     const glm::vec3 offset = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
     const Hit hitAtCentre = CastForAssistCollider(offset, glm::length(offset));
     if (!hitAtCentre || IsHiddenByWall(offset)) return {};

@@ -52,8 +52,8 @@ struct AnswerHandlers : engine::Object {
         if (!handler) return;
         const int resultCode = answer.RS, itemUid = answer.GUID, weaponItemID = answer.ID, slot = answer.WS;
         const int reserveAmmo = answer.MA, ammo = answer.CA, magazineSize = answer.MZ;
-        const bool takeInHand = answer.ISCW;
-        handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, takeInHand);
+        const bool equip = answer.ISCW;
+        handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, equip);
     }
 
     // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect. A
@@ -96,6 +96,19 @@ InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, co
 
 // ---- entering and leaving the match ----
 
+// Makes the request to join a match. In spite of the request's name, the account is logged in already.
+static REQ_LOGIN MakeJoinRequest(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
+                                 int roomNumber, int characterID) {
+    REQ_LOGIN request;
+    request.nickName = nickname;
+    request.mapIndex = ToInt16(mapIndex);
+    request.MT = mode;
+    request.team = static_cast<std::uint8_t>(team);
+    request.roomID = ToInt16(roomNumber);
+    request.characterID = characterID;
+    return request;
+}
+
 // Asks the game server to let the local player into the match of a room. If the player isn't in a room, which
 // means that `roomNumber` isn't positive, there is no match to join. Then nothing is sent, and no handler is
 // called.
@@ -107,13 +120,7 @@ void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eM
     handlers.onLoginRefused = std::move(onRefused);
     const bool isInRoom = ToInt16(roomNumber) > 0;
     if (!isInRoom) return;
-    REQ_LOGIN joinRequest;  // joins a match; the account is logged in before
-    joinRequest.nickName = nickname;
-    joinRequest.mapIndex = ToInt16(mapIndex);
-    joinRequest.MT = mode;  // game mode
-    joinRequest.team = static_cast<std::uint8_t>(team);
-    joinRequest.roomID = ToInt16(roomNumber);
-    joinRequest.characterID = characterID;
+    const auto joinRequest = MakeJoinRequest(nickname, mapIndex, mode, team, roomNumber, characterID);
     Manager::Request<ANS_LOGIN>(eHubType::game, joinRequest, {&handlers, &AnswerHandlers::OnLogin},
                                 kBlocksInput);
 }
@@ -306,13 +313,13 @@ void Game_Interwork::update_DROP_ITEM(int nextSlot, int droppedSlot, const glm::
     SendToGameServer(update);
 }
 
-// Asks the game server for an item on the ground. `takeInHand`: the player wants to hold it at once.
-void Game_Interwork::req_get_drop_item(int itemUid, int slot, bool takeInHand,
+// Asks the game server for an item on the ground. `equip`: the player wants to hold the item at once.
+void Game_Interwork::req_get_drop_item(int itemUid, int slot, bool equip,
                                        OnRecevieSuccessGetDropItemFunc callback) {
     REQ_GET_DROP_ITEM request;
-    request.WS = slot;          // slot for the weapon
-    request.GUID = itemUid;     // number of the item in this match
-    request.ISCW = takeInHand;  // whether the player takes it in hand
+    request.WS = slot;       // slot for the weapon
+    request.GUID = itemUid;  // number of the item in this match
+    request.ISCW = equip;    // whether the player takes it in hand
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     handlers.onDropItem = std::move(callback);
     Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});

@@ -68,7 +68,7 @@ public:
     static void update_DROP_ITEM(int nextSlot, int droppedSlot, const glm::vec3& position,
                                  const glm::vec3& velocity, const glm::quat& rotation, int reserveAmmo,
                                  int ammo);
-    static void req_get_drop_item(int itemUid, int slot, bool takeInHand,
+    static void req_get_drop_item(int itemUid, int slot, bool equip,
                                   OnRecevieSuccessGetDropItemFunc callback);
     static void req_use_supply_item(int actionType, std::int64_t itemUid, int playerIndex);
 

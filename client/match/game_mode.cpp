@@ -82,7 +82,7 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
 // than the number of weapon slots, the last slots keep their weapons.
 GameMode::PlayerData& GameMode::StoreEquipment(const std::string& userKey, int characterItemID,
                                                const std::vector<int>& itemIds) {
-    PlayerData& equipment = playerDatas()[userKey];
+    PlayerData& equipment = StoredEquipment(userKey);
     auto& weaponIdBySlot = equipment._weaponIDs;
     auto& costumeIdBySlot = equipment._armors;
     equipment._characterID = characterItemID;
@@ -115,7 +115,7 @@ void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {
 // Removes the weapons that the room's rules don't allow, and empties the slot for the item that only some
 // modes hand out, like the bomb.
 GameMode::PlayerData& GameMode::UpdateModeItem(const UserEquipData& user) {
-    PlayerData& data = playerDatas()[user.UKey];
+    PlayerData& data = StoredEquipment(user.UKey);
     const auto& rules = GameRoom::currentRoomInfo().RO;
     const bool allowsOneWeaponClass = rules.SPW;
     const int allowedWeaponClass = rules.SPWT;
@@ -301,7 +301,7 @@ void GameMode::Initialize() {
     CreateLocalPlayer();
     _gameHud = MatchEvents::Instance().hud;
     InitHud();
-    SetShowGameHudRoot(false);  // hides the HUD
+    HideHud();
 }
 
 // Creates the local player's object with both cameras, and the first-person view of the arms and the weapon.

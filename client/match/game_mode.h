@@ -70,6 +70,7 @@ public:
     ~GameMode() override;
 
     static std::map<std::string, PlayerData>& playerDatas();  // by user key
+    static PlayerData& StoredEquipment(const std::string& userKey) { return playerDatas()[userKey]; }
 
     // Item ids of the character models that are still being created, by user key.
     static std::map<std::string, std::vector<int>>& sPlayRoomUserList();
@@ -124,6 +125,7 @@ public:
     engine::Ref<NHUDManager> GetGameHud() const;
     PvPlayerViewer& GetPvPlayerViewer() const;
     void SetShowGameHudRoot(bool show);
+    void HideHud() { SetShowGameHudRoot(false); }
     void SetGameHudRootAlpha(bool isShow, float duration);
 
     // ---- equipment ----
@@ -382,14 +384,14 @@ protected:
     struct GrantedWeapon {
         int uid = 0, itemID = 0, slot = 0;
         int reserveAmmo = 0, ammo = 0, magazineSize = 0;
-        bool takeInHand = false;  // whether the player wanted to hold the weapon when asking for it
+        bool equip = false;  // whether the player wanted to hold the weapon when asking for it
     };
     void ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
                        int switchCountAtRequest);
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
-    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
-                       bool takeInHand, int points);
-    static void SendPickupRequest(int itemUid, eEquipSlot slot, bool takeInHand,
+    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
+                       int points);
+    static void SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                   std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer);
     void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);
     void RequestDroppedWeaponBack(const PendingPickup& pickup);

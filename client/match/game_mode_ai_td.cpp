@@ -153,7 +153,7 @@ SYNC_PLAYER_IN MakePlayerJoinedMessage(const std::string& userKey, std::size_t p
     const auto user = usersInRoom.Get(userKey);
     const auto team = user.TI;
     const std::string& nickname = user.NN;
-    const GameMode::PlayerData& equipment = GameMode::playerDatas()[userKey];
+    const GameMode::PlayerData& equipment = GameMode::StoredEquipment(userKey);
     SYNC_PLAYER_IN message;
     message.UKey = userKey;
     message.charIndex = static_cast<std::int16_t>(playerIndex);
@@ -267,9 +267,9 @@ void GameMode_AI_TD::SendDropItem(Game3rdPlayer& sender, eEquipSlot nextSlot, eE
     if (_aiLocalServer)
         _aiLocalServer->SendDropItem(sender, nextSlot, droppedSlot, position, velocity, rotation);
 }
-bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int itemUid, eEquipSlot slot, bool takeInHand, int) {
+bool GameMode_AI_TD::SendGetDropItem(Game3rdPlayer&, int itemUid, eEquipSlot slot, bool equip, int) {
     if (_aiLocalServer)
-        _aiLocalServer->SendGetDropItem(itemUid, slot, takeInHand,
+        _aiLocalServer->SendGetDropItem(itemUid, slot, equip,
                                         [this](auto... answer) { OnRecevieSetGetDropItem(answer...); });
     return true;
 }
@@ -363,13 +363,13 @@ UserGameResult ResultOf(const Game3rdPlayer& player) {
     return result;
 }
 
-// Adds experience and gold to the local player's result. If the server hasn't granted any, the totals are
+// Sets experience and gold in the local player's result. If the server hasn't granted any, the totals are
 // those from before the match, and the gained amounts in `answer` are 0.
-void AddRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
+void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const int resultCode = answer.RS;
     const bool areRewardsGranted = resultCode == 0;
     const int goldBefore =
-        ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1));
+        ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(ItemManager::kGold));
     const auto totalExperience = areRewardsGranted ? answer.TotalExp : MyInfo::Instance().CurExp;
     const auto totalGold = areRewardsGranted ? answer.TotalGold : goldBefore;
     const bool hasReachedNewLevel = answer.ISLVUP;
@@ -399,7 +399,7 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
     std::vector<UserGameResult>& playerResults = result.ugrl;
     for (const auto& [index, player] : _3rdPlayers) {
         UserGameResult& playerResult = playerResults.emplace_back(ResultOf(*player));
-        if (IsLocalPlayer(index)) AddRewards(playerResult, answer);
+        if (IsLocalPlayer(index)) SetRewards(playerResult, answer);
     }
     auto& lobbyEvents = result.ES;
     LobbyEventManager::SetEventInfo(lobbyEvents);  // adds the known events to the list

@@ -476,7 +476,8 @@ constexpr const GameMode::WeaponList* kKeepWeapons = nullptr;  // Game3rdPlayer:
 }  // namespace
 
 // Adds a player to the match. CreatePlayerObject() has created an empty object for the player before, when
-// the server announced the user key. Somebody who is in the match already only gets new weapons.
+// the server announced the user key. The server can announce the local player again; then only the weapons
+// are replaced.
 void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
                                     int team, const std::string& nickname, int respawnMilliseconds,
                                     const WeaponList& weapons) {
@@ -971,13 +972,13 @@ void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
 }
 
 // The server's answer when the local player picks up a weapon: puts it into its slot, and into the player's
-// hands if `takeInHand` is true.
+// hands if `equip` is true.
 void GameMode::OnRecevieSetGetDropItem(int resultCode, int /*itemUid*/, int weaponItemID, int slot,
-                                       int reserveAmmo, int ammo, int magazineSize, bool takeInHand) {
+                                       int reserveAmmo, int ammo, int magazineSize, bool equip) {
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (resultCode != 0 || !localPlayer) return;
     const auto equipSlot = static_cast<eEquipSlot>(slot);
     localPlayer->weaponSlotMgr->Replace(equipSlot, weaponItemID, reserveAmmo, ammo, magazineSize);
-    OnRecevieSetWeaponInfo(localPlayer->playerIndex, weaponItemID, slot, takeInHand);
-    if (takeInHand) _gamePlayer->EquipWeapon(equipSlot);
+    OnRecevieSetWeaponInfo(localPlayer->playerIndex, weaponItemID, slot, equip);
+    if (equip) _gamePlayer->EquipWeapon(equipSlot);
 }

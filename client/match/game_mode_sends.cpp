@@ -61,18 +61,17 @@ bool HasSwitchedWeapons(const GameWeaponSlotMgr& slots, int switchCountAtRequest
 
 }  // namespace
 
-bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool takeInHand,
-                               int points) {
+bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool equip, int points) {
     if (_pendingPickup) return false;
-    RequestPickup(sender.weaponSlotMgr.get(), itemUid, slot, takeInHand, points);
+    RequestPickup(sender.weaponSlotMgr.get(), itemUid, slot, equip, points);
     return true;
 }
 
 // Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0. The answer can
 // arrive after the player has switched weapons, or when the match no longer exists. `mode` and `slots` are
 // weak references, which are null then.
-void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot,
-                             bool takeInHand, int points) {
+void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
+                             int points) {
     const Ref<GameMode> mode = this;
     const int switchCount = slots->weaponSwitchCount;  // HasSwitchedWeapons() compares it after the answer
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCount};
@@ -83,26 +82,26 @@ void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, e
         if (mode) mode->FinishPickup(itemUid, isGranted);
         if (mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
     };
-    SendPickupRequest(itemUid, slot, takeInHand, onAnswer);
+    SendPickupRequest(itemUid, slot, equip, onAnswer);
 }
 
 // Sends the request for a weapon on the ground. `onAnswer` gets the result code, which is 0 for success, and
 // the weapon.
-void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool takeInHand,
+void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                  std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer) {
     // Game_Interwork passes the answer as single values, which are put into a GrantedWeapon here.
     const auto onServerAnswer = [onAnswer = std::move(onAnswer)](int resultCode, int uid, int weaponItemID,
                                                                  int weaponSlot, int reserveAmmo, int ammo,
-                                                                 int magazineSize, bool wasWantedInHand) {
+                                                                 int magazineSize, bool isEquipWanted) {
         onAnswer(resultCode, {.uid = uid,
                               .itemID = weaponItemID,
                               .slot = weaponSlot,
                               .reserveAmmo = reserveAmmo,
                               .ammo = ammo,
                               .magazineSize = magazineSize,
-                              .takeInHand = wasWantedInHand});
+                              .equip = isEquipWanted});
     };
-    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), takeInHand, onServerAnswer);
+    Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), equip, onServerAnswer);
 }
 
 // Puts a weapon that the local player has picked up into its slot. The player also takes the weapon in hand
@@ -110,11 +109,11 @@ void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool takeInHand,
 // refusal, nothing happens.
 void GameMode::ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
                              int switchCountAtRequest) {
-    const bool isStillWantedInHand = weapon.takeInHand && !HasSwitchedWeapons(slots, switchCountAtRequest);
+    const bool isEquipStillWanted = weapon.equip && !HasSwitchedWeapons(slots, switchCountAtRequest);
     const bool replacesWeaponInHand = slots.curSlot == static_cast<eEquipSlot>(weapon.slot);
-    const bool takeInHand = isStillWantedInHand || replacesWeaponInHand;
+    const bool equip = isEquipStillWanted || replacesWeaponInHand;
     OnRecevieSetGetDropItem(resultCode, weapon.uid, weapon.itemID, weapon.slot, weapon.reserveAmmo,
-                            weapon.ammo, weapon.magazineSize, takeInHand);
+                            weapon.ammo, weapon.magazineSize, equip);
 }
 
 // Ends the wait for an item that the local player has asked for. A granted item is paid. After a refusal, the
@@ -136,8 +135,8 @@ void GameMode::FinishPickup(int itemUid, bool isGranted) {
 void GameMode::RequestDroppedWeaponBack(const PendingPickup& pickup) {
     const auto localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
     if (!localPlayer || pickup.droppedItemUid == 0) return;
-    const bool takeInHand = !HasSwitchedWeapons(*localPlayer->weaponSlotMgr, pickup.weaponSwitchCount);
-    SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, takeInHand);
+    const bool equip = !HasSwitchedWeapons(*localPlayer->weaponSlotMgr, pickup.weaponSwitchCount);
+    SendGetDropItem(*localPlayer, pickup.droppedItemUid, pickup.slot, equip);
 }
 
 void GameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
@@ -167,6 +166,9 @@ void GameMode::SendIntrusionLoadingEnd() {
 
 // ---- voices ----
 
+// Whether enemies hear a call, too. All but the call about the bomb are only for teammates.
+static bool IsForBothTeams(PlayerVoiceType call) { return call == PlayerVoiceType::C4Deplite; }
+
 // Lets a player call something out. Only teammates are heard, except for calls about the bomb. If several
 // players say the same within a few seconds, only the first is heard.
 void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
@@ -174,9 +176,7 @@ void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     const auto entry = _3rdPlayers.find(charIndex);
     if (entry == _3rdPlayers.end() || !_gamePlayer) return;
     const Player& speaker = entry->second;
-    constexpr PlayerVoiceType kCallAboutBomb = PlayerVoiceType::C4Deplite;
-    const bool isForEverybody = voiceType == kCallAboutBomb;
-    if (!isForEverybody && !IsSameTeam(*_gamePlayer, *speaker)) return;
+    if (!IsForBothTeams(voiceType) && !IsSameTeam(*_gamePlayer, *speaker)) return;
 
     const double now = World::current->clock.realTime;
     const auto lastTime = _lastVoiceTimes.find(voiceType);

@@ -125,9 +125,8 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
     NearestPoint nearest;
-    // Projects the vector from the bullet's start to the camera onto the bullet's direction. The first
-    // division by flatLength gives the distance along the ground, the second one that along the bullet's
-    // path.
+    // Projects the camera onto the bullet's line. The result is the factor of `direction` that leads from
+    // `start` to the nearest point. Because `direction` has the length 1, the factor is also the distance.
     nearest.distanceFromStart = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
     nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.distanceFromStart);
     nearest.point = start + direction * nearest.distanceFromStart;
@@ -152,6 +151,7 @@ bool StopBulletAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
+    // The factor keeps the distance right if the length of `direction` isn't exactly 1.
     const float distanceToBody = nearest->distanceFromStart * glm::length(direction);
     const bool endsBeforeBody = hit.IsHit && distanceToBody >= glm::distance(start, hit.point);
     if (endsBeforeBody) return false;

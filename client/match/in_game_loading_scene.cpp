@@ -152,8 +152,11 @@ void InGameLoadingScene::StartLoadingMatch() {
     mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition, like the bomb
     // Downloads the players' equipment and all else that the match needs, then loads the map.
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
-    const bool isProgressShown = _coUpdateLoadingPer.IsRunning();
-    if (!isProgressShown) _coUpdateLoadingPer = RunCoroutine(ShowProgress());  // the dots after "Loading"
+    StartShowingProgress();
+}
+
+void InGameLoadingScene::StartShowingProgress() {
+    if (!_coUpdateLoadingPer.IsRunning()) _coUpdateLoadingPer = RunCoroutine(ShowProgress());
 }
 
 // Lets the dots after "Loading" appear one by one.

@@ -30,6 +30,7 @@ private:
     engine::Coroutine WaitLoadingTexture(float tweenLength);
     void StartLoadingMatch();
     engine::Coroutine ShowProgress();
+    void StartShowingProgress();
     engine::Coroutine WarmUpShaders();
     engine::Coroutine FadeOut(engine::Handler<> onFadedOut);
     void HideMapNamePanel();

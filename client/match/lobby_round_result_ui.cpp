@@ -219,9 +219,9 @@ void TDResultViewer::FillTeamTables(const Users& users) {
     FirstPlayerMarks redMarks, blueMarks;  // no marks
     const bool areMarksShown = !redTeam.empty() && !blueTeam.empty();
     if (areMarksShown) {
-        const int comparison = FindAcePlayer(redTeam[0], blueTeam[0]);  // positive: red was better
-        redMarks = {.isBestOfTeam = true, .isBestOfMatch = comparison > 0};
-        blueMarks = {.isBestOfTeam = true, .isBestOfMatch = comparison < 0};
+        const UserGameResult &bestOfRed = redTeam[0], &bestOfBlue = blueTeam[0];
+        redMarks = {.isBestOfTeam = true, .isBestOfMatch = WasBetter(bestOfRed, bestOfBlue)};
+        blueMarks = {.isBestOfTeam = true, .isBestOfMatch = WasBetter(bestOfBlue, bestOfRed)};
     }
     const auto &redRows = _redTeamProps, &blueRows = _blueTeamProps;
     FillRows(redRows, redTeam, redMarks);
@@ -375,10 +375,12 @@ void AiRaidResultViewer::ShowDifficulty() {
 
 // ---- the screen ----
 
+// The exit reason as long as no match has been played.
+static constexpr auto kNoMatchPlayed = QivClient::eReaonExit_Max;
+
 // Applies the rewards of the last match, and shows its result if the player has stayed until the end.
 // Otherwise, the screen only unloads the match and goes on to the lobby.
 void LobbyRoundResultUI::OnStart() {
-    constexpr auto kNoMatchPlayed = QivClient::eReaonExit_Max;
     ShowNotifications();
     if (CurrentExitReason() == kNoMatchPlayed) return;
     const auto& result = GameMode::LastMatchResult();

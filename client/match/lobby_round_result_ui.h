@@ -79,6 +79,9 @@ public:
 
     // 1 if `a` was better, -1 if `b` was, 0 if they are equal.
     static int FindAcePlayer(const UserGameResult& a, const UserGameResult& b);
+    static bool WasBetter(const UserGameResult& a, const UserGameResult& b) {
+        return FindAcePlayer(a, b) > 0;
+    }
 
 private:
     void FillTeamTables(const Users& users);

@@ -77,8 +77,9 @@ void QivSceneManager::OnSceneBundleDownloaded() {
                          curMapName);
         return LeaveMatchWithError();
     }
-    waitForSceneLoadDone.Stop();  // the coroutine that loads an earlier map
-    waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
+    auto& mapLoading = waitForSceneLoadDone;
+    mapLoading.Stop();  // an earlier map may still be loading
+    mapLoading = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
 // Shows the map as soon as it is loaded, then loads the HUD and starts the match. Each map has to contain a
@@ -111,17 +112,22 @@ std::shared_ptr<const bool> QivSceneManager::StartLoadingHud() {
 // Starts the match, now that the map and the HUD should be there. If one is missing, or if something fails,
 // the player leaves the match with an error.
 void QivSceneManager::StartMatch() {
-    const bool hasHud = bool(MatchEvents::Instance().hud);
-    if (!qivWorld || !hasHud) {
-        const std::string missingPart = qivWorld ? "HUD" : "world";
+    const bool hasWorld = bool(qivWorld), hasHud = bool(MatchEvents::Instance().hud);
+    if (!hasWorld || !hasHud) {
+        const std::string missingPart = hasWorld ? "HUD" : "world";
         QivLog::LogError("the map has no " + missingPart + " : " + curMapName);
         return LeaveMatchWithError();
     }
     HideHud();                                     // until GameMode::EnterWorld()
     Define::QivDataLoader()->StopLoadCoroutine();  // no new downloads start
-    // If the match can't be entered, the player must not be left behind the loading screen.
+    EnterMatchOrLeave();
+}
+
+// Enters the match. If that fails, the player leaves the match, because otherwise the loading screen would
+// stay for ever.
+void QivSceneManager::EnterMatchOrLeave() {
     try {
-        DoAfterSceneLoad();  // enters the match
+        DoAfterSceneLoad();
     } catch (...) {
         ReportError(this);
         LeaveMatchWithError();

@@ -36,6 +36,7 @@ private:
     void StartMatch();
     static void DoAfterSceneLoad() { EnterMatch(); }
     static void EnterMatch();
+    void EnterMatchOrLeave();
     static void LeaveMatchWithError();  // tells the player that the connection has failed
 
     int latestRequest = 0;  // number of the latest LoadMap(); downloads for earlier maps are ignored

@@ -42,10 +42,10 @@ void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& world
     _pvCamera = armsCamera;
     _gameCamera = worldCamera;
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
-    // The first-person arms ("PV") and ejected shells have a camera of their own, so that walls don't cover
-    // them. "GVModel" is the layer of the players' third-person models.
-    worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
-    armsCamera->layers = {"PV", "Shell"};
+    constexpr const char *kFirstPersonArms = "PV", *kThirdPersonModels = "GVModel";
+    // The arms and ejected shells have a camera of their own, so that walls don't cover them.
+    worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", kThirdPersonModels, "C4"};
+    armsCamera->layers = {kFirstPersonArms, "Shell"};
     CreateCameraModes();
     pvObserveObject = Create("observed");  // carries the world's camera when another player's view is shown
     ResetCameraFov();
@@ -159,10 +159,9 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const auto previousPlayer = FindPlayer(currentPlayer);
     currentPlayer = player->playerIndex;
     const bool isOtherPlayer = previousPlayer != player;
-    const CameraState previousCameraMode = currentState;  // SetCameraMode() changes it
     // The HUD also has to know when the death camera ends, because the same player may have respawned.
-    const bool endsDeathCamera = previousCameraMode == CameraState::DeadCam;
-    if (isOtherPlayer || endsDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
+    const bool wasDeathCamera = IsDeathCameraActive();
+    if (isOtherPlayer || wasDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, newCameraMode);
     // SetCameraMode() shows the arms of other players, but not those of the local player.

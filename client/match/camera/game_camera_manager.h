@@ -97,6 +97,7 @@ public:
 private:
     void CreateCameraModes();
     bool IsWatchingInFirstPerson() const { return currentState == CameraState::ObservePV; }
+    bool IsDeathCameraActive() const { return currentState == CameraState::DeadCam; }
     static void ShowArmsAndWeaponOf(const Game3rdPlayer& player);
     void FollowPlayer(const engine::Ref<Game3rdPlayer>& player, CameraState newCameraMode);
     void FollowObservedPlayer();  // each frame, in the mode ObservePV
