@@ -241,17 +241,18 @@ void InventoryEquipPopup::ShowButtonsFor(const ItemBase& item) {
     const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
     const ItemAction action = ActionFor(item, openedFrom);
     const bool hasTwoSlots = IsMainWeaponSlot(SlotOf(item));  // there is a button for each slot
-    const bool isOpenedInInventory = openedFrom == eItemLocate::inven;
-    const bool isPiece = item.kind == Kind::Item_Piece;  // several pieces make a whole item
-    // In the inventory, the popup for pieces has another button that closes it.
-    const bool needsOkButton = !isOpenedInInventory || !isPiece;
+    const bool isPiece = item.kind == Kind::Item_Piece;       // several pieces make a whole item
+    // In the inventory, the popup for pieces has a button of its own that closes it.
+    const bool hasOtherCloseButton = isPiece && openedFrom == eItemLocate::inven;
+    const auto &buttonsForBothSlots = btnMainWeaponEquip, &equipButton = btnEquip;
+    const auto &takeOffButton = btnUnEquip, &okButton = btnOk;
     const auto setVisible = [](const Ref<SceneObject>& button, bool isVisible) {
         if (button) button->SetActive(isVisible);
     };
-    setVisible(btnMainWeaponEquip, action == ItemAction::Equip && hasTwoSlots);
-    setVisible(btnEquip, action == ItemAction::Equip && !hasTwoSlots);
-    setVisible(btnUnEquip, action == ItemAction::TakeOff);
-    setVisible(btnOk, action == ItemAction::None && needsOkButton);
+    setVisible(buttonsForBothSlots, action == ItemAction::Equip && hasTwoSlots);
+    setVisible(equipButton, action == ItemAction::Equip && !hasTwoSlots);
+    setVisible(takeOffButton, action == ItemAction::TakeOff);
+    setVisible(okButton, action == ItemAction::None && !hasOtherCloseButton);
 }
 
 // ---- buttons ----

@@ -346,8 +346,9 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 }  // namespace
 
 // Puts a weapon or a part of a costume into a slot of a bag (a loadout). If the first main weapon's slot is
-// taken and the second one is free, the item goes into the second. All changes are added to `bagChanges`, so
-// that the caller can send them to the server.
+// taken and the second one is free, the item goes into the second. An item that is already in another slot
+// moves to the new one. All changes are added to `bagChanges`, so that the caller can send them to the
+// server.
 void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, EventLog* bagChanges) {
     using enum eEquipSlot;
     if (bagIndex == kCurrentBag) bagIndex = currentBagIndex;
@@ -360,7 +361,7 @@ void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, Ev
         if (firstWeapon == uid) return;  // the item is there already
         if (firstWeapon != 0 && secondWeapon == 0) slot = WEAPONSLOT_MAIN_2;
     }
-    EquipItem(uid, {bagIndex, slot}, bagChanges);
+    EquipItem(uid, {bagIndex, slot}, bagChanges);  // first takes the item out of its old slot
 }
 
 // Moves an item to a slot of a bag, and takes out what was in that slot.

@@ -124,12 +124,13 @@ void GachaResultViewer::OnClickMovePage(bool isRight) {
 
 // Slides the current page out of the screen, and the next or previous one in from the other side.
 Coroutine GachaResultViewer::MovePage(bool isRight) {
-    SlideGrid(_centerPos, isRight ? _leftToPos : _rightToPos);
+    const glm::vec3 &beyondRightEdge = _rightToPos, &beyondLeftEdge = _leftToPos;
+    SlideGrid(_centerPos, isRight ? beyondLeftEdge : beyondRightEdge);
     co_await Seconds(_itemGridTween->duration);
     _page += isRight ? 1 : -1;
     ResetAllSlots();
     RevealAllSlots();
-    SlideGrid(isRight ? _rightToPos : _leftToPos, _centerPos);
+    SlideGrid(isRight ? beyondRightEdge : beyondLeftEdge, _centerPos);
     co_await Seconds(_itemGridTween->duration);
     UpdateArrows();
 }

@@ -149,6 +149,12 @@ void DropItemElement::Offer(OnPick requestItem) {
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
 }
 
+namespace {
+void LogMissingRequest() {
+    QivLog::LogError(" *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+}
+}  // namespace
+
 // The player has accepted the offer on the screen.
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
@@ -159,8 +165,7 @@ bool DropItemElement::RequestOfferedItem() {
     // A copy, because the player drops his old weapon during the call, which may reset the member.
     const OnPick requestItem = _onClickChangeWeapon;
     if (!requestItem) {
-        QivLog::LogError(
-            " *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+        LogMissingRequest();
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;

@@ -232,6 +232,13 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     }
 }
 
+namespace {
+void LogMissingOffer() {
+    QivLog::LogError(
+        " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+}
+}  // namespace
+
 // The player has accepted the offer on the screen.
 bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
@@ -241,8 +248,7 @@ bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 bool InteractItemElement::BuyOfferedContent() {
     const OnPick& requestPurchase = _onClickChangeWeapon;
     if (!requestPurchase || !_dropItem) {
-        QivLog::LogError(
-            " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+        LogMissingOffer();
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;

@@ -56,7 +56,8 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
 }
 
 // Changes to another snapshot step by step, one setting after the other. A snapshot is a set of volumes and
-// pitches for the mixer's channels, for example for the inside of a building.
+// pitches for the mixer's channels, for example for the inside of a building. If `secondsPerSetting` is too
+// short for a single step, nothing changes.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);

@@ -148,8 +148,8 @@ SoundMgr::PlayingSound SoundMgr::SetUpSource(SoundKind kind, const std::string& 
     AudioSource& source = *sound._audioSource;
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : BuiltInClip(soundName);
-    ApplyTableRow(sound, *row, isMusic);
-    SetPriorityAndVariation(sound, *row, soundName);
+    ApplyTableRow(sound, *row, isMusic);              // sets the sound's own volume, `baseVolume`
+    SetPriorityAndVariation(sound, *row, soundName);  // changes `baseVolume` for some sounds
     source.volume = sound.baseVolume * volumeSetting;
     return &sound;
 }
@@ -182,16 +182,16 @@ SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const 
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().WorldPose().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
-    const bool isNearEnough = MakeRoomForSound(distance, sameSounds);
-    if (!isNearEnough) return {};
+    const bool isAmongNearestThree = StopFarthestIfTooMany(distance, sameSounds);
+    if (!isAmongNearestThree) return {};
     const PlayingSound sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
 
-// Limits how many of the same sounds play. If the limit is reached, stops the farthest sound so that a new
-// one at this distance can play, or returns false if the new sound would be the farthest.
-bool SoundMgr::MakeRoomForSound(float distance, SoundsByDistance& sameSounds) {
+// Limits how many of the same sounds start in one frame. If the limit is reached, stops the farthest sound so
+// that a new one at this distance can play, or returns false if the new sound would be the farthest.
+bool SoundMgr::StopFarthestIfTooMany(float distance, SoundsByDistance& sameSounds) {
     constexpr std::size_t kMostAtOnce = 3;
     if (sameSounds.size() < kMostAtOnce) return true;
     const auto farthest = std::prev(sameSounds.end());

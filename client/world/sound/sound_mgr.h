@@ -70,7 +70,7 @@ private:
     // Sets up a free audio source for a sound, but doesn't play it. Returns null for unknown names.
     PlayingSound SetUpSource(SoundKind kind, const std::string& soundName);
     PlayingSound SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
-    static bool MakeRoomForSound(float distance, SoundsByDistance& sameSounds);
+    static bool StopFarthestIfTooMany(float distance, SoundsByDistance& sameSounds);
     void SetPriorityAndVariation(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
                                  const std::string& soundName) const;
     bool IsLocalPlayerShooting() const;
