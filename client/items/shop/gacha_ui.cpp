@@ -155,7 +155,8 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Opens the random box ("gacha") in a 3D scene, which is loaded for the first box. The contents are shown
 // after the animation. Returns whether the page was closed before.
 bool GachaUi::Show() {
-    for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
+    const auto &singleItemView = _resultOneViewer, &manyItemsView = _resultTenViewer;
+    for (const auto& view : {singleItemView, manyItemsView}) view->Owner().SetActive(false);
     const bool wasClosed = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();  // what the box contained
     _isOpen = true;                             // the page, not the box

@@ -188,7 +188,8 @@ void Shop::RequestBuyPopup(const Offer& offer) {
     constexpr bool kCanBuyAgain = true, kCannotBuyAgain = false;
     const auto openBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
     const auto& showAlreadyOwned = CurrentPage()._notifiOwned;  // each page asks in its own words
-    switch (KindOfPurchase(offer.GetItemCode)) {
+    const int offeredItemID = offer.GetItemCode;
+    switch (KindOfPurchase(offeredItemID)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
         case PurchaseKind::AnotherOne:

@@ -198,7 +198,7 @@ void InteractItemElement::DeactivateInteraction() {
 
 // Opens the box for a player who can pay for its content, and offers him the content. `playerCost` is the
 // number of points that he has in this raid, not the price.
-bool InteractItemElement::OnInteraction(OnPick requestPurchase, int playerCost) {
+bool InteractItemElement::OnInteraction(PurchaseRequest requestPurchase, int playerCost) {
     const int price = _getCost;
     if (!_dropItem || playerCost < price) return false;
     OpenLid();
@@ -208,7 +208,7 @@ bool InteractItemElement::OnInteraction(OnPick requestPurchase, int playerCost) 
 }
 
 // Lets the screen ask the player whether he wants to buy the content.
-void InteractItemElement::OfferContent(OnPick requestPurchase) {
+void InteractItemElement::OfferContent(PurchaseRequest requestPurchase) {
     _onClickChangeWeapon = std::move(requestPurchase);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->BuyOfferedContent(); };
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
@@ -246,7 +246,7 @@ bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 // Once the request is sent, the box ignores players. If the server refuses the request, AllowPickupAgain()
 // makes the box available again.
 bool InteractItemElement::BuyOfferedContent() {
-    const OnPick& requestPurchase = _onClickChangeWeapon;
+    const PurchaseRequest& requestPurchase = _onClickChangeWeapon;
     if (!requestPurchase || !_dropItem) {
         LogMissingOffer();
         return false;

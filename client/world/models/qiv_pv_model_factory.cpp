@@ -143,7 +143,7 @@ QivModelFactoryBase::Controller QivPVModelFactory::FirstPersonAnimations(const W
     const std::string& weaponClips = weapon._PVManAnimController;
     // The name of the clips is enough as cache key, because all weapons share the base controller.
     const std::string& cacheKey = weaponClips;
-    return GetOverrideController(cacheKey, weaponClips, animationsOfAllWeapons);
+    return GetControllerWithClips(cacheKey, weaponClips, animationsOfAllWeapons);
 }
 
 // Puts a weapon into the first-person arms, in place of the last one, and plays the weapon's animations from
