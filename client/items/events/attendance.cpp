@@ -140,16 +140,15 @@ std::optional<int> AttendanceEventDataHandler::CurrentDay(int eventID) const {
     return event->CurAttendanceTurn;
 }
 
-std::vector<AttendanceProductInfo> AttendanceEventDataHandler::RewardsOfRunningEvent(
-    std::size_t index) const {
+std::vector<DailyReward> AttendanceEventDataHandler::RewardsOfRunningEvent(std::size_t index) const {
     if (index >= RunningEvents().size()) return {};
     return DailyRewards(RunningEvents()[index].EventID);
 }
 
 // Returns the login reward for each day of an event. It comes from the data tables, because the server only
 // sends which events run. The list is empty if the tables don't have the event.
-std::vector<AttendanceProductInfo> AttendanceEventDataHandler::DailyRewards(int eventID) {
-    std::vector<AttendanceProductInfo> dailyRewards;
+std::vector<DailyReward> AttendanceEventDataHandler::DailyRewards(int eventID) {
+    std::vector<DailyReward> dailyRewards;
     const auto* events = GameData::getEventDataTable();
     const auto* rewardTable = GameData::getAttendanceRewardTable();
     const auto* event = events ? events->GetItem(eventID) : nullptr;

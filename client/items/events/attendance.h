@@ -34,6 +34,7 @@ struct AttendanceProductInfo {
     int demandItemID = 0;  // the currency in which a late claim is paid; 0: late claims are free
     int demandPrice = 0;   // what a late claim costs
 };
+using DailyReward = AttendanceProductInfo;
 
 class AttendanceEventDataHandler : public AccountSingleton<AttendanceEventDataHandler> {
 public:
@@ -59,9 +60,9 @@ public:
     bool IsClaimed(int eventID, int day) const;
     std::optional<int> CurrentDay(int eventID) const;  // counted from 0; null if the event doesn't run
 
-    std::vector<AttendanceProductInfo> GetweeklyEventData() const { return RewardsOfRunningEvent(0); }
-    std::vector<AttendanceProductInfo> GetAccumulateEventData() const { return RewardsOfRunningEvent(1); }
-    static std::vector<AttendanceProductInfo> MakeEventData(int eventId) { return DailyRewards(eventId); }
+    std::vector<DailyReward> GetweeklyEventData() const { return RewardsOfRunningEvent(0); }
+    std::vector<DailyReward> GetAccumulateEventData() const { return RewardsOfRunningEvent(1); }
+    static std::vector<DailyReward> MakeEventData(int eventId) { return DailyRewards(eventId); }
 
 private:
     const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& RunningEvents() const {
@@ -76,8 +77,8 @@ private:
     void RequestEventsOfNewDay();
     void MarkAsClaimed(int eventID, int day);
     // `index` is the event's position among the running events.
-    std::vector<AttendanceProductInfo> RewardsOfRunningEvent(std::size_t index) const;
-    static std::vector<AttendanceProductInfo> DailyRewards(int eventID);
+    std::vector<DailyReward> RewardsOfRunningEvent(std::size_t index) const;
+    static std::vector<DailyReward> DailyRewards(int eventID);
 
     // Days of the server's calendar, counted from the year 1.
     std::int64_t _requestedOnDay = -1;  // when the events were requested; -1: they have to be requested again

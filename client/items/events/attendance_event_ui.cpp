@@ -49,7 +49,7 @@ enum class ClaimState { Claimed, ClaimableToday, Missed, NotClaimable };
 // Tells whether the player has claimed a day's reward or can claim it now. Days can only be missed in events
 // that follow the calendar. In other events, the next day only begins after the player has claimed the reward
 // of the current day.
-ClaimState ClaimStateOf(const AttendanceProductInfo& reward) {
+ClaimState ClaimStateOf(const DailyReward& reward) {
     const int day = reward.turn, today = TodayOf(reward.eventID);
     if (Attendance().IsClaimed(reward.eventID, day)) return ClaimState::Claimed;
     if (day == today) return ClaimState::ClaimableToday;
@@ -59,7 +59,7 @@ ClaimState ClaimStateOf(const AttendanceProductInfo& reward) {
 
 // For counted rewards, such as money, returns the amount. For all others, returns how long the player can use
 // the reward.
-std::string AmountOrUsableTimeOf(const AttendanceProductInfo& reward) {
+std::string AmountOrUsableTimeOf(const DailyReward& reward) {
     const int usableSeconds = reward.ramainTime;
     const bool isCounted = ItemManager::IsCountedItem(reward.ItemID);
     return isCounted ? Format("{0:N0}", reward.ItemCount) : Etc::GetRemainTime(usableSeconds);
@@ -101,8 +101,7 @@ void AttendanceExtraCheckPopup::OnClickConfirm() {
 
 // Shows the reward for one day of an event. `missedDayPopup` asks the player to pay if he claims the reward
 // of a missed day. `onClaimed` runs after he has claimed the reward.
-void AttendanceProductObject::ShowReward(const AttendanceProductInfo& reward,
-                                         const Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+void AttendanceProductObject::ShowReward(const DailyReward& reward, const Ref<MissedDayPopup>& missedDayPopup,
                                          Handler<> onClaimed) {
     _productInfo = reward;
     _checkPopup = missedDayPopup;
@@ -118,7 +117,7 @@ void AttendanceProductObject::ShowReward(const AttendanceProductInfo& reward,
 // Shows whether the day's reward is claimed, can be claimed today, or was missed. A missed reward can still
 // be claimed, but that can cost something.
 void AttendanceProductObject::ShowClaimState() {
-    const AttendanceProductInfo& reward = _productInfo;
+    const DailyReward& reward = _productInfo;
     const int day = reward.turn;
     const bool isToday = day == TodayOf(reward.eventID);
     const ClaimState state = ClaimStateOf(reward);
@@ -151,7 +150,7 @@ void AttendanceProductObject::LabelClaimButton(bool isToday, bool hasPrice) {
 // Claims the reward of today or of a missed day; asks first if the missed day has a price. The reward of a
 // day to come can only be looked at.
 void AttendanceProductObject::OnClickEvent() {
-    const AttendanceProductInfo& reward = _productInfo;
+    const DailyReward& reward = _productInfo;
     const int day = reward.turn;
     const int today = TodayOf(reward.eventID);
     if (day > today) return ShowItemInfo();
@@ -176,7 +175,7 @@ void AttendanceProductObject::OnRewardClaimed() {
 
 // Opens the popup that describes the reward's item.
 void AttendanceProductObject::ShowItemInfo() {
-    const AttendanceProductInfo& reward = _productInfo;
+    const DailyReward& reward = _productInfo;
     const int usableSeconds = reward.ramainTime;
     const bool isPermanent = usableSeconds == ItemBase::kForever;
     const int usableHours = isPermanent ? ItemBase::kForever : usableSeconds / 3600;
@@ -190,8 +189,8 @@ void AttendanceProductObject::ShowItemInfo() {
 
 // Shows the rewards of an event, with a cell for each day. Without rewards the event's tab is hidden.
 // `missedDayPopup` asks the player to pay for the reward of a missed day.
-void AttendanceEventTabUi::ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
-                                       const Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
+void AttendanceEventTabUi::ShowRewards(const std::vector<DailyReward>& dailyRewards,
+                                       const Ref<MissedDayPopup>& missedDayPopup) {
     const auto& dayCells = _eventProductList;
     const Handler<> onClaimed{this, &AttendanceEventTabUi::UpdateNewIndicator};
     _tabButtonUI->Owner().SetActive(!dailyRewards.empty());

@@ -28,6 +28,7 @@ private:
     int _currency = 0;  // an eFixedItem
     bool _canAfford = false;
 };
+using MissedDayPopup = AttendanceExtraCheckPopup;
 
 // The cell for one day of an event: its reward, and the button that claims it.
 class AttendanceProductObject : public engine::Component {
@@ -44,8 +45,7 @@ public:
     engine::Ref<UITextureLoader> _texture;
     HAS_FIELDS(AttendanceProductObject)
 
-    void SetProductInfo(const AttendanceProductInfo& reward,
-                        const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+    void SetProductInfo(const DailyReward& reward, const engine::Ref<MissedDayPopup>& missedDayPopup,
                         engine::Handler<> onClaimed) {
         ShowReward(reward, missedDayPopup, std::move(onClaimed));
     }
@@ -54,16 +54,15 @@ public:
     void ShowItemInfo();
 
 private:
-    void ShowReward(const AttendanceProductInfo& reward,
-                    const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup,
+    void ShowReward(const DailyReward& reward, const engine::Ref<MissedDayPopup>& missedDayPopup,
                     engine::Handler<> onClaimed);
     void ShowClaimState();
     void LabelClaimButton(bool isToday, bool hasPrice);
     void ClaimReward(eAttendanceReqType claimKind);
     void OnRewardClaimed();
 
-    AttendanceProductInfo _productInfo;
-    engine::Ref<AttendanceExtraCheckPopup> _checkPopup;
+    DailyReward _productInfo;
+    engine::Ref<MissedDayPopup> _checkPopup;
     engine::Handler<> _onClaimed;
     engine::Owned<ItemBase> _item;  // the item that ShowItemInfo shows
 };
@@ -78,16 +77,16 @@ public:
     std::vector<engine::Ref<AttendanceProductObject>> _eventProductList;  // a cell for each day
     HAS_FIELDS(AttendanceEventTabUi)
 
-    void InitProduct(const std::vector<AttendanceProductInfo>& dailyRewards,
-                     const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup) {
+    void InitProduct(const std::vector<DailyReward>& dailyRewards,
+                     const engine::Ref<MissedDayPopup>& missedDayPopup) {
         ShowRewards(dailyRewards, missedDayPopup);
     }
     void ShowTab(bool show);
     bool IsCollectible() const;  // whether today's reward can be claimed
 
 private:
-    void ShowRewards(const std::vector<AttendanceProductInfo>& dailyRewards,
-                     const engine::Ref<AttendanceExtraCheckPopup>& missedDayPopup);
+    void ShowRewards(const std::vector<DailyReward>& dailyRewards,
+                     const engine::Ref<MissedDayPopup>& missedDayPopup);
     void ShowTitleAndBanner();
     void UpdateNewIndicator();
 
@@ -99,7 +98,7 @@ public:
     enum class eEventType : int { WEEKLY_EVENT, ACCUMULATE_EVENT };
 
     std::vector<engine::Ref<AttendanceEventTabUi>> _tabUIList;  // by eEventType
-    engine::Ref<AttendanceExtraCheckPopup> _checkPopup;
+    engine::Ref<MissedDayPopup> _checkPopup;
     HAS_FIELDS(AttendanceEventUI)
 
     bool Show() override;

@@ -41,9 +41,10 @@ void Notification::OnNotice(const BaseProtocol::SYNC_NOTICE& notice) {
     const auto secondsUntilMaintenance = notice.ClosingRemain;
 
     State& state = CurrentState();
+    int& remainingPasses = state.notificationLinePlayCount;
     state.currentNotificationType = type;
     state.SetText(text, pauseSeconds);
-    state.notificationLinePlayCount = passCount;
+    remainingPasses = passCount;
     state.secondsUntilServerClose = secondsUntilMaintenance;
     const bool isMaintenanceNow = type == eNoticeType::ServerCheck && secondsUntilMaintenance == 0;
     if (isMaintenanceNow) return MoveToMaintenanceScreen();

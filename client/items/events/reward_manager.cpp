@@ -18,9 +18,10 @@ constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 request
 // so that the lobby can show them. If there are none, `onDone` runs at once. In spite of its name,
 // REQ_REFERRAL_REWARD requests level-up rewards by default.
 void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
-    const bool hasPendingRewards = isLevelUpReward;
+    bool& hasPendingRewards = isLevelUpReward;
     if (!hasPendingRewards) return onDone();
-    isLevelUpReward = false;  // the server reports each reward only once
+    // If the request fails, the server keeps the rewards, and reports them again as a pending event.
+    hasPendingRewards = false;
     _levelUpRewardList.clear();
     const auto onAnswer = [this, onDone](const ANS_REFERRAL_REWARD& answer) {
         const int resultCode = answer.RS;

@@ -177,11 +177,11 @@ void BagPreset::OnClickUiBtn_ChangeMainWeapon() {
     ItemManager& inventory = ItemManager::Instance();
     const auto firstWeapon = inventory.GetItemByEquipInfo(WEAPONSLOT_MAIN_1);
     if (!firstWeapon || !inventory.GetItemByEquipInfo(WEAPONSLOT_MAIN_2)) return;
-    ItemManager::EventLog log;
+    ItemManager::BagChanges bagChanges;
     // The second weapon moves to the first slot by itself.
-    inventory.SetEquipWeapon(firstWeapon->UID, WEAPONSLOT_MAIN_2, ItemManager::kCurrentBag, &log);
+    inventory.SetEquipWeapon(firstWeapon->UID, WEAPONSLOT_MAIN_2, ItemManager::kCurrentBag, &bagChanges);
     _loadingTicket = LobbyScene::instance()->ShowLoadingUi();
-    Inventory::RequestCalcBagpackEvent(log, {this, &BagPreset::OnChangedMainWeapon});
+    Inventory::RequestCalcBagpackEvent(bagChanges, {this, &BagPreset::OnChangedMainWeapon});
 }
 
 // The server has answered. The weapons stay swapped even if it has refused.

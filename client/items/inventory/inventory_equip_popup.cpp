@@ -241,17 +241,18 @@ void InventoryEquipPopup::ShowButtonsFor(const ItemBase& item) {
     const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
     const ItemAction action = ActionFor(item, openedFrom);
     const bool hasTwoSlots = IsMainWeaponSlot(SlotOf(item));  // there is a button for each slot
-    const bool isOpenedInInventory = openedFrom == eItemLocate::inven;
-    const bool isPiece = item.kind == Kind::Item_Piece;  // several pieces make a whole item
-    // In the inventory, the popup for pieces has another button that closes it.
-    const bool needsOkButton = !isOpenedInInventory || !isPiece;
+    const bool isPiece = item.kind == Kind::Item_Piece;       // several pieces make a whole item
+    // In the inventory, the popup for pieces has a button of its own that closes it.
+    const bool hasOtherCloseButton = isPiece && openedFrom == eItemLocate::inven;
+    const auto &buttonsForBothSlots = btnMainWeaponEquip, &equipButton = btnEquip;
+    const auto &takeOffButton = btnUnEquip, &okButton = btnOk;
     const auto setVisible = [](const Ref<SceneObject>& button, bool isVisible) {
         if (button) button->SetActive(isVisible);
     };
-    setVisible(btnMainWeaponEquip, action == ItemAction::Equip && hasTwoSlots);
-    setVisible(btnEquip, action == ItemAction::Equip && !hasTwoSlots);
-    setVisible(btnUnEquip, action == ItemAction::TakeOff);
-    setVisible(btnOk, action == ItemAction::None && needsOkButton);
+    setVisible(buttonsForBothSlots, action == ItemAction::Equip && hasTwoSlots);
+    setVisible(equipButton, action == ItemAction::Equip && !hasTwoSlots);
+    setVisible(takeOffButton, action == ItemAction::TakeOff);
+    setVisible(okButton, action == ItemAction::None && !hasOtherCloseButton);
 }
 
 // ---- buttons ----
@@ -271,7 +272,7 @@ void InventoryEquipPopup::PutIntoCurrentBag(const ItemBase& item, eEquipSlot slo
     if (IsErrorVisible()) return;  // the player has to read first why the last change has failed
     ItemManager& inventory = ItemManager::Instance();
     const int previousBag = inventory.GetEquipBagIdx(item.UID);
-    ItemManager::EventLog bagChanges;
+    ItemManager::BagChanges bagChanges;
     inventory.SetEquipWeapon(item.UID, slot, ItemManager::kCurrentBag, &bagChanges);
     SendBagChanges(bagChanges);
     const bool wasInOtherBag = previousBag != ItemManager::kNoBag && previousBag != inventory.currentBagIndex;
@@ -294,14 +295,14 @@ void InventoryEquipPopup::ChangeCharacter(std::int64_t uid) {
 void InventoryEquipPopup::OnClickUiBtn_UnEquipItem() {
     const auto item = OpenedItem::Instance().item;
     if (!item) return OnClickUiBtn_Close();  // the item has expired while the popup was open
-    ItemManager::EventLog bagChanges;
+    ItemManager::BagChanges bagChanges;
     constexpr bool kFillSlot = true;  // with the second main weapon or a default knife
     ItemManager::Instance().UnEquipWeapon(item->UID, kFillSlot, &bagChanges);
     SendBagChanges(bagChanges);
 }
 
 // Reports the changes to the server, and shows the loading screen until it has answered.
-void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& bagChanges) {
+void InventoryEquipPopup::SendBagChanges(const ItemManager::BagChanges& bagChanges) {
     if (bagChanges.empty()) return;
     const int loadingTicket = LobbyScene::instance()->ShowLoadingUi();
     const auto onAnswer = [this, bagChanges, loadingTicket](int result) {
@@ -314,7 +315,7 @@ void InventoryEquipPopup::SendBagChanges(const ItemManager::EventLog& bagChanges
 // Redraws what has changed in the bags, and closes the popup. If the server has refused the changes (`result`
 // isn't 0), the player is told so. On this device, the bags stay changed until the lobby loads them from the
 // server again.
-void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& bagChanges, int result) {
+void InventoryEquipPopup::OnBagChangesSent(const ItemManager::BagChanges& bagChanges, int result) {
     const auto onMessageGone = [this] { equipErrorMessage = kNoMessage; };
     if (result != 0)
         equipErrorMessage = MessageManager::AddNetWorkError(
@@ -325,7 +326,7 @@ void InventoryEquipPopup::OnBagChangesSent(const ItemManager::EventLog& bagChang
 }
 
 // Redraws the changed slots of the current bag, and the items in the inventory's list.
-void InventoryEquipPopup::RedrawChangedItems(const ItemManager::EventLog& bagChanges) {
+void InventoryEquipPopup::RedrawChangedItems(const ItemManager::BagChanges& bagChanges) {
     std::vector<std::int64_t> changedUIDs;
     for (const auto& change : bagChanges) {
         changedUIDs.push_back(change.uid);

@@ -69,9 +69,9 @@ private:
     void OnClickUiBtn_EquipItem(eEquipSlot slot);  // None: the slot for this kind of item
     void PutIntoCurrentBag(const ItemBase& item, eEquipSlot slot);
     void ChangeCharacter(std::int64_t uid);
-    void SendBagChanges(const ItemManager::EventLog& bagChanges);
-    void OnBagChangesSent(const ItemManager::EventLog& bagChanges, int result);
-    static void RedrawChangedItems(const ItemManager::EventLog& bagChanges);
+    void SendBagChanges(const ItemManager::BagChanges& bagChanges);
+    void OnBagChangesSent(const ItemManager::BagChanges& bagChanges, int result);
+    static void RedrawChangedItems(const ItemManager::BagChanges& bagChanges);
     static void UpdateWeaponOfCharacter();
     bool IsErrorVisible() const { return equipErrorMessage != kNoMessage; }
 

@@ -232,7 +232,8 @@ void InventoryUi::ListItems() {
 void InventoryUi::ShowPage(int pageIndex) {
     const auto& listedItems = _lastViewItems;
     if (_emptyList) _emptyList->SetActive(listedItems.empty());
-    const auto cells = _itemPoolParent->FindAllInDescendants<InventoryUiItem>();
+    const auto& cellsRoot = _itemPoolParent;
+    const auto cells = cellsRoot->FindAllInDescendants<InventoryUiItem>();
     const int cellsPerPage = static_cast<int>(cells.size());
     const int itemCount = static_cast<int>(listedItems.size());
     const int pageCount = PageButtons::PageCountFor(itemCount, cellsPerPage);

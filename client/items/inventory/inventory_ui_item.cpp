@@ -154,9 +154,6 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 
 // Shows an item of the player, and from now on updates its remaining time. The list that contains the cell
 // decides what a click on the cell offers. Returns the item, or null if the player doesn't have it.
-//
-// The cell's ItemUI decides what is shown about the item, and what a click does. Cells that react to clicks
-// have got their ItemUI before. The cell owns its ItemUI and deletes it.
 ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate containingList) {
     _uid = uid;
     itemlocate = containingList;
@@ -164,8 +161,10 @@ ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate contai
     Owner().SetActive(bool(item));
     if (!item) return nullptr;
     Owner().name = std::to_string(uid);
-    if (!_itemUi) SetItemUi(new ItemUI::Base);  // shows the item, and ignores clicks
-    _itemUi->UpdateUi(*this, *item);            // shows the icon and the name
+    // The ItemUI says what a click does. Cells that react to clicks have got theirs before.
+    const bool ignoresClicks = !HasItemUi();
+    if (ignoresClicks) SetItemUi(new ItemUI::Base);  // the cell owns and deletes it
+    _itemUi->UpdateUi(*this, *item);                 // shows the icon and the name
     ShowAmount(*item);
     StartTimeUpdates();
     return item;

@@ -12,7 +12,7 @@ using QivSignalR::Manager;
 
 // Tells the server what was put into the bags and taken out of them. An item's time starts to run when it is
 // equipped for the first time, so the answer contains the items whose time runs from now on.
-void Inventory::SendBagChanges(const ItemManager::EventLog& bagChanges, engine::Handler<int> onDone) {
+void Inventory::SendBagChanges(const ItemManager::BagChanges& bagChanges, engine::Handler<int> onDone) {
     REQ_BAGPACK_EVENT request;
     request.EL = bagChanges;
     const auto onAnswer = [onDone](const ANS_BAGPACK_EVENT& answer) {

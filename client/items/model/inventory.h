@@ -9,7 +9,7 @@ class Inventory {
 public:
     // Reports changes that were already made to the bags. They aren't undone if the server refuses them.
     // `onDone` gets the server's result code, 0 for success.
-    static void RequestCalcBagpackEvent(const ItemManager::EventLog& bagChanges,
+    static void RequestCalcBagpackEvent(const ItemManager::BagChanges& bagChanges,
                                         engine::Handler<int> onDone) {
         SendBagChanges(bagChanges, std::move(onDone));
     }
@@ -21,5 +21,5 @@ public:
     static void update_ChangeBag(int bagIdx);  // makes this bag the current one, and tells the server
 
 private:
-    static void SendBagChanges(const ItemManager::EventLog& bagChanges, engine::Handler<int> onDone);
+    static void SendBagChanges(const ItemManager::BagChanges& bagChanges, engine::Handler<int> onDone);
 };

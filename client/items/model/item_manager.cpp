@@ -331,7 +331,7 @@ namespace {
 
 // Adds to the log that an item was put into a bag (`isEquipped`) or taken out of it. The server makes the
 // logged changes in the same order. The log is null if the server knows the change already.
-void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag, eEquipSlot slot,
+void LogBagEvent(ItemManager::BagChanges* log, const ItemManager& manager, int bag, eEquipSlot slot,
                  std::int64_t uid, bool isEquipped) {
     if (!log) return;
     BagPackEvent event;
@@ -346,9 +346,10 @@ void LogBagEvent(ItemManager::EventLog* log, const ItemManager& manager, int bag
 }  // namespace
 
 // Puts a weapon or a part of a costume into a slot of a bag (a loadout). If the first main weapon's slot is
-// taken and the second one is free, the item goes into the second. All changes are added to `bagChanges`, so
-// that the caller can send them to the server.
-void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, EventLog* bagChanges) {
+// taken and the second one is free, the item goes into the second. An item that is already in another slot
+// moves to the new one. All changes are added to `bagChanges`, so that the caller can send them to the
+// server.
+void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, BagChanges* bagChanges) {
     using enum eEquipSlot;
     if (bagIndex == kCurrentBag) bagIndex = currentBagIndex;
     const BagInfo* bag = Bag(bagIndex);
@@ -360,11 +361,11 @@ void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, Ev
         if (firstWeapon == uid) return;  // the item is there already
         if (firstWeapon != 0 && secondWeapon == 0) slot = WEAPONSLOT_MAIN_2;
     }
-    EquipItem(uid, {bagIndex, slot}, bagChanges);
+    EquipItem(uid, {bagIndex, slot}, bagChanges);  // first takes the item out of its old slot
 }
 
 // Moves an item to a slot of a bag, and takes out what was in that slot.
-void ItemManager::EquipItem(std::int64_t uid, const BagPosition& position, EventLog* bagChanges) {
+void ItemManager::EquipItem(std::int64_t uid, const BagPosition& position, BagChanges* bagChanges) {
     BagInfo& bag = _bags[position.bag];
     const BagPosition previousPosition = RemoveFromBag(uid, bagChanges);
     FillEmptySlot(previousPosition, uid, bagChanges);
@@ -375,13 +376,13 @@ void ItemManager::EquipItem(std::int64_t uid, const BagPosition& position, Event
     LogBagEvent(bagChanges, *this, position.bag, position.slot, uid, kIsEquipped);
 }
 
-void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* bagChanges) {
+void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, BagChanges* bagChanges) {
     const BagPosition freePosition = RemoveFromBag(uid, bagChanges);
     if (autoEquip) FillEmptySlot(freePosition, 0, bagChanges);
 }
 
 // Returns the bag and slot that the item was in.
-ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* bagChanges) {
+ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, BagChanges* bagChanges) {
     const BagPosition position{GetEquipBagIdx(uid), GetEquipSlot(uid)};
     if (position.bag == kNoBag) return position;
     _bags[position.bag].UnEquip(uid);
@@ -393,7 +394,8 @@ ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, EventLog* 
 // Fills a slot that has become free, because a bag shouldn't be without a knife or a first main weapon: a
 // default knife that is in no bag is put into the knife's slot, and the second main weapon moves to the first
 // slot. `excludedUID` is an item that must not be put back there; 0: none.
-void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* bagChanges) {
+void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t excludedUID,
+                                BagChanges* bagChanges) {
     using enum eEquipSlot;
     if (position.slot == WEAPONSLOT_MELEE) {
         for (const Item& knife : GetAllItemByID(kDefaultKnifeID)) {

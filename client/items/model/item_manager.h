@@ -36,6 +36,7 @@ public:
 
     // Every item that was put into a bag or taken out of it. The server repeats these changes in this order.
     using EventLog = std::vector<QivServerCommon::LobbyProtocol::BagPackEvent>;
+    using BagChanges = EventLog;
 
     static constexpr int MaxWeaponSlot = 5;  // number of weapon slots in a bag
     static constexpr int kBagItemCount = 8;  // a bag's weapon slots, followed by its three costume slots
@@ -115,10 +116,10 @@ public:
     // Puts an item into a bag, and takes it out of the bag in which it was before, because an item can be in
     // one bag only. The slot that becomes free is filled with the second main weapon or a default knife.
     void SetEquipWeapon(std::int64_t uid, eEquipSlot slot, int bagIdx = kCurrentBag,
-                        EventLog* bagChanges = nullptr) {
+                        BagChanges* bagChanges = nullptr) {
         PutIntoBag(uid, slot, bagIdx, bagChanges);
     }
-    void UnEquipWeapon(std::int64_t uid, bool autoEquip, EventLog* bagChanges = nullptr);
+    void UnEquipWeapon(std::int64_t uid, bool autoEquip, BagChanges* bagChanges = nullptr);
 
     Item GetItemByEquipInfo(eEquipSlot slot, int bagIdx = kCurrentBag) const;
     Item GetEquipFirstWeapon() const;  // the first gun of the current bag, otherwise the knife
@@ -162,10 +163,10 @@ private:
                             const std::vector<BagPackItem>& newBagContents);
     void ReplaceCurrentCharacter(std::int64_t newCharacterUID);
     void ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs);
-    void PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, EventLog* bagChanges);
-    void EquipItem(std::int64_t uid, const BagPosition& position, EventLog* bagChanges);
-    BagPosition RemoveFromBag(std::int64_t uid, EventLog* bagChanges);
-    void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, EventLog* bagChanges);
+    void PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, BagChanges* bagChanges);
+    void EquipItem(std::int64_t uid, const BagPosition& position, BagChanges* bagChanges);
+    BagPosition RemoveFromBag(std::int64_t uid, BagChanges* bagChanges);
+    void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, BagChanges* bagChanges);
     const BagInfo* Bag(int idx) const;
     BagInfo* Bag(int idx) { return const_cast<BagInfo*>(std::as_const(*this).Bag(idx)); }
 

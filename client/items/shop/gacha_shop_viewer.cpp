@@ -199,13 +199,13 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
                                   question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
 }
 
-// Shows an error if the purchase has failed. After a successful purchase, the server opens the box itself and
-// sends the contents (see Gacha).
+// Shows why the purchase has failed, unless the offer has disappeared from the shop table meanwhile. After a
+// successful purchase, the server opens the box itself and sends the contents (see Gacha).
 void PremiumGachaShopViewer::OnBuyResult(int result) {
     const Offer* offerBeingBought = Shop::FindOffer(currentBilling);
-    currentBilling = -1;            // no offer is being bought any more
-    if (!offerBeingBought) return;  // the shop table no longer has the offer
-    if (result == 0) return;
+    currentBilling = -1;  // no offer is being bought any more
+    const bool isBought = result == 0;
+    if (isBought || !offerBeingBought) return;
     switch (result) {
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return PopupManager::ShowError(kLimitReached, text_id::kCrateRewardsFull);

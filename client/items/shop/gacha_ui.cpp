@@ -124,12 +124,13 @@ void GachaResultViewer::OnClickMovePage(bool isRight) {
 
 // Slides the current page out of the screen, and the next or previous one in from the other side.
 Coroutine GachaResultViewer::MovePage(bool isRight) {
-    SlideGrid(_centerPos, isRight ? _leftToPos : _rightToPos);
+    const glm::vec3 &beyondRightEdge = _rightToPos, &beyondLeftEdge = _leftToPos;
+    SlideGrid(_centerPos, isRight ? beyondLeftEdge : beyondRightEdge);
     co_await Seconds(_itemGridTween->duration);
     _page += isRight ? 1 : -1;
     ResetAllSlots();
     RevealAllSlots();
-    SlideGrid(isRight ? _rightToPos : _leftToPos, _centerPos);
+    SlideGrid(isRight ? beyondRightEdge : beyondLeftEdge, _centerPos);
     co_await Seconds(_itemGridTween->duration);
     UpdateArrows();
 }
@@ -154,7 +155,8 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Opens the random box ("gacha") in a 3D scene, which is loaded for the first box. The contents are shown
 // after the animation. Returns whether the page was closed before.
 bool GachaUi::Show() {
-    for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
+    const auto &singleItemView = _resultOneViewer, &manyItemsView = _resultTenViewer;
+    for (const auto& view : {singleItemView, manyItemsView}) view->Owner().SetActive(false);
     const bool wasClosed = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();  // what the box contained
     _isOpen = true;                             // the page, not the box

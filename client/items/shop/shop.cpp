@@ -188,7 +188,8 @@ void Shop::RequestBuyPopup(const Offer& offer) {
     constexpr bool kCanBuyAgain = true, kCannotBuyAgain = false;
     const auto openBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
     const auto& showAlreadyOwned = CurrentPage()._notifiOwned;  // each page asks in its own words
-    switch (KindOfPurchase(offer.GetItemCode)) {
+    const int offeredItemID = offer.GetItemCode;
+    switch (KindOfPurchase(offeredItemID)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
         case PurchaseKind::AnotherOne:
@@ -337,7 +338,7 @@ void Shop::req_buy_item(int offerID, OnBuyResult callback) {
 // before (`secondsBefore`) and can be used now, so that the popup can show both.
 //
 // After a double click, the server answers twice, but the popup may only be notified once. So `onDone` is
-// kept in PendingRequests, from which the first answer removes it.
+// kept in PendingRequests, like the callbacks of the other shop requests, and the first answer removes it.
 void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore,
                             OnPeriodExtentionResult onDone) {
     PendingRequests::Instance().onExtensionResult = std::move(onDone);

@@ -80,7 +80,7 @@ ShopCategory ShopCategoryOf(int midCategory) {
             return ShopCategory::Sub_Weapon;
         case ShopUi::Meele:  // melee weapons
             return ShopCategory::Meele_Weapon;
-        case ShopUi::Throw:
+        case ShopUi::Throw:  // grenades
             return ShopCategory::Throw_Weapon;
         case ShopUi::Character:
             return ShopCategory::Character;
@@ -120,9 +120,10 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds an offer to the list, unless the list already has an offer of the same item. Each item is listed only
-// once, because the popup of an offer shows all durations for which the item is sold. If the listed offer and
-// the new one are both permanent, the new one is listed instead, at the end of the list.
+// Adds the next offer of the shop table to the list, unless the list already has an offer of the same item.
+// Each item is listed only once, because the popup of an offer shows all durations for which the item is
+// sold. A permanent offer takes the place of an earlier permanent one, so that a new row at the end of the
+// table replaces an old row. The list keeps the order of the table, so the new offer goes to the end.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     const bool isListed = sameItem != list.end();
@@ -340,10 +341,11 @@ bool ShopUi::IsInTopCategory(const Offer& offer) const {
         case CashItem:  // gold and random boxes are paid with cash, too, but are listed elsewhere
             return isNormalItem && paidWith == kCash && !SellsCurrency(offer) && !SellsRandomBoxes(offer);
         case PremiumItem:
-            // There is nothing to test here: premium items, random boxes and tickets have nothing in common.
-            // Each has a middle category of its own, for which IsInMidCategory() tests the offer.
+            // Premium items, random boxes and tickets have middle categories of their own, so
+            // IsInMidCategory() tests all that is needed.
             return true;
-        default:  // Billing: offers of gold and cash
+        case Billing:  // offers of gold and cash
+        default:       // there is no other category
             return SellsCurrency(offer);
     }
 }

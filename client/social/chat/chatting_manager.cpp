@@ -199,18 +199,22 @@ bool SendToChatServer(ChattingManager::eTarget screen, ChattingType type, const 
 
 }  // namespace
 
-// Sends a line that the player has written, and shows it in his own chat, too. Returns false if the line
-// couldn't be sent and should stay in the input. `screen` says whether the player writes in the lobby or in a
-// match, and so to which chat server the line is sent.
-bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget screen) {
-    const double now = engine::World::current->clock.realTime;
+// Returns whether the player may send a line now. A player who is still silenced sees for how long.
+bool ChattingManager::CanSendNow(double now) {
     const double silencedUntil = GotpaneltyTime;
     if (silencedUntil > now) {
         ShowPenalty(now);
         return false;
     }
-    const bool isWithinRateLimit = CheckChattingRule(now);
-    if (!isWithinRateLimit) return false;
+    return CheckChattingRule(now);  // also silences a player who floods the chat
+}
+
+// Sends a line that the player has written, and shows it in his own chat, too. Returns false if the line
+// couldn't be sent and should stay in the input. `screen` says whether the player writes in the lobby or in a
+// match, and so to which chat server the line is sent.
+bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget screen) {
+    const double now = engine::World::current->clock.realTime;
+    if (!CanSendNow(now)) return false;
     const auto line = ParseMessage(message);
     const std::string &text = line.Message, &recipient = line.toUser;
     if (text.empty()) return true;             // an empty line needn't stay in the input

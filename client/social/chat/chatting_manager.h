@@ -107,6 +107,7 @@ private:
     static constexpr int MAX_REPEATS = 2;            // how often a player may repeat the same line
 
     Chatting_Struct ParseMessage(const std::string& message);
+    bool CanSendNow(double now);
     bool CheckChattingRule(double now);
     bool CheckRecipients(const Chatting_Struct& line);
     void CountSentLine(const std::string& message, double now);

@@ -52,8 +52,8 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    // Deputies see the button, too, but it only tells them that the clan still has members. Only the last
-    // member can disband a clan, and besides a deputy there is always the leader.
+    // While the clan has other members, a click on the button only tells the player that they have to leave
+    // first.
     disbandButton->SetActive(clan.IsLeaderOrDeputy());
 }
 

@@ -139,9 +139,7 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
 }
 
 // Stores the clan that the player belongs to, has asked to join, or has left. If the player has no clan, only
-// `joinStatus` is stored. The clan's key is stored twice: `clanKeyForRequests` names any of these clans in
-// requests, but MyClanInfo::Ukey is only set for members, because the lobby shows that clan as the player's
-// own.
+// `joinStatus` is stored.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     const std::string& clanKey = clan.CU;
     const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
@@ -150,12 +148,12 @@ void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanM
 
     MyClanInfo& storedClan = OwnClan();
     storedClan.State = joinStatus;
-    storedClan.SetClanUkey(isMember ? clanKey : "");
+    storedClan.SetClanUkey(isMember ? clanKey : "");  // the clan that the lobby shows
     if (!isMember) ClanData().ClearMembers();
     if (hasNoClan) return;
     storedClan.SetInfo(clan);
     storedClan.SetGrade(grade);
-    storedClan.clanKeyForRequests = clanKey;
+    storedClan.clanKeyForRequests = clanKey;  // for requests, also if he is no member
     ClanInfo& requestedClan = ClanData().sSignClanInfo;
     if (hasAskedToJoin) requestedClan = clan;
 }
@@ -186,8 +184,8 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
 
 // ---- joining and leaving ----
 
-// Creates a clan with the player as its leader, and stores it as the player's clan. The player's grade and
-// state aren't stored here: the clan page requests the clan again when the player has seen the success.
+// Creates a clan with the player as its leader, and stores it as the player's clan. The server only answers
+// with the clan's key. The player's grade and state follow when the clan page requests the whole clan.
 void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     REQ_CLAN_CREATE request;
     request.CN = info.CN;    // name
@@ -290,7 +288,7 @@ void ClanHub::ApplyMemberCommand(const std::string& memberKey, eClanCommandType 
         case eClanCommandType::ToClanSubMaster:
             return ChangeGrade(memberKey, eClanMemberGrade::SubLeader, callback);
         case eClanCommandType::ToNormalMember:
-        default:  // there is no other command
+        default:  // the page sends no other command
             return ChangeGrade(memberKey, eClanMemberGrade::NormalMember, callback);
     }
 }
@@ -338,6 +336,7 @@ void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool isAccepted
     request.CU = OwnClan().clanKeyForRequests;
     request.MU = applicantKey;
     request.T = isAccepted;  // 1 accepts, 0 rejects
+    // Runs after a success and after the expected error. SendRequest() handles all other errors itself.
     const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
         const int resultCode = answer.RS;
         const bool isWithdrawn = resultCode == kNoSuchApplicant;

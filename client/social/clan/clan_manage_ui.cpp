@@ -132,7 +132,7 @@ void ClanManageUI::ShowPermittedTabs() {
     const bool isOnlyViewing = IsOnlyViewing();
     const bool canManage = !isOnlyViewing && MyClanInfo::Instance().IsLeaderOrDeputy();
     const bool showsMembers = isOnlyViewing || canManage;
-    const auto &membersTab = tabBtns[MemberList], &applicantsTab = tabBtns[WaitingUser];
+    const auto &membersTab = tabBtns[MemberList], &applicantsTab = tabBtns[Applicants];
     const auto& leaveTab = tabBtns[ClanManage];
     membersTab->Owner().SetActive(showsMembers);
     applicantsTab->Owner().SetActive(canManage);

@@ -64,7 +64,7 @@ private:
 
 class ClanManageUI : public ClanUISubWindow {
 public:
-    enum eTabBtn : int { ClanSetting, MemberList, Prize, WaitingUser, Save, ClanManage };
+    enum eTabBtn : int { ClanSetting, MemberList, Prize, Applicants, Save, ClanManage };
     enum eManageSubWin : int { ClanList, ClanExit, ClanWaiting };
 
     std::vector<engine::Ref<UIButtonContainer>> tabBtns;    // by eTabBtn; null for tabs without a button
@@ -74,7 +74,7 @@ public:
     void ShowSubMenu() override;
     void OpenMemeberList() { Open(ClanList, MemberList); }
     void OpenClanManage() { OpenLeaveTab(); }
-    void PopupWaitingUserList() { Open(ClanWaiting, WaitingUser); }
+    void PopupWaitingUserList() { Open(ClanWaiting, Applicants); }
     void OnClickWaitUserList();
     void Back();
 

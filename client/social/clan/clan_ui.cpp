@@ -218,13 +218,13 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 
 void ClanUI::OnReceiveClanState() { ShowClanOnceLoaded(); }
 
-// Shows the player's clan. If its members aren't known yet, they are requested first, and this function runs
-// again when they have arrived. They are only requested once, because the answer can be empty. Both steps
-// come after a moment, so that the player can follow what happens.
+// Shows the player's clan. If its members aren't known yet, they are requested first, and their arrival calls
+// this function again. Both steps come after a moment, so that the player can follow what happens.
 void ClanUI::ShowClanOnceLoaded() {
     const bool isMember = MyClanInfo::Instance().IsMember();
-    const bool needsMembers = isMember && ClanData().sMemberData.empty();
-    if (needsMembers && !_hasRequestedMembers) {
+    const bool lacksMembers = isMember && ClanData().sMemberData.empty();
+    // The answer can be empty. Without the flag, the members would then be requested again and again.
+    if (lacksMembers && !_hasRequestedMembers) {
         _hasRequestedMembers = true;
         CallDelayed({this, &ClanUI::RequestMembers});
     } else {

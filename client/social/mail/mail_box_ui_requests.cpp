@@ -188,13 +188,15 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Marks the item of a mail as taken, and adds it to the player's items. The mail can be missing if the list
-// was loaded again meanwhile. The item then appears when the client loads the player's items the next time.
+// Marks the item of a mail as taken, and adds the item or currency to what the player has. The mail can be
+// missing if the list was loaded again meanwhile. The player then sees the item or the currency's new total
+// when the client loads them from the server the next time.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const InventoryItem& receivedItem = answer.II;
     const int currencyIndex = answer.GI, newTotal = answer.C;
-    const auto mail = std::ranges::find(sData, answer.UID, &MailMessage::UID);
-    if (mail == sData.end()) return;
+    std::vector<MailMessage>& mails = sData;
+    const auto mail = std::ranges::find(mails, answer.UID, &MailMessage::UID);
+    if (mail == mails.end()) return;
     mail->IT = 1;                            // the item was taken
     mail->ERT = ExpirationTime(answer.ERT);  // when the mail is deleted
     const bool isCurrency = receivedItem.UID == kCurrencyUid;

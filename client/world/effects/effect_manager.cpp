@@ -100,6 +100,7 @@ struct EffectManager::Pools {
     void StopAll();
     void ReturnToPool(Pool& pool, Effect effect);
     Pool* FindPool(EffectName name, bool wantsAttached);
+    void ReportMissingOnce(EffectName name, bool wantsAttached);
     Effect TakeUnused(Pool& pool);
     int Start(Pool& pool, EffectName name, const Ref<SceneObject>& parent, const Pose& pose, float duration);
 };
@@ -187,7 +188,7 @@ void EffectManager::Pools::ReturnToPool(Pool& pool, Effect effect) {
 // ---- playing ----
 
 // The pool of an effect; null if the effect doesn't exist, or isn't of the kind that the caller wants:
-// attached to an object, or at a fixed position. Each missing effect is logged once.
+// attached to an object, or at a fixed position.
 Pool* EffectManager::Pools::FindPool(EffectName name, bool wantsAttached) {
     const auto found = byName.find(name);
     if (found != byName.end()) {
@@ -195,13 +196,19 @@ Pool* EffectManager::Pools::FindPool(EffectName name, bool wantsAttached) {
         const bool isAttached = !pool.attachTarget.empty();
         if (isAttached == wantsAttached) return &pool;
     }
+    ReportMissingOnce(name, wantsAttached);
+    return nullptr;
+}
+
+// Logs that there is no effect with this name, or none of the kind that the caller wants. Each name is only
+// logged once, because the same effect can be wanted many times in a match.
+void EffectManager::Pools::ReportMissingOnce(EffectName name, bool wantsAttached) {
     // Until the effect table is loaded, every effect is missing, which is no error.
     const bool isSetUp = !byName.empty(), isReported = reportedEffects.contains(name);
-    if (!isSetUp || isReported) return nullptr;
+    if (!isSetUp || isReported) return;
     reportedEffects.insert(name);
     QivLog::LogWarning("no effect " + std::to_string(static_cast<int>(name)) +
                        (wantsAttached ? " to attach" : ""));
-    return nullptr;
 }
 
 // Takes an unused object out of the pool. If all objects are playing, the oldest effect ends and its object

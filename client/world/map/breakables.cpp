@@ -79,7 +79,7 @@ float QivBreakableObject::GetDamage(int weaponClass) {
             return 50;
         case WEAPON_CLASS_STRIKE:  // melee weapons
             return 30;
-        default:
+        default:  // such as shotguns and machine guns, whose many hits add up
             return 5;
     }
 }

@@ -133,7 +133,7 @@ int DropItemElement::ItemID() const { return _dropItem->ID; }
 
 // The player has come to the item. A consumable is requested from the server at once. A weapon is only
 // offered, because it would replace the player's own.
-void DropItemElement::OnInteraction(OnPick requestItem) {
+void DropItemElement::OnInteraction(ItemRequest requestItem) {
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
     const bool isConsumable = GameData::FindConsumable(itemID);
     if (isConsumable)
@@ -143,11 +143,17 @@ void DropItemElement::OnInteraction(OnPick requestItem) {
 }
 
 // Lets the screen ask the player whether he wants the item.
-void DropItemElement::Offer(OnPick requestItem) {
+void DropItemElement::Offer(ItemRequest requestItem) {
     _onClickChangeWeapon = std::move(requestItem);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->RequestOfferedItem(); };
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
 }
+
+namespace {
+void LogMissingRequest() {
+    QivLog::LogError(" *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+}
+}  // namespace
 
 // The player has accepted the offer on the screen.
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
@@ -157,10 +163,9 @@ bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 // item available again.
 bool DropItemElement::RequestOfferedItem() {
     // A copy, because the player drops his old weapon during the call, which may reset the member.
-    const OnPick requestItem = _onClickChangeWeapon;
+    const ItemRequest requestItem = _onClickChangeWeapon;
     if (!requestItem) {
-        QivLog::LogError(
-            " *** [ DropItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+        LogMissingRequest();
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;

@@ -18,13 +18,13 @@ class DropItemElement : public TriggerVolume {
 public:
     // Requests the item from the server. Returns whether the request was sent; if so, the item can't be
     // requested again until AllowPickupAgain is called.
-    using OnPick = std::function<bool(int itemID, int itemGuid)>;
+    using ItemRequest = std::function<bool(int itemID, int itemGuid)>;
 
     ~DropItemElement() override;
 
-    void OnInteraction(OnPick requestItem);  // the local player has come near: offers the item
-    bool OnClickChangeWeapon();              // the local player accepts the offer
-    void OnExitBound();                      // the local player has gone away: withdraws the offer
+    void OnInteraction(ItemRequest requestItem);  // the local player has come near: offers the item
+    bool OnClickChangeWeapon();                   // the local player accepts the offer
+    void OnExitBound();                           // the local player has gone away: withdraws the offer
     int ItemID() const;
 
     static void Create(const QivServerCommon::GameProtocol::DropItem& dropItem);
@@ -38,7 +38,7 @@ private:
     void CreateModel();  // does nothing while the model's assets aren't loaded
     engine::Ref<QivModelObject> TakeModelFromPool() const;
     void StartFalling(const glm::vec3& throwVelocity);
-    void Offer(OnPick requestItem);
+    void Offer(ItemRequest requestItem);
     bool RequestOfferedItem();
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
@@ -49,5 +49,5 @@ private:
     engine::Ref<QivModelObject> _object;  // the item's model
     std::string _goKey;                   // the name of the model's pool; empty for weapons
     engine::CoroutineHandle coDestory;    // offers the item, and removes it when its time is over
-    OnPick _onClickChangeWeapon;          // requests the offered item; null while the item isn't offered
+    ItemRequest _onClickChangeWeapon;     // requests the offered item; null while the item isn't offered
 };

@@ -198,7 +198,7 @@ void InteractItemElement::DeactivateInteraction() {
 
 // Opens the box for a player who can pay for its content, and offers him the content. `playerCost` is the
 // number of points that he has in this raid, not the price.
-bool InteractItemElement::OnInteraction(OnPick requestPurchase, int playerCost) {
+bool InteractItemElement::OnInteraction(PurchaseRequest requestPurchase, int playerCost) {
     const int price = _getCost;
     if (!_dropItem || playerCost < price) return false;
     OpenLid();
@@ -208,7 +208,7 @@ bool InteractItemElement::OnInteraction(OnPick requestPurchase, int playerCost) 
 }
 
 // Lets the screen ask the player whether he wants to buy the content.
-void InteractItemElement::OfferContent(OnPick requestPurchase) {
+void InteractItemElement::OfferContent(PurchaseRequest requestPurchase) {
     _onClickChangeWeapon = std::move(requestPurchase);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->BuyOfferedContent(); };
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
@@ -232,6 +232,13 @@ void InteractItemElement::OpenBoxesNear(const glm::vec3& teammate) {
     }
 }
 
+namespace {
+void LogMissingOffer() {
+    QivLog::LogError(
+        " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+}
+}  // namespace
+
 // The player has accepted the offer on the screen.
 bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
@@ -239,10 +246,9 @@ bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 // Once the request is sent, the box ignores players. If the server refuses the request, AllowPickupAgain()
 // makes the box available again.
 bool InteractItemElement::BuyOfferedContent() {
-    const OnPick& requestPurchase = _onClickChangeWeapon;
+    const PurchaseRequest& requestPurchase = _onClickChangeWeapon;
     if (!requestPurchase || !_dropItem) {
-        QivLog::LogError(
-            " *** [ InteractItemElement.OnClickChangeWeapon ] _onClickChangeWeapon callback Is null");
+        LogMissingOffer();
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;

@@ -28,12 +28,12 @@ public:
     using DropItem = QivServerCommon::GameProtocol::DropItem;
     // Requests the content from the server. Returns whether the request was sent; if so, the content can't be
     // requested again until AllowPickupAgain is called.
-    using OnPick = std::function<bool(int itemID, int itemGuid, int price)>;
+    using PurchaseRequest = std::function<bool(int itemID, int itemGuid, int price)>;
 
     ~InteractItemElement() override;
 
     // The local player has come near: opens the box and offers its content. False if the player can't pay.
-    bool OnInteraction(OnPick requestPurchase, int playerCost);
+    bool OnInteraction(PurchaseRequest requestPurchase, int playerCost);
     bool OnClickChangeWeapon();  // the local player accepts the offer
     void OnExitBound();          // the local player has gone away: withdraws the offer
 
@@ -53,7 +53,7 @@ private:
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
     void Fill(const DropItem& content, int price);
     void AddCollider();
-    void OfferContent(OnPick requestPurchase);
+    void OfferContent(PurchaseRequest requestPurchase);
     bool BuyOfferedContent();
     void SetInteractable(bool isInteractable);
     void DeactivateInteraction();
@@ -70,5 +70,6 @@ private:
     int _indicatorKey = kNoEffect;    // the glow of a box that contains something
     int _spawnEffectKey = kNoEffect;  // the effect of opening the box
     engine::Ref<QivModelObject> _targetModel;
-    OnPick _onClickChangeWeapon;  // requests the offered content; null while the content isn't offered
+    // Requests the offered content. Null while the content isn't offered.
+    PurchaseRequest _onClickChangeWeapon;
 };

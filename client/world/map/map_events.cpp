@@ -116,6 +116,7 @@ bool QivButtonTrigger::ConsumePress() {
 // After a press he has to leave and come back before he can press the button again. Buttons without
 // isImmediateEvent would have to be held down. That isn't implemented, so they ignore the press.
 Coroutine QivButtonTrigger::OfferWhileNear() {
+    // References, because the members can change while this coroutine waits for the next frame.
     const int& promptTextId = Message;
     const bool &isPlayerNear = isOnTrigger, &reactsToPress = isImmediateEvent;
     for (; isPlayerNear; co_await NextFrame()) {

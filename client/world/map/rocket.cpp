@@ -32,6 +32,13 @@ Ref<QivRoketObject> CreateRocket(const WEAPONINFO& weapon) {
     return Copy(asset->root.get())->Get<QivRoketObject>();
 }
 
+// The character of a player in the match; null if the player isn't there any more.
+Ref<Game3rdPlayer> CharacterOf(int playerIndex) {
+    const auto client = Define::QivClient();
+    const auto* mode = client ? client->GetGameMode() : nullptr;
+    return mode ? mode->Get3rdPlayer(playerIndex) : nullptr;
+}
+
 }  // namespace
 
 // Fires a rocket along an arc or, if the weapon has no gravity, a straight line. Only the client of the
@@ -86,11 +93,9 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> onExploded, int
                           bool isFiredHere) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     ResetTrail();
-    const auto client = Define::QivClient();
-    const auto* mode = client ? client->GetGameMode() : nullptr;
-    shooter = mode ? mode->Get3rdPlayer(shooterIndex) : nullptr;  // the character of that player
-    Owner().SetLocalRotation(kNoRotation);                        // whatever rotation the asset has
-    Owner().SetLocalScale(glm::vec3(1));                          // whatever scale the asset has
+    shooter = CharacterOf(shooterIndex);
+    Owner().SetLocalRotation(kNoRotation);  // whatever rotation the asset has
+    Owner().SetLocalScale(glm::vec3(1));    // whatever scale the asset has
     weaponItemID = weaponID;
     _destroyThis = std::move(onExploded);  // called after the explosion
     _doExplosion = isFiredHere;            // whether this client reports the explosion

@@ -215,6 +215,8 @@ void CollisionDetector::OnTriggerEnter(Collider& other) {
     ResetCheck();
 }
 
+// The hit area has bumped into an object. With `CheckLayer`, each such object is passed to `_Detector`,
+// whatever its layer is.
 void CollisionDetector::OnCollisionEnter(Collider& other) {
     if (CheckMode != DetectMode::Collision) return;
     SceneObject& object = other.Owner();

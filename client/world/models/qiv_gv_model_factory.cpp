@@ -205,7 +205,7 @@ QivModelFactoryBase::Controller QivGVModelFactory::GetWeaponController(const Qiv
     const bool isMan = character && character->Gender == "man";
     const std::string& clipSet = isMan ? weapon._GVManAnimController : weapon._GVWomanAnimController;
     const Controller& base = GV_BaseController_Simple[isMan ? GV_Man : GV_Woman];
-    return GetOverrideController(Format("{0}_{1}", weaponID, clipSet), clipSet, base);
+    return GetControllerWithClips(Format("{0}_{1}", weaponID, clipSet), clipSet, base);
 }
 
 // Takes a weapon's model out of the pool, and shows it in a character's hand. Returns null if the model isn't

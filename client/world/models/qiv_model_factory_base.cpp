@@ -37,9 +37,9 @@ const AnimationContainer* QivModelFactoryBase::FindAnimations(const std::string&
 
 // Replaces the clips of a base controller by the clips of a set, for example a weapon's. The result is cached
 // under `key`.
-QivModelFactoryBase::Controller QivModelFactoryBase::GetOverrideController(const std::string& key,
-                                                                           const std::string& clipSet,
-                                                                           const Controller& base) {
+QivModelFactoryBase::Controller QivModelFactoryBase::GetControllerWithClips(const std::string& key,
+                                                                            const std::string& clipSet,
+                                                                            const Controller& base) {
     const auto existing = animOverrideController.find(key);
     if (existing != animOverrideController.end()) return existing->second;
     const AnimationContainer* clips = FindAnimations(clipSet);

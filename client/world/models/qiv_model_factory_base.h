@@ -32,8 +32,8 @@ protected:
 
     // The base controller with the clips of a set, made once for each key. Null if either is missing.
     using Controller = std::shared_ptr<engine::AnimationController>;
-    Controller GetOverrideController(const std::string& key, const std::string& clipSet,
-                                     const Controller& base);
+    Controller GetControllerWithClips(const std::string& key, const std::string& clipSet,
+                                      const Controller& base);
 
     void DisposeAssets();
 

@@ -137,16 +137,21 @@ bool QivPVModelFactory::ChangeWeapondDummy(const Ref<QivPVModelObject>& model, i
     return ReplaceWeapon(model, weaponID);
 }
 
+// The animations of the first-person arms with this weapon, for men and women. Null if they aren't loaded.
+QivModelFactoryBase::Controller QivPVModelFactory::FirstPersonAnimations(const WEAPONINFO& weapon) {
+    const Controller& animationsOfAllWeapons = BaseController;
+    const std::string& weaponClips = weapon._PVManAnimController;
+    // The name of the clips is enough as cache key, because all weapons share the base controller.
+    const std::string& cacheKey = weaponClips;
+    return GetControllerWithClips(cacheKey, weaponClips, animationsOfAllWeapons);
+}
+
 // Puts a weapon into the first-person arms, in place of the last one, and plays the weapon's animations from
 // then on. Returns false if the weapon isn't loaded.
 bool QivPVModelFactory::ReplaceWeapon(const Ref<QivPVModelObject>& arms, int weaponID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
     if (!weapon || !arms) return false;
-    const Controller& animationsOfAllWeapons = BaseController;
-    const std::string& weaponClips = weapon->_PVManAnimController;  // for women's arms, too
-    // The name of the clips is enough as cache key, because all weapons share the base controller.
-    const std::string& cacheKey = weaponClips;
-    const Controller animations = GetOverrideController(cacheKey, weaponClips, animationsOfAllWeapons);
+    const Controller animations = FirstPersonAnimations(*weapon);
     if (!animations) return false;
     arms->SetAnimatorController(animations);
     // The arms also move while no camera shows them, so that they are in the right pose when they appear.

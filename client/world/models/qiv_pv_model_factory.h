@@ -6,6 +6,7 @@
 
 class QivModelObject;
 class QivPVModelObject;
+struct WEAPONINFO;
 
 class QivPVModelFactory : public QivModelFactoryBase {
 public:
@@ -34,6 +35,7 @@ private:
     Ref<QivModelObject> CreateWeapon(const ObjectRef& weaponTemplate, const std::string& assetName,
                                      int itemID);
     bool ReplaceWeapon(const Ref<QivPVModelObject>& arms, int weaponID);
+    Controller FirstPersonAnimations(const WEAPONINFO& weapon);
     void EquipWeapon(QivPVModelObject& arms, const std::string& weaponModel, bool isPair);
 
     // The keys are asset names in lower case, with a suffix for weapons that have an object for each hand.

@@ -56,7 +56,8 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
 }
 
 // Changes to another snapshot step by step, one setting after the other. A snapshot is a set of volumes and
-// pitches for the mixer's channels, for example for the inside of a building.
+// pitches for the mixer's channels, for example for the inside of a building. If `secondsPerSetting` is too
+// short for a single step, nothing changes.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
@@ -67,7 +68,7 @@ Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
         const float difference = targetSettings[i].Value - currentSettings[i].Value;
         const float changePerStep = difference / static_cast<float>(std::max(steps, 1));
         for (int step = 0; step < steps; ++step) {
-            ChangeSetting(i, targetSettings[i], changePerStep);
+            AddToSetting(i, targetSettings[i], changePerStep);
             co_await Seconds(1 / double{kStepsPerSecond});
         }
     }
@@ -76,7 +77,7 @@ Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
 // Adds `change` to the volume or pitch of all sources in a channel. `setting` says which channel, and whether
 // its volume or its pitch changes. The sources keep their differences that way: louder ones stay louder, even
 // if the player turns around in a door and interrupts the transition.
-void QivAudioMixer::ChangeSetting(std::size_t index, const SnapShotColum& setting, float change) {
+void QivAudioMixer::AddToSetting(std::size_t index, const SnapShotColum& setting, float change) {
     _currentSettings.Colums[index].Value += change;
     const MixerValue property = setting.Target;
     auto& sources = getChannel(setting.Channel);

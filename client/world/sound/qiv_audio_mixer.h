@@ -46,7 +46,7 @@ public:
 private:
     void OnCreated() override { Init(); }
     bool HasSources() const;
-    void ChangeSetting(std::size_t index, const SnapShotColum& setting, float change);
+    void AddToSetting(std::size_t index, const SnapShotColum& setting, float change);
     engine::Coroutine BlendTo(SnapShot target, float secondsPerSetting);
 
     std::array<std::vector<Source>, 4> _channels;

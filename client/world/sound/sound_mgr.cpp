@@ -106,7 +106,7 @@ void VaryPitchAndVolume(SoundObject& sound) {
 }
 
 // Sets range, repetition and volume as the sound table says. Only music repeats.
-void ApplyTableRow(SoundObject& sound, const QivData::SoundTableInfo::Info& row, bool isMusic) {
+void SetRangeAndVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row, bool isMusic) {
     AudioSource& source = *sound._audioSource;
     source.minDistance = row.InnerRadius;
     source.maxDistance = row.OuterRadius;
@@ -139,17 +139,18 @@ std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& r
 
 // Sets up a free source with the clip, volume and range of a sound, without playing it. Returns null for
 // unknown names.
-SoundMgr::PlayingSound SoundMgr::SetUpSource(SoundKind kind, const std::string& soundName) {
+SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& soundName) {
     const auto* row = FindSoundRow(soundName);
     if (!row) return {};
     const bool isMusic = kind == SoundKind::Music;
     const float volumeSetting = isMusic ? MusicVolume() : EffectVolume();
-    SoundObject& sound = TakeFreeSource(isMusic ? _bmgPool : _sourcePool);
+    auto &musicSources = _bmgPool, &effectSources = _sourcePool;
+    SoundObject& sound = TakeFreeSource(isMusic ? musicSources : effectSources);
     AudioSource& source = *sound._audioSource;
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : BuiltInClip(soundName);
-    ApplyTableRow(sound, *row, isMusic);
-    SetPriorityAndVariation(sound, *row, soundName);
+    SetRangeAndVolume(sound, *row, isMusic);          // sets the sound's own volume, `baseVolume`
+    SetPriorityAndVariation(sound, *row, soundName);  // changes `baseVolume` for some sounds
     source.volume = sound.baseVolume * volumeSetting;
     return &sound;
 }
@@ -174,24 +175,25 @@ bool SoundMgr::IsLocalPlayerShooting() const {
 // Sets up a free source for an effect at a position, without playing it. If the same sound starts more than
 // three times in one frame, only the three nearest ones play, because they would drown all other sounds
 // otherwise. Returns null if the new sound isn't one of them.
-SoundMgr::PlayingSound SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
+SoundMgr::SoundSource SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     if (!IsSoundOn()) return {};
     const long currentFrame = World::current->clock.frameNumber;
-    if (_frame != currentFrame) _startedThisFrame.clear();
-    _frame = currentFrame;
+    long& frameOfLastSound = _frame;
+    if (frameOfLastSound != currentFrame) _startedThisFrame.clear();
+    frameOfLastSound = currentFrame;
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().WorldPose().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
-    const bool isNearEnough = MakeRoomForSound(distance, sameSounds);
-    if (!isNearEnough) return {};
-    const PlayingSound sound = SetUpSource(SoundKind::Effect, soundName);
+    const bool isAmongNearestThree = StopFarthestIfTooMany(distance, sameSounds);
+    if (!isAmongNearestThree) return {};
+    const SoundSource sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
 
-// Limits how many of the same sounds play. If the limit is reached, stops the farthest sound so that a new
-// one at this distance can play, or returns false if the new sound would be the farthest.
-bool SoundMgr::MakeRoomForSound(float distance, SoundsByDistance& sameSounds) {
+// Limits how many of the same sounds start in one frame. If the limit is reached, stops the farthest sound so
+// that a new one at this distance can play, or returns false if the new sound would be the farthest.
+bool SoundMgr::StopFarthestIfTooMany(float distance, SoundsByDistance& sameSounds) {
     constexpr std::size_t kMostAtOnce = 3;
     if (sameSounds.size() < kMostAtOnce) return true;
     const auto farthest = std::prev(sameSounds.end());
@@ -219,17 +221,17 @@ float SoundMgr::EffectVolume() {
     return preview ? preview->effects : GameOption::Current().EffectSound;
 }
 
-SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
-    const PlayingSound sound = SetUpSourceAt(pos, fileName);
+SoundMgr::SoundSource SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
+    const SoundSource sound = SetUpSourceAt(pos, fileName);
     if (sound) sound->PlaySound(pos);
     return sound;
 }
 
 // Plays a sound at the position of the parent. Sounds of other players also move with the parent. Without a
 // parent, the sound has no position.
-SoundMgr::PlayingSound SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
-                                           bool is3rdPlayer) {
-    PlayingSound sound;
+SoundMgr::SoundSource SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
+                                          bool is3rdPlayer) {
+    SoundSource sound;
     if (parent)
         sound = SetUpSourceAt(parent->WorldPose().position, fileName);
     else if (IsSoundOn())
@@ -248,8 +250,8 @@ void SoundMgr::PlayFirstPersonShot(const std::string& fileName) {
     _ownShotTime = World::current->clock.realTime;
 }
 
-SoundMgr::PlayingSound SoundMgr::PlayBgm(const std::string& fileName) {
-    const PlayingSound sound = SetUpSource(SoundKind::Music, fileName);
+SoundMgr::SoundSource SoundMgr::PlayBgm(const std::string& fileName) {
+    const SoundSource sound = SetUpSource(SoundKind::Music, fileName);
     if (sound) sound->PlaySound(nullptr, false);
     return sound;
 }
