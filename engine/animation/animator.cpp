@@ -456,10 +456,10 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a transition to the state, or changes to it immediately if `transitionSeconds` is 0. The transition
-// only delays when the game sees the new state as the current one. The bones follow the new state's clip at
-// once, and a cross-fade keeps them from jumping to its pose. `normalisedStartTime` is where the clip begins:
-// 0.5 is its middle.
+// Starts a transition to the state, or changes to it immediately if `transitionSeconds` is 0. The game sees
+// the new state as the current one when the transition has ended. The bones follow the new state's clip at
+// once, and a cross-fade, which takes at least as long as the transition, keeps them from jumping to its
+// pose. `normalisedStartTime` is where the clip begins: 0.5 is its middle.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early

@@ -73,9 +73,9 @@ void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std:
 
 }  // namespace
 
-// Reads what the server has sent in the SignalR protocol: a JSON object whose keys are single
-// letters. HubPacket's members explain the values. "I", "R" and "E" answer a call: "I" is the call's id, and
-// the server adds either the result, "R", or an error, "E".
+// Reads what the server has sent in the SignalR protocol: a JSON object whose keys are single letters.
+// HubPacket's members explain the values. "I", "R" and "E" answer a call: "I" is the call's id, "R" the
+// result, which is missing if the method returns nothing, and "E" an error.
 HubPacket HubPacket::Parse(std::string_view text) {
     HubPacket packet;
     std::optional<std::uint64_t> callId;

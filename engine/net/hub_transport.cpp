@@ -190,8 +190,9 @@ private:
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
         co_await Negotiate(http);
 
-        // The socket isn't read while the server answers "/start", so it may seem idle for that long. The
-        // usual, shorter timeout is set after that.
+        // The socket isn't read while the server answers "/start", so it may seem idle for that long. This
+        // timeout can be longer than the usual one, which is set afterwards, because Retry() gives slow
+        // servers more time to answer.
         const Milliseconds idleTimeout = ChooseIdleTimeout(settings_.readTimeout);
         const std::string transportParameter = "&tid=" + RandomTransportId();
         co_await CompleteHandshake(co_await pendingSocket.Wait(), "/connect?", transportParameter,

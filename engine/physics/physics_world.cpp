@@ -303,7 +303,8 @@ void PhysicsWorld::Remove(Collider& collider) {
     collider.state_ = nullptr;
 }
 
-// Adds an activated rigid body. The next physics step gives the body its shape, and simulates it.
+// Adds an activated rigid body. The next physics step gives the body its shape, and simulates the
+// body unless it's kinematic.
 void PhysicsWorld::Add(RigidBody& component) {
     World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
     World::current->onNavigate.Add({this, &PhysicsWorld::Interpolate});
