@@ -301,7 +301,7 @@ void GameMode::Initialize() {
     CreateLocalPlayer();
     _gameHud = MatchEvents::Instance().hud;
     InitHud();
-    HideHud();
+    SetShowGameHudRoot(false);  // hides the HUD
 }
 
 // Creates the local player's object with both cameras, and the first-person view of the arms and the weapon.

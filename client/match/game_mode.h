@@ -125,7 +125,6 @@ public:
     engine::Ref<NHUDManager> GetGameHud() const;
     PvPlayerViewer& GetPvPlayerViewer() const;
     void SetShowGameHudRoot(bool show);
-    void HideHud() { SetShowGameHudRoot(false); }
     void SetGameHudRootAlpha(bool isShow, float duration);
 
     // ---- equipment ----

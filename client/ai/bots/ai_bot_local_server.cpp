@@ -152,8 +152,8 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBox
     return DamageRules::ApplyArmour(armourItem, victim.replicationData._ap, attackKind, damage);
 }
 
-// Returns whether a player can lose health. Dead players can't, and nobody can in the first seconds after a
-// respawn or after the end of a round.
+// Returns whether a player can lose health. Dead players can't, and nobody can after the end of a round or in
+// the first seconds after a respawn.
 bool CanLoseHealth(const Game3rdPlayer& player, const GameMode& mode) {
     const bool isSpawnProtected = player.IsSuperMode();
     return !player.IsDead && !isSpawnProtected && !IsRoundOver(mode.phase);

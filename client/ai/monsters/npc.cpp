@@ -202,7 +202,7 @@ void NPC::MoveModelToAgent(float deltaTime) {
 }
 
 // Moves the model one step closer to its agent, and returns the current height of the leap or hop. A monster
-// that dies during a leap still lands. Otherwise, a dead monster's model stays where it is.
+// that dies during a leap still lands. Otherwise, a dead monster's model doesn't follow its agent.
 float NPC::FollowAgent(float deltaTime) {
     const bool isBehind = glm::length(_modelOffset) > 0;
     if (isBehind && IsLeaping()) return ContinueLeap(deltaTime);

@@ -370,7 +370,9 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     const bool isHurt = !hadShield || remainingDamage > 0;
     if (isHurt) {
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
-        DropShield();  // A shield that lets damage through is used up. Without a shield, nothing changes.
+        // A shield that lets damage through is used up. If an earlier hit has used up the shield exactly, the
+        // shield's effect still shows until now.
+        DropShield();
     }
     PrepareVolleyIfDue();
 }
