@@ -52,8 +52,8 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    // While the clan has other members, a click on the button only tells the player that they have to leave
-    // first.
+    // While the clan has other members, the button doesn't disband it. Instead, a message asks the player to
+    // remove them first, or to make one of them the leader and leave.
     disbandButton->SetActive(clan.IsLeaderOrDeputy());
 }
 
