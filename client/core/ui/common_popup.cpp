@@ -46,7 +46,7 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
     return {this, closeAndRun};
 }
 
-// Opens the popup in front of everything else, with one or two buttons. Without a cancel button, `cancel` is
+// Opens the popup in front of everything else, with up to two buttons. Without a cancel button, `cancel` is
 // ignored.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {

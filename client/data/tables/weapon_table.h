@@ -144,7 +144,8 @@ struct Info {
     // air. The number in the column's name is 1 without zoom, and 2 or 3 at zoom step 1 or 2.
 
     // How far the cross-hair closes again after shots. With 1, the spread returns to PerturbMin; with 0, it
-    // stays at PerturbMax. The columns that end in 2 and 3 are only used for sniper rifles.
+    // stays at PerturbMax. If the first number of DetailPerturbShot1 is 0, the cross-hair has a fixed size.
+    // The columns that end in 2 and 3 are only used for sniper rifles.
     std::string DetailPerturbShot1, DetailPerturbShot2, DetailPerturbShot3;
     // Recoil of one shot in radians, upwards and sideways. The columns that end in 2 and 3 are unused.
     std::string DetailReactPitchShot1, DetailReactPitchShot2, DetailReactPitchShot3;

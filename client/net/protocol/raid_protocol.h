@@ -81,7 +81,7 @@ struct SYNC_CHANGE_HOST : SYNC_BASE {
 // All clients of a raid send this message every few seconds. If the client that controls the monsters falls
 // silent, the server lets another client control them.
 struct UPDATE_GAME_FRAME : UPDATE_BASE {
-    int frame = 0;  // the raid's clock on this client, in seconds
+    int frame = 0;  // the stage's clock on this client, in seconds
     HAS_FIELDS(UPDATE_GAME_FRAME)
 };
 

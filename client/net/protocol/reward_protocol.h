@@ -73,11 +73,11 @@ struct LevelUp_Reward {
     HAS_FIELDS(LevelUp_Reward)
 };
 
-// The client asks for the rewards of newly reached levels, or for the reward that a link promises to players
-// who open the game through it.
+// The client asks for the rewards of newly reached levels, or for the reward for opening a push message on
+// the phone.
 struct REQ_REFERRAL_REWARD : REQ_BASE {
-    int ReferralType = 0;     // 0: levels, 1: a link
-    std::string ReferralStr;  // text of the link
+    int ReferralType = 0;     // 0: levels, 1: a push message
+    std::string ReferralStr;  // text that came with the push message
     HAS_FIELDS(REQ_REFERRAL_REWARD)
 };
 

@@ -39,7 +39,7 @@ void Walk(GamePlayer& player) {
     player.movement.AddInputDir({Right, 0, Forward}, 1);
 }
 
-// The key does the same as the duck button on the screen.
+// Sets the mode that the duck button on the screen switches.
 template <bool IsDucking>
 void SetDucking(GamePlayer&) {
     if (const auto touchInput = MatchEvents::Instance().touchInput) touchInput->SetDuckMode(IsDucking);

@@ -26,7 +26,7 @@ void GameWeaponSlotMgr::InitByServerData(
     }
 }
 
-// Sets the weapon that a slot has at the start of each round, with a full magazine.
+// Sets the weapon that RestoreToOriginal() puts into a slot, with a full magazine.
 void GameWeaponSlotMgr::SetStartingWeapon(eEquipSlot slot, int weaponItemID, int reserveAmmo,
                                           int magazineSize) {
     Owned<PlayerWeapon> weapon(new PlayerWeapon);
