@@ -312,7 +312,7 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
 }
 
 // Returns the ambient occlusion at a point, as the fraction of the ambient light that reaches the point. The
-// more of a sphere around the point is filled by other objects, the less light is left.
+// more other objects fill of a sphere that rests on the surface at this point, the less light is left.
 float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;

@@ -149,7 +149,7 @@ float AvailableTextWidth() {
 void BreakIntoLines(Label& label) {
     constexpr float kWordWidth = 100;  // added to each line, because lines only break between words
     const float availableWidth = AvailableTextWidth();
-    label.fit = Label::Fit::Free;
+    label.fit = Label::Fit::NoWrap;
     const float textWidth = label.MeasureSize().x;
     if (textWidth <= availableWidth) return;
     const float lineCount = std::ceil(textWidth / availableWidth);
