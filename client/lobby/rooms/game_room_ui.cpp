@@ -100,7 +100,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // stays empty until LeaveCurrentRoom() sets it
+    GameRoom::onExitRoom() = {};  // set when a match ends, or by LeaveCurrentRoom()
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};

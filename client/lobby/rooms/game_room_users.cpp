@@ -186,8 +186,8 @@ void GameRoomProgressInfo::SetProgressInfo(int mode, int secondsOrRound) {
     _gamePvLabel->text = GetProgressString(mode, secondsOrRound);  // the label for the progress
 }
 
-// Returns the name of the match's mode, which stands above the progress. Modes without a case here, for
-// example the death match, show only the progress.
+// Returns the name of the match's mode, which stands above the progress. The text is empty for modes without
+// a case here, for example for the death match.
 std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     switch (mode) {
         case ModeIndex_TeamDeath:

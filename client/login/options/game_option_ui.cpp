@@ -158,7 +158,7 @@ void GameOptionUi::LoadSetting() {
     BulletHits = limitLevel(options.BulletHits);          // marks of bullets on walls
     BulletTrace = limitLevel(options.BulletTraceEffect);  // trails of bullets
     GunPointFlash = limitLevel(options.GunPointFlash);    // muzzle flash
-    GraphicGrade = options.GraphicQuality;                // an unknown quality counts as medium
+    GraphicGrade = options.GraphicQuality;                // a copy, which SaveSetting() applies
     _hasSound = options.PlaySound;
     _usesTouch = Controls::Instance().usesTouch;
     for (int i = 0; i < kSliderCount; ++i) LoadSlider(SliderSetting(i));
