@@ -88,24 +88,26 @@ bool Sound::TryDecode() const {
     return IsReady(samples_);
 }
 
+// Lets the worker decode the first `sampleCount` samples, of all channels together.
+std::shared_future<Sound::Samples16> Sound::DecodeInBackground(Worker& worker,
+                                                               std::size_t sampleCount) const {
+    // Contains copies instead of `this`, because the sound may be destroyed before the worker decodes it.
+    const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, sampleCount] {
+        return Decode(*encoded, channels, leadIn, sampleCount);
+    };
+    return worker.Enqueue(decode).share();
+}
+
 // Starts to decode the samples on another thread. Long sounds are decoded twice: first only their beginning,
-// so that it can be played soon.
+// so that it can be played soon. The function is const, because the decoded samples are only a cache.
 void Sound::StartDecoding() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
     const auto samplesPerSecond = static_cast<std::size_t>(rate * channels);
     const bool isLong = sampleCount_ > kLongSoundSeconds * samplesPerSecond;
     Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
-    // Returns the first `count` samples as a future, because the worker has yet to decode them.
-    const auto decodeInBackground = [&](std::size_t count) {
-        // Contains copies instead of `this`, because the sound may be destroyed before the worker decodes it.
-        const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
-            return Decode(*encoded, channels, leadIn, count);
-        };
-        return worker.Enqueue(decode).share();
-    };
-    if (isLong) beginningSamples_ = decodeInBackground(kBeginningSeconds * samplesPerSecond);
-    samples_ = decodeInBackground(sampleCount_);
+    if (isLong) beginningSamples_ = DecodeInBackground(worker, kBeginningSeconds * samplesPerSecond);
+    samples_ = DecodeInBackground(worker, sampleCount_);
 }
 
 std::shared_ptr<const Sound> Sound::Beginning() const {
