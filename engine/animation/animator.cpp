@@ -81,9 +81,9 @@ struct Animator::Layer {
     float CrossFadeProgress() const;
     void SmoothLayerWeight(double seconds);
     void AdvanceCrossFade(double seconds) { secondsSinceStateChange += seconds; }
-    void BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose);
+    void ApplyTo(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose);
     void BlendLayerPose(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose);
-    void BlendFromPreviousState(std::vector<BonePose>& poseSoFar);
+    void CrossFadeFromPreviousState(std::vector<BonePose>& poseSoFar);
 };
 
 // The pose of each bone as the clips of a single layer define it. Bones with weight 0 aren't moved by that
@@ -582,10 +582,10 @@ bool Animator::IsVisible() const {
 // Blends the pose of this layer's clips over `poseSoFar`, the pose of the layers below. For a short time
 // after a change of state, a cross-fade moves the bones smoothly from the previous state's pose to the
 // result.
-void Animator::Layer::BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose) {
+void Animator::Layer::ApplyTo(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose) {
     BlendLayerPose(poseSoFar, layerPose);
     const bool isCrossFadeActive = CrossFadeProgress() < 1;
-    if (isCrossFadeActive) BlendFromPreviousState(poseSoFar);
+    if (isCrossFadeActive) CrossFadeFromPreviousState(poseSoFar);
     lastPose = poseSoFar;  // from which the bones move after the next change of state
 }
 
@@ -606,7 +606,7 @@ void Animator::Layer::BlendLayerPose(std::vector<BonePose>& poseSoFar, const Lay
 
 // After a change of state, moves the bones smoothly from the previous state's pose to `poseSoFar`. That
 // includes bones that only the previous state has moved: they return to the pose of the layers below.
-void Animator::Layer::BlendFromPreviousState(std::vector<BonePose>& poseSoFar) {
+void Animator::Layer::CrossFadeFromPreviousState(std::vector<BonePose>& poseSoFar) {
     const std::size_t boneCount = poseSoFar.size();
     previousStatePose.resize(boneCount);
     isBoneMovedByPreviousState.resize(boneCount);
@@ -639,7 +639,7 @@ void Animator::ApplyPose(double seconds) {
         layer.SmoothLayerWeight(seconds);  // the bones would jump if a new weight counted at once
         layer.AdvanceCrossFade(seconds);
         SampleClips(layer, layerPose);  // replaces the previous layer's pose
-        layer.BlendInto(poseSoFar, layerPose);
+        layer.ApplyTo(poseSoFar, layerPose);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, poseSoFar[bone]);
 }

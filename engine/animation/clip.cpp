@@ -197,8 +197,9 @@ std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double fro
     for (double repetition = firstRepetition; repetition <= lastRepetition; ++repetition) {
         for (const Event& event : events) {
             const double time = repetition * duration + event.time;
-            const bool isAfterFrom = time > from || (includesEventsAtFrom && time == from);
-            if (isAfterFrom && time <= to) found.push_back(&event);
+            const bool isDueAtFrom = includesEventsAtFrom && time == from;
+            const bool isDueLater = time > from;
+            if ((isDueAtFrom || isDueLater) && time <= to) found.push_back(&event);
         }
     }
     return found;

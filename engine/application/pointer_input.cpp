@@ -93,10 +93,10 @@ void PointerInput::CancelTouches() {
         isMouseTouchDown_ = false;
         SendOrDeferTouch({kMouseTouch, TouchEvent::Phase::Cancelled, mousePosition_});
     }
-    for (std::size_t i = 0; i < fingers_.size(); ++i) {
-        const Finger finger = std::exchange(fingers_[i], {});
+    for (Finger& slot : fingers_) {
+        const Finger finger = std::exchange(slot, {});
         if (finger.sdlId != kNoFinger)
-            SendOrDeferTouch({static_cast<int>(i) + 1, TouchEvent::Phase::Cancelled, finger.position});
+            SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, finger.position});
     }
 }
 

@@ -143,9 +143,10 @@ struct AudioOutput::Impl {
         DeleteUnusedBuffers();
         ALuint id = 0;
         alGenBuffers(1, &id);
-        const auto samples = sound->Samples();
-        alBufferData(id, sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
-                     static_cast<ALsizei>(samples.size() * 2), sound->rate);
+        const Sound::Samples16 samples = sound->Samples();
+        const ALenum format = sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16;
+        const auto byteCount = static_cast<ALsizei>(samples.size() * sizeof(std::int16_t));
+        alBufferData(id, format, samples.data(), byteCount, sound->rate);
         buffers[sound.get()] = {sound, id};
         sound->ReleaseSamples();  // the buffer has a copy
         return id;

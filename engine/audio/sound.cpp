@@ -133,14 +133,14 @@ void Sound::ReleaseSamples() const {
 // before the start, and cut off after decoding. Otherwise the seam of the loop would be audible.
 std::string Sound::Write() const {
     const Samples16 samples = Samples();
-    const auto maxLeadIn = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
-    const std::size_t leadIn = std::min(samples.size(), maxLeadIn);
+    const auto maxLeadInSampleCount = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
+    const std::size_t leadInSampleCount = std::min(samples.size(), maxLeadInSampleCount);
     ByteWriter out;
     out.WriteString(name);
     out.Write(static_cast<std::uint32_t>(channels));
-    out.Write(CountAfterDecoding(leadIn, rate, channels));
+    out.Write(CountAfterDecoding(leadInSampleCount, rate, channels));
     out.Write(CountAfterDecoding(sampleCount_, rate, channels));
-    out.WriteString(EncodeOpus(AddLoopEdges(samples, leadIn), channels, rate));
+    out.WriteString(EncodeOpus(AddLoopEdges(samples, leadInSampleCount), channels, rate));
     return out.bytes;
 }
 
