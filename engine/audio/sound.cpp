@@ -19,11 +19,12 @@ bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
     return samples.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-// Decodes the first `count` samples of a sound. The `leadIn` samples before them are skipped: they are a copy
-// of the sound's end, which only makes loops seamless.
-Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadIn, std::size_t count) {
-    Sound::Samples16 samples = DecodeOpus(encoded, channels, leadIn + count);
-    const auto start = static_cast<std::ptrdiff_t>(std::min(leadIn, samples.size()));
+// Decodes the first `sampleCount` samples of a sound. The samples of the lead-in before them are skipped:
+// they are a copy of the sound's end, which only makes loops seamless.
+Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadInSampleCount,
+                        std::size_t sampleCount) {
+    Sound::Samples16 samples = DecodeOpus(encoded, channels, leadInSampleCount + sampleCount);
+    const auto start = static_cast<std::ptrdiff_t>(std::min(leadInSampleCount, samples.size()));
     samples.erase(samples.begin(), samples.begin() + start);
     return samples;
 }
