@@ -13,7 +13,8 @@ void AimSolver::Update(double) {
     // If the animator hasn't posed the bones in this frame, they are still bent from the last one. Bending
     // them again would bend them too far.
     const bool areBonesPosed = !animator_ || animator_->HasPosedBones();
-    if (!aim || !(weight > 0) || !areBonesPosed) return;
+    const bool canAim = aim && weight > 0 && areBonesPosed;
+    if (!canAim) return;
 
     for (std::size_t i = 0; i < bones.size(); ++i)
         if (bones[i]) bones[i]->SetRotation(RotationForBone(i) * bones[i]->WorldPose().rotation);

@@ -41,8 +41,8 @@ struct Animator::Layer {
     };
 
     const StateMachine::Layer* definition;  // as the controller's file describes the layer, with names
-    // What the definition names, as indices: the clips, parameters and target states.
-    const StateMachine::ResolvedLayer* definitionWithIndices;
+    // The same layer with indices instead of names, for its clips, parameters and target states.
+    const StateMachine::ResolvedLayer* resolvedDefinition;
     float weight;
 
     std::size_t state = 0;
@@ -57,7 +57,8 @@ struct Animator::Layer {
 
     bool areStartEventsDue = false;  // the active state hasn't called the events at its clip's very start yet
     std::optional<PendingPlay> pendingPlay{};  // set by Play(): the state that begins in the next update
-    // The number of the frame in which pendingPlay was set. The new state doesn't advance in that frame.
+    // The number of the frame in which pendingPlay was set. The new state doesn't advance in that frame,
+    // because it wasn't playing during the time since the last one.
     long lastPlayFrame = 0;
 
     // Moves towards `weight`, so that the bones don't jump when the game changes the weight.
@@ -72,16 +73,17 @@ struct Animator::Layer {
     std::size_t ActiveState() const { return isInTransition ? nextState : state; }
     // The clips that a state plays, as indices into the controller's clips.
     const std::vector<std::size_t>& ClipIndices(std::size_t ofState) const {
-        return definitionWithIndices->states[ofState].clipIndices;
+        return resolvedDefinition->states[ofState].clipIndices;
     }
     double ActiveNormalisedTime() const { return isInTransition ? nextNormalisedTime : normalisedTime; }
     void FinishTransition();
     void StartCrossFade(double duration);
     float CrossFadeProgress() const;
     void SmoothLayerWeight(double seconds);
-    void BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose, double seconds);
-    void BlendClipPose(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose);
-    void BlendFromPreviousState(std::vector<BonePose>& poseSoFar);
+    void AdvanceCrossFade(double seconds) { secondsSinceStateChange += seconds; }
+    void ApplyTo(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose);
+    void BlendLayerPose(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose);
+    void CrossFadeFromPreviousState(std::vector<BonePose>& poseSoFar);
 };
 
 // The pose of each bone as the clips of a single layer define it. Bones with weight 0 aren't moved by that
@@ -153,9 +155,10 @@ void Animator::Reset() {
         // Each layer begins as if Play() had been called with its first state, so that the next update calls
         // the state's behaviour and first events.
         layers_.push_back({.definition = &definition,
-                           .definitionWithIndices = &machine.resolvedLayers_[i],
+                           .resolvedDefinition = &machine.resolvedLayers_[i],
                            .weight = definition.weight,
                            .pendingPlay = Layer::PendingPlay{.state = 0, .normalisedStartTime = 0},
+                           // Like after Play(), the state doesn't advance in this frame.
                            .lastPlayFrame = World::current->clock.frameNumber});
         LogMissingBehaviour(layers_.back());
     }
@@ -165,7 +168,7 @@ void Animator::Reset() {
 // error, because tests also play the game's animations without its code.
 void Animator::LogMissingBehaviour(const Layer& layer) const {
     const std::string& behaviourName = layer.definition->entered;
-    const bool isMissing = !behaviourName.empty() && !layer.definitionWithIndices->onStateEntered;
+    const bool isMissing = !behaviourName.empty() && !layer.resolvedDefinition->onStateEntered;
     if (isMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
 }
 
@@ -187,7 +190,7 @@ const Animator::Layer* Animator::FindLayer(int layer) const {
 Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
-        const auto& indices = layers_[i].definitionWithIndices->stateIndices;
+        const auto& indices = layers_[i].resolvedDefinition->stateIndices;
         const auto found = indices.find(state.value);
         if (found != indices.end()) return {i, found->second, true};
     }
@@ -281,8 +284,8 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
 // falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
-    const std::size_t xParameter = layer.definitionWithIndices->states[state].xParameter;
-    const std::size_t yParameter = layer.definitionWithIndices->states[state].yParameter;
+    const std::size_t xParameter = layer.resolvedDefinition->states[state].xParameter;
+    const std::size_t yParameter = layer.resolvedDefinition->states[state].yParameter;
     const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[state].blend;
     BlendWeights weights{1};  // the result for a single clip; no state has more than kMaxBlendedClips
     float sum = 0;
@@ -316,17 +319,17 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // ---- time ----
 
-// Updates the animator in each frame. `seconds` is the time since the last frame. A state that Play() has
-// started in this frame wasn't playing during that time, so it begins with its first pose.
+// Updates the animator in each frame. `seconds` is the time since the last frame. States that Play() has
+// started in this frame don't advance, because they weren't playing during that time.
 void Animator::Update(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/false); }
 
-// An additional update that the game requests, for example to show a new state's pose in this frame already.
-// States that Play() has started in this frame advance as well.
+// Updates the animator at once, because the game needs its new pose in this frame already. Here, the game
+// chooses the time by which the states advance, so it also counts for those that Play() has just started.
 void Animator::UpdateNow(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
 
 // Advances the states of all layers, poses the bones, and then runs the callbacks that have become due: the
-// events of clips and the behaviours of new states. If `advancesNewStates` is true, states that Play() has
-// started in this frame advance as well.
+// events of clips and the behaviours of new states. `advancesNewStates` is false if `seconds` is the time
+// since the last frame, because states that Play() has started in this frame weren't playing then.
 void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
     RebindIfControllerChanged();
     hasPosedBones_ = false;
@@ -345,7 +348,8 @@ void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
 void Animator::AdvanceLayers(double seconds, bool advancesNewStates, PendingCallbacks& callbacks) {
     for (Layer& layer : layers_) {
         const bool isStateNew = layer.lastPlayFrame == World::current->clock.frameNumber;
-        AdvanceLayer(layer, isStateNew && !advancesNewStates ? 0 : seconds, callbacks);
+        const bool canAdvance = advancesNewStates || !isStateNew;
+        AdvanceLayer(layer, canAdvance ? seconds : 0, callbacks);
     }
 }
 
@@ -414,13 +418,14 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
     const double stateDuration = StateDuration(layer, layer.state);
     // Without a transition, the state goes on until the end of this update.
     NextTransition next{.transition = nullptr, .secondsUntilExit = maxSeconds};
-    for (const auto& transition : layer.definitionWithIndices->states[layer.state].transitions) {
+    for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
+        // This is 0 for all exit times that have passed, so the first of these transitions is the earliest.
         const double secondsUntilExit =
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
-        // Without the allowance, a rounding error could delay the transition until the next update.
-        const bool isInTime = secondsUntilExit <= maxSeconds + kRoundingError;
-        // If several transitions are possible at the same time, the first of them stays the earliest.
         const bool isEarliest = !next.transition || secondsUntilExit < next.secondsUntilExit;
+        // A rounding error can move an exit time slightly beyond the end of this update. Such a transition
+        // begins exactly at the end, because it would be delayed until the next update otherwise.
+        const bool isInTime = secondsUntilExit <= maxSeconds + kRoundingError;
         if (!isInTime || !isEarliest || !AreConditionsTrue(transition)) continue;
         next = {.transition = &transition, .secondsUntilExit = std::min(secondsUntilExit, maxSeconds)};
     }
@@ -456,10 +461,10 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a transition to the state, or changes to it immediately if `transitionSeconds` is 0. The game sees
-// the new state as the current one when the transition has ended. The bones follow the new state's clip at
-// once, and a cross-fade, which takes at least as long as the transition, keeps them from jumping to its
-// pose. `normalisedStartTime` is where the clip begins: 0.5 is its middle.
+// Starts a transition to the state, or changes to it immediately if `transitionSeconds` is 0. For the game,
+// the new state is the current one when the transition has ended. The bones follow its clip at once. In both
+// cases, a cross-fade keeps them from jumping. `normalisedStartTime` is where the clip begins: 0.5 is its
+// middle.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
@@ -477,15 +482,16 @@ void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStar
     AddStateBehaviourCallback(layer, state, callbacks);
 
     const double minCrossFadeSeconds = layer.definition->states[state].ease;
-    layer.StartCrossFade(std::max(minCrossFadeSeconds, transitionSeconds));
+    const double crossFadeSeconds = std::max(minCrossFadeSeconds, transitionSeconds);
+    layer.StartCrossFade(crossFadeSeconds);
 }
 
 // Adds the layer's state behaviour to `callbacks`, if the layer has one and the state has a kind.
 void Animator::AddStateBehaviourCallback(const Layer& layer, std::size_t state,
                                          PendingCallbacks& callbacks) const {
     const int kind = layer.definition->states[state].kind;
-    if (layer.definitionWithIndices->onStateEntered && kind != StateMachine::State::kNoKind)
-        callbacks.push_back({.behaviour = layer.definitionWithIndices->onStateEntered, .kind = kind});
+    if (layer.resolvedDefinition->onStateEntered && kind != StateMachine::State::kNoKind)
+        callbacks.push_back({.behaviour = layer.resolvedDefinition->onStateEntered, .kind = kind});
 }
 
 // Starts a cross-fade, which moves the bones smoothly from their current pose to that of a new state. In the
@@ -524,7 +530,7 @@ void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime,
     const double to = layer.ActiveNormalisedTime() * clip->Duration();
     // Events at exactly `from` are only included when the state has just begun. Later, the last update has
     // already called them.
-    for (const auto* event : clip->EventsBetween(from, to, /*includesEventsAtStart=*/layer.areStartEventsDue))
+    for (const auto* event : clip->EventsBetween(from, to, /*includesEventsAtFrom=*/layer.areStartEventsDue))
         callbacks.push_back({.clip = clip, .event = event});
     layer.areStartEventsDue = false;
 }
@@ -575,32 +581,32 @@ bool Animator::IsVisible() const {
 
 // Blends the pose of this layer's clips over `poseSoFar`, the pose of the layers below. For a short time
 // after a change of state, a cross-fade moves the bones smoothly from the previous state's pose to the
-// result. `seconds` is the time since the last pose, by which the cross-fade advances.
-void Animator::Layer::BlendInto(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose, double seconds) {
-    BlendClipPose(poseSoFar, clipPose);
-    secondsSinceStateChange += seconds;
+// result.
+void Animator::Layer::ApplyTo(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose) {
+    BlendLayerPose(poseSoFar, layerPose);
     const bool isCrossFadeActive = CrossFadeProgress() < 1;
-    if (isCrossFadeActive) BlendFromPreviousState(poseSoFar);
+    if (isCrossFadeActive) CrossFadeFromPreviousState(poseSoFar);
     lastPose = poseSoFar;  // from which the bones move after the next change of state
 }
 
 // Blends the clips' pose over `poseSoFar`, as far as the layer's weight says. Also remembers which bones the
 // clips move, because a cross-fade only moves these bones and those of the previous state.
-void Animator::Layer::BlendClipPose(std::vector<BonePose>& poseSoFar, const LayerPose& clipPose) {
+void Animator::Layer::BlendLayerPose(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose) {
     const std::size_t boneCount = poseSoFar.size();
     isBoneMoved.resize(boneCount);
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
-        isBoneMoved[bone] = clipPose.weights[bone] > 0;
+        isBoneMoved[bone] = layerPose.weights[bone] > 0;
         if (!isBoneMoved[bone]) continue;
         // The sum of several clips' weights can be slightly greater than 1, because it is rounded.
-        const float clipWeight = std::min(clipPose.weights[bone], 1.0f);
-        poseSoFar[bone] = BlendPoses(poseSoFar[bone], clipPose.bones[bone], clipWeight * smoothedLayerWeight);
+        const float clipWeight = std::min(layerPose.weights[bone], 1.0f);
+        poseSoFar[bone] =
+            BlendPoses(poseSoFar[bone], layerPose.bones[bone], clipWeight * smoothedLayerWeight);
     }
 }
 
 // After a change of state, moves the bones smoothly from the previous state's pose to `poseSoFar`. That
 // includes bones that only the previous state has moved: they return to the pose of the layers below.
-void Animator::Layer::BlendFromPreviousState(std::vector<BonePose>& poseSoFar) {
+void Animator::Layer::CrossFadeFromPreviousState(std::vector<BonePose>& poseSoFar) {
     const std::size_t boneCount = poseSoFar.size();
     previousStatePose.resize(boneCount);
     isBoneMovedByPreviousState.resize(boneCount);
@@ -620,7 +626,7 @@ void Animator::Layer::SmoothLayerWeight(double seconds) {
 }
 
 // Moves the bones as the clips of all layers say. Each layer is blended over the layers below it. `seconds`
-// is the time since the last pose.
+// is the time since the last pose, by which changes of weights and cross-fades between states go on.
 void Animator::ApplyPose(double seconds) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
@@ -631,28 +637,29 @@ void Animator::ApplyPose(double seconds) {
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
         layer.SmoothLayerWeight(seconds);  // the bones would jump if a new weight counted at once
-        SampleClips(layer, layerPose);     // replaces the previous layer's pose
-        layer.BlendInto(poseSoFar, layerPose, seconds);
+        layer.AdvanceCrossFade(seconds);
+        SampleClips(layer, layerPose);  // replaces the previous layer's pose
+        layer.ApplyTo(poseSoFar, layerPose);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, poseSoFar[bone]);
 }
 
-// Replaces `clipPose` by the blended pose of all clips of the layer's active state.
-void Animator::SampleClips(const Layer& layer, LayerPose& clipPose) const {
+// Replaces `layerPose` by the blended pose of all clips of the layer's active state.
+void Animator::SampleClips(const Layer& layer, LayerPose& layerPose) const {
     constexpr float kMinWeight = 0.001f;
-    std::fill(clipPose.weights.begin(), clipPose.weights.end(), 0.0f);
+    std::fill(layerPose.weights.begin(), layerPose.weights.end(), 0.0f);
     const std::vector<std::size_t>& clipIndices = layer.ClipIndices(layer.ActiveState());
     const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
     for (std::size_t i = 0; i < clipIndices.size(); ++i) {
         if (weights[i] * layer.smoothedLayerWeight < kMinWeight) continue;
-        AddClipToPose(clipIndices[i], layer.ActiveNormalisedTime(), weights[i], clipPose);
+        AddClipToPose(clipIndices[i], layer.ActiveNormalisedTime(), weights[i], layerPose);
     }
 }
 
-// Blends one more clip into the pose, which is the weighted average of all clips that were added. A bone's
-// weight is the sum of the weights of the clips that move it. `weight` must be greater than 0.
+// Blends one more clip into the layer's pose, which is the weighted average of all clips that were added. A
+// bone's weight is the sum of the weights of the clips that move it. `weight` must be greater than 0.
 void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
-                             LayerPose& clipPose) const {
+                             LayerPose& layerPose) const {
     const AnimationClip& clip = *controller->Clips()[clipIndex];
     const double time = clip.TimeInClip(normalisedTime * clip.Duration());
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
@@ -660,31 +667,37 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
     for (std::size_t track = 0; track < boneIndices.size(); ++track) {
         const std::size_t bone = boneIndices[track];
         if (bone == Skeleton::kNoBone) continue;
-        clipPose.weights[bone] += weight;
+        layerPose.weights[bone] += weight;
         // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.
         // Of three clips with equal weights, the second has the fraction 1/2, and the third 1/3.
-        const float fraction = weight / clipPose.weights[bone];
-        clipPose.bones[bone] = BlendPoses(clipPose.bones[bone], tracks[track].Sample(time, clip), fraction);
+        const float fraction = weight / layerPose.weights[bone];
+        layerPose.bones[bone] = BlendPoses(layerPose.bones[bone], tracks[track].Sample(time, clip), fraction);
     }
 }
 
 // Turns the body towards the point that the character looks at, and then the head by the rest of the angle.
-// `forward` is the direction in which the character looks: at first that of the animator's object, and after
-// the body has turned, the new direction.
 void Animator::ApplyLookAt() {
     if (!onBeforeLookAt.IsEmpty()) onBeforeLookAt();  // lets the game update lookAt
-    if (!(lookAt.weight > 0)) return;
-    glm::vec3 forward = Owner().WorldPose().Forward();
-    for (const auto& [bone, weight] :
-         {std::pair(body_, lookAt.bodyWeight), std::pair(head_, lookAt.headWeight)}) {
-        if (!bone || !(weight > 0)) continue;
-        const Pose pose = bone->WorldPose();
-        const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, lookAt.maxAngle);
-        const glm::quat noRotation(1, 0, 0, 0);
-        const glm::quat rotation = glm::slerp(noRotation, toPoint, std::min(lookAt.weight * weight, 1.0f));
-        bone->SetRotation(rotation * pose.rotation);
-        forward = rotation * forward;
-    }
+    const bool isLookAtActive = lookAt.weight > 0;
+    if (!isLookAtActive) return;
+    const glm::vec3 forward = Owner().WorldPose().Forward();
+    const glm::vec3 forwardOfTurnedBody = TurnToLookAtPoint(body_, lookAt.bodyWeight, forward);
+    TurnToLookAtPoint(head_, lookAt.headWeight, forwardOfTurnedBody);
+}
+
+// Turns a bone towards the point that the character looks at. `boneWeight` says how far: 0 not at all, 1
+// exactly to the point. `forward` is the direction in which the character has looked so far. Returns the new
+// direction.
+glm::vec3 Animator::TurnToLookAtPoint(const Ref<SceneObject>& bone, float boneWeight,
+                                      const glm::vec3& forward) const {
+    const bool canTurn = bone && boneWeight > 0;
+    if (!canTurn) return forward;
+    const Pose pose = bone->WorldPose();
+    const glm::quat toPoint = RotationTowards(forward, lookAt.position - pose.position, lookAt.maxAngle);
+    const glm::quat noRotation(1, 0, 0, 0);
+    const glm::quat rotation = glm::slerp(noRotation, toPoint, std::min(lookAt.weight * boneWeight, 1.0f));
+    bone->SetRotation(rotation * pose.rotation);
+    return rotation * forward;
 }
 
 }  // namespace engine

@@ -131,9 +131,12 @@ private:
 
     bool IsVisible() const;
     void ApplyPose(double seconds);
-    void SampleClips(const Layer& layer, LayerPose& clipPose) const;
-    void AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight, LayerPose& clipPose) const;
+    void SampleClips(const Layer& layer, LayerPose& layerPose) const;
+    void AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
+                       LayerPose& layerPose) const;
     void ApplyLookAt();
+    glm::vec3 TurnToLookAtPoint(const Ref<SceneObject>& bone, float boneWeight,
+                                const glm::vec3& forward) const;
 
     const AnimationController* boundController_ = nullptr;  // the controller that the members below belong to
     std::vector<float> parameterValues_;                    // in the order of Parameters()

@@ -24,7 +24,7 @@ using BonePose = AnimationClip::BonePose;
 
 // ---- curves ----
 
-constexpr std::size_t kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3, kNearbyKeyCount = 4;
+constexpr int kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3, kNearbyKeyCount = 4;
 
 // The four keys around a time, which define the curve of a bone's pose between kStartKey and kEndKey. The two
 // outer keys only decide how steep the curve is at kStartKey and kEndKey, so that the bone moves smoothly
@@ -34,14 +34,15 @@ struct NearbyKeys {
     std::array<const BonePose*, kNearbyKeyCount> poses;
 };
 
-struct WrappedIndex {
-    int index;
+// A key of a clip, or of another repetition of the same clip if it is a loop.
+struct KeyPosition {
+    int index;         // in the clip's list of keys
     float timeOffset;  // seconds that have to be added to the key's time; negative for earlier repetitions
 };
 
 // Converts the index of a key in another repetition of a loop to an index in the list of keys. The key before
 // the first one, with the index -1, is the last key of the previous repetition.
-WrappedIndex WrapIndex(int index, int keyCount, float clipDuration) {
+KeyPosition WrapIndex(int index, int keyCount, float clipDuration) {
     float timeOffset = 0;
     while (index < 0) {
         index += keyCount;
@@ -55,7 +56,7 @@ WrappedIndex WrapIndex(int index, int keyCount, float clipDuration) {
 }
 
 // Limits an index to the list of keys. Without a loop, the first or last key is repeated.
-WrappedIndex ClampIndex(int index, int keyCount) {
+KeyPosition ClampIndex(int index, int keyCount) {
     return {.index = std::clamp(index, 0, keyCount - 1), .timeOffset = 0};
 }
 
@@ -67,14 +68,15 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int keyAf
                           const AnimationClip& clip) {
     const int count = static_cast<int>(keys.size());
     NearbyKeys nearby;
-    for (int i = 0; i < static_cast<int>(kNearbyKeyCount); ++i) {
-        // The key after the time becomes kEndKey, and the others are its neighbours.
-        const int unwrappedIndex = keyAfterTime + (i - static_cast<int>(kEndKey));
-        const WrappedIndex wrapped =
-            clip.loop ? WrapIndex(unwrappedIndex, count, static_cast<float>(clip.Duration()))
-                      : ClampIndex(unwrappedIndex, count);
-        nearby.times[i] = wrapped.timeOffset + keys[wrapped.index].time;
-        nearby.poses[i] = &keys[wrapped.index].pose;
+    for (int i = 0; i < kNearbyKeyCount; ++i) {
+        // The key after the time becomes kEndKey, and the others are its neighbours. At the start and the end
+        // of the clip, this index can be outside the list.
+        const int unlimitedIndex = keyAfterTime + i - kEndKey;
+        const KeyPosition key = clip.loop
+                                    ? WrapIndex(unlimitedIndex, count, static_cast<float>(clip.Duration()))
+                                    : ClampIndex(unlimitedIndex, count);
+        nearby.times[i] = key.timeOffset + keys[key.index].time;
+        nearby.poses[i] = &keys[key.index].pose;
     }
     return nearby;
 }
@@ -129,7 +131,7 @@ float EvaluateHermiteCurve(const std::array<float, kNearbyKeyCount>& times,
 template <class ValueAtKey>
 float CubicInterpolate(const NearbyKeys& keys, float t, const ValueAtKey& valueAtKey) {
     std::array<float, kNearbyKeyCount> values;
-    for (std::size_t key = 0; key < kNearbyKeyCount; ++key) values[key] = valueAtKey(key);
+    for (int key = 0; key < kNearbyKeyCount; ++key) values[key] = valueAtKey(key);
     return EvaluateHermiteCurve(keys.times, values, t);
 }
 
@@ -140,16 +142,16 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
     // are near each other, because the bone would turn the long way otherwise.
     const glm::quat& startRotation = keys.poses[kStartKey]->rotation;
     std::array<float, kNearbyKeyCount> signs;
-    for (std::size_t key = 0; key < kNearbyKeyCount; ++key)
+    for (int key = 0; key < kNearbyKeyCount; ++key)
         signs[key] = glm::dot(keys.poses[key]->rotation, startRotation) < 0 ? -1 : 1;
 
     BonePose pose;
     for (int component = 0; component < 4; ++component)  // x, y, z and w
         pose.rotation[component] = CubicInterpolate(
-            keys, t, [&](std::size_t key) { return signs[key] * keys.poses[key]->rotation[component]; });
+            keys, t, [&](int key) { return signs[key] * keys.poses[key]->rotation[component]; });
     for (int axis = 0; axis < 3; ++axis)
         pose.translation[axis] =
-            CubicInterpolate(keys, t, [&](std::size_t key) { return keys.poses[key]->translation[axis]; });
+            CubicInterpolate(keys, t, [&](int key) { return keys.poses[key]->translation[axis]; });
     pose.rotation = glm::normalize(pose.rotation);
     return pose;
 }
@@ -184,7 +186,7 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 // its events each time that it plays. If it has played very often between the two times, only the events of
 // its last repetitions are returned, because a short loop could have repeated thousands of times.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
-                                                                      bool includesEventsAtStart) const {
+                                                                      bool includesEventsAtFrom) const {
     constexpr double kMaxRepetitions = 64;
     std::vector<const Event*> found;
     if (events.empty()) return found;
@@ -195,8 +197,9 @@ std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double fro
     for (double repetition = firstRepetition; repetition <= lastRepetition; ++repetition) {
         for (const Event& event : events) {
             const double time = repetition * duration + event.time;
-            const bool isAfterFrom = time > from || (includesEventsAtStart && time == from);
-            if (isAfterFrom && time <= to) found.push_back(&event);
+            const bool isDueAtFrom = includesEventsAtFrom && time == from;
+            const bool isDueLater = time > from;
+            if ((isDueAtFrom || isDueLater) && time <= to) found.push_back(&event);
         }
     }
     return found;
@@ -337,6 +340,20 @@ NamedPoses ReadNamedPoses(const JsonValue& json) {
     return poses;
 }
 
+// Fills `target` from JSON, in which keyframes may refer to these poses by name. Throws JsonError if the JSON
+// contains an unknown field. ReadRecord() has no parameters for either, so both are set for this thread until
+// the function returns.
+void ReadRecordWithPoses(const RecordType& recordType, void* target, const JsonValue& json,
+                         const NamedPoses& poses) {
+    FieldContext context;
+    context.onUnknownKey = [](std::string_view fieldName) {
+        throw JsonError("unknown field: " + std::string(fieldName));
+    };
+    const FieldContext::Scope contextScope(context);
+    const ScopedCurrentPoses posesScope(poses);
+    ReadRecord(recordType, target, json);
+}
+
 }  // namespace
 
 // Moves the clips out of the file that was read, and checks them. Names have to be different, because clips
@@ -353,25 +370,15 @@ ClipList ClipFile::ExtractClips() {
     return extracted;
 }
 
-// Fills `target` from the text of an animation file. Throws JsonError if the file contains an unknown field.
-// The named poses are read first and stored in currentPoses, because the code that reads keys needs them, and
-// ReadRecord() can't pass them to that code.
+// Fills `target` from the text of an animation file. The named poses are read first, because keyframes refer
+// to them, but the file may list them after the clips.
 void ReadAnimationFile(const RecordType& recordType, void* target, std::string_view text) {
     simdjson::dom::parser parser;
     const JsonValue json = ParseAnimationJson(parser, text);
-
-    FieldContext readOptions;  // ReadRecord() uses these options until optionsScope is destroyed
-    readOptions.onUnknownKey = [](std::string_view key) {
-        throw JsonError("unknown field: " + std::string(key));
-    };
-    const FieldContext::Scope optionsScope(readOptions);
-
-    // Keys refer to poses by name, but the file may list the poses after the clips.
     JsonValue posesJson;
     const bool hasPoses = json.is_object() && json["poses"].get(posesJson) == simdjson::SUCCESS;
     const NamedPoses poses = hasPoses ? ReadNamedPoses(posesJson) : NamedPoses();
-    const ScopedCurrentPoses posesScope(poses);
-    ReadRecord(recordType, target, json);
+    ReadRecordWithPoses(recordType, target, json, poses);
 }
 
 void FieldTypeOf<NamedPoses>::Read(void* value, const JsonValue& json) {

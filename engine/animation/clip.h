@@ -63,8 +63,8 @@ struct AnimationClip {
 
     // Returns the events after `from` and until `to`, in seconds since the clip was started. If the clip is a
     // loop, these times can be greater than its duration, and its events are repeated. If
-    // `includesEventsAtStart` is true, events exactly at `from` are returned, too.
-    std::vector<const Event*> EventsBetween(double from, double to, bool includesEventsAtStart) const;
+    // `includesEventsAtFrom` is true, events exactly at `from` are returned, too.
+    std::vector<const Event*> EventsBetween(double from, double to, bool includesEventsAtFrom) const;
     // Converts the seconds since the clip was started to a time from 0 to its duration: a loop begins again
     // at 0, and other clips stay at their end.
     double TimeInClip(double seconds) const;

@@ -43,8 +43,7 @@ void ClipPlayer::Update(double seconds) {
     time_ += std::max(seconds * speed, 0.0);
     // Events at exactly previousTime are only included at the start of the clip. Later, the last update has
     // already called them.
-    const auto events =
-        clip->EventsBetween(previousTime, time_, /*includesEventsAtStart=*/areStartEventsDue_);
+    const auto events = clip->EventsBetween(previousTime, time_, /*includesEventsAtFrom=*/areStartEventsDue_);
     areStartEventsDue_ = false;
     PoseBones(*clip);
     // currentClip_ is cleared before the events are called, because an event may start the next clip.

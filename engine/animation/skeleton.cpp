@@ -62,7 +62,8 @@ void Skeleton::SetBonePose(std::size_t bone, const AnimationClip::BonePose& pose
 glm::quat RotationTowards(const glm::vec3& from, const glm::vec3& to, float maxDegrees) {
     const glm::vec3 axis = glm::cross(from, to);
     const float length = glm::length(axis);
-    if (!(length > 1e-5f)) return {1, 0, 0, 0};
+    const bool hasAxis = length > 1e-5f;  // not if the directions are parallel
+    if (!hasAxis) return {1, 0, 0, 0};    // no rotation
     const float angle = std::min(std::atan2(length, glm::dot(from, to)), glm::radians(maxDegrees));
     return glm::angleAxis(angle, axis / length);
 }

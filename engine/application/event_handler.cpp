@@ -32,11 +32,9 @@ void EventHandler::HandleEvents() {
     pointer_.SendMouseMovement();  // last, because only the mouse's last position in the frame counts
     Controls::Instance().ApplyQueuedInput();
     UpdateCursor();
-    // A tap, Return or Escape may open a text field at the end of this frame, and deferred input at the end
-    // of the next one. Text events have to be on before, because the first letters that the player types
+    // Text events are turned on before a text field opens, because the first letters that the player types
     // would be lost otherwise.
-    const bool mayTextFieldOpen = CanTextFieldFocusChange() || HasDeferredInput();
-    keyboard_.UpdateTextInputMode(mayTextFieldOpen);
+    keyboard_.UpdateTextInputMode(MayTextFieldOpenSoon());
 }
 
 // Handles the touches and the key that the last frame has deferred. Touches wait because each begins or ends

@@ -43,6 +43,10 @@ private:
     // player has pressed a key like Return or Escape, which confirms or closes something.
     bool CanTextFieldFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTouchEnded(); }
 
+    // A tap, Return or Escape may open a text field at the end of this frame, and input that waits for the
+    // next frame may do so at the end of that one.
+    bool MayTextFieldOpenSoon() const { return CanTextFieldFocusChange() || HasDeferredInput(); }
+
     const Window& window_;
     PointerInput pointer_;
     KeyboardInput keyboard_;

@@ -28,6 +28,14 @@ bool IsSuperKeyHeld(Display* display) {
     return (state.base_mods & Mod4Mask) != 0;  // Mod4 is the Super key
 }
 
+// Returns the connection to the X window system, or null if the window belongs to another system.
+Display* FindX11Display(SDL_Window* window) {
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    const bool isX11 = SDL_GetWindowWMInfo(window, &info) && info.subsystem == SDL_SYSWM_X11;
+    return isX11 ? info.info.x11.display : nullptr;
+}
+
 }  // namespace
 
 // Whether the desktop has grabbed the keyboard while SDL still counts keys or mouse buttons as held. GNOME
@@ -40,15 +48,13 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     const bool holdsMouseButton = SDL_GetMouseState(nullptr, nullptr) != 0;
     if (!holdsKey && !holdsMouseButton) return false;
 
-    SDL_SysWMinfo info;
-    SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return false;
-    Display* const display = info.info.x11.display;
-    if (IsAnyKeyReportedAsHeld(display)) return false;
-    // If SDL counts a key as held, the difference to X proves the grab. A held mouse button alone proves
-    // nothing, because X doesn't report it as a key. The Super key decides then, because it opens the
-    // overview. X reports it as a modifier even during a grab, when all keys count as released.
-    return holdsKey || IsSuperKeyHeld(display);
+    Display* const display = FindX11Display(window);
+    if (!display || IsAnyKeyReportedAsHeld(display)) return false;
+    // X reports all keys as released now. If SDL counts one as held, that difference proves the grab.
+    if (holdsKey) return true;
+    // A held mouse button alone proves nothing, because X doesn't report it as a key. The Super key decides
+    // then, because it opens the overview. X reports it as a modifier even during a grab.
+    return IsSuperKeyHeld(display);
 }
 
 }  // namespace engine

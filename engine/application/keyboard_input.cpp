@@ -63,6 +63,13 @@ int ToKeyByPosition(const SDL_Keysym& pressed) {
     return ToKey(pressed.sym);
 }
 
+// Returns the key that a text field gets: the one with the typed letter. If keys.h has no code for that
+// letter, for example a Cyrillic one, it is the key at the same position on a US keyboard.
+int ToTextFieldKey(const SDL_Keysym& pressed) {
+    const int typedKey = ToKey(pressed.sym);
+    return typedKey ? typedKey : ToKeyByPosition(pressed);
+}
+
 // Whether the game gets the key, too, while the player writes in a text field. Other keys only type there.
 bool ReachesGameWhileTyping(int key) {
     const bool isFunctionKey = key >= keys::F1 && key <= keys::F11;
@@ -117,12 +124,9 @@ void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
 // Passes a key on to the game's controls, to the text field that has the focus, or to both. The game gets
 // keys by their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
-    // Each of these is 0 if keys.h has no code for it.
-    const int gameKey = ToKeyByPosition(event.keysym), typedKey = ToKey(event.keysym.sym);
-    // If keys.h has no code for the typed letter, for example a Cyrillic one, text fields get the key at the
-    // same position on a US keyboard, like the game.
-    const int textFieldKey = typedKey ? typedKey : gameKey;
-    if (!textFieldKey) return;  // keys.h contains neither of the two keys
+    const int gameKey = ToKeyByPosition(event.keysym), textFieldKey = ToTextFieldKey(event.keysym);
+    const bool isKnownKey = textFieldKey != 0;  // then gameKey isn't 0 either
+    if (!isKnownKey) return;
     const bool isDown = event.type == SDL_KEYDOWN;
     // Text fields only get pressed keys. Released ones always go to the game, where they may still be held.
     const auto textField = isDown ? TextInput::Current() : nullptr;

@@ -93,10 +93,10 @@ void PointerInput::CancelTouches() {
         isMouseTouchDown_ = false;
         SendOrDeferTouch({kMouseTouch, TouchEvent::Phase::Cancelled, mousePosition_});
     }
-    for (std::size_t i = 0; i < fingers_.size(); ++i) {
-        const Finger finger = std::exchange(fingers_[i], {});
+    for (Finger& slot : fingers_) {
+        const Finger finger = std::exchange(slot, {});
         if (finger.sdlId != kNoFinger)
-            SendOrDeferTouch({static_cast<int>(i) + 1, TouchEvent::Phase::Cancelled, finger.position});
+            SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, finger.position});
     }
 }
 
@@ -220,14 +220,19 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     Controls::Instance().usesTouch = true;
     // The slot may still belong to a finger that has left the screen without an event.
     if (event.type == SDL_FINGERDOWN) CancelPreviousTouch(*slot);
+    const int touchId = TouchId(*slot);
+    // SDL's y points down, and that of a touch points up.
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
     const TouchEvent::Phase phase = PhaseOf(event);
-    if (phase == TouchEvent::Phase::Up)
+    if (phase == TouchEvent::Phase::Up) {
         *slot = {};
-    else
-        *slot = {.sdlId = event.fingerId, .position = position, .lastEventNumber = ++fingerEventCount_};
-    // The id is the slot's number, so it stays the same when the slot is cleared.
-    SendOrDeferTouch({.id = TouchId(*slot), .phase = phase, .position = position, .radius = FingerRadius()});
+    } else {
+        // The number shows later which finger has had no events for the longest time. A new finger takes the
+        // slot of that one if no slot is free.
+        ++fingerEventCount_;
+        *slot = {.sdlId = event.fingerId, .position = position, .lastEventNumber = fingerEventCount_};
+    }
+    SendOrDeferTouch({.id = touchId, .phase = phase, .position = position, .radius = FingerRadius()});
 }
 
 // Returns the id of the touch that the slot's finger makes.

@@ -87,25 +87,26 @@ void BundleCache::Prefetch(const std::string& bundleName, const BundleHash& hash
 }
 
 // Downloads a bundle. Calls `onDone` with null if the download has failed, or if the file is damaged or
-// has another hash. If this cache is destroyed before the download ends, `onDone` isn't called. In the log, a
-// bundle's hash is called its version.
-void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& hash, int priority,
+// another version. If this cache is destroyed before the download ends, `onDone` isn't called. The hash of a
+// bundle's contents identifies its version.
+void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& versionHash, int priority,
                                 FetchCallback onDone) {
-    if (!IsValidHash(hash)) {
-        Log("bundle " + bundleName + ": invalid version: " + hash);
+    if (!IsValidHash(versionHash)) {
+        Log("bundle " + bundleName + ": invalid version: " + versionHash);
         return onDone({});
     }
-    const auto verify = [weakSelf = Ref<BundleCache>(this), bundleName, hash,
+    const auto verify = [weakSelf = Ref<BundleCache>(this), bundleName, versionHash,
                          onDone](const std::optional<FetchedFile>& file) {
         const bool isCacheDestroyed = !weakSelf;
         if (isCacheDestroyed) return;
-        const bool hasRightHash = file && Bundle::ReadHash(file->bytes) == hash;
+        const bool isRightVersion = file && Bundle::ReadHash(file->bytes) == versionHash;
         // The search for damage is slow, so it is skipped if the download has already done it.
-        const bool isValid = hasRightHash && (file->isVerified || Bundle::IsIntact(file->bytes));
-        if (file && !isValid) Log("bundle " + bundleName + ": the downloaded file isn't version " + hash);
+        const bool isValid = isRightVersion && (file->isVerified || Bundle::IsIntact(file->bytes));
+        if (file && !isValid)
+            Log("bundle " + bundleName + ": the downloaded file isn't version " + versionHash);
         onDone(isValid ? file : std::nullopt);
     };
-    download_(bundleName, hash, priority, verify);
+    download_(bundleName, versionHash, priority, verify);
 }
 
 // Stores a bundle's file, and deletes all other versions of the bundle. Returns false if the file can't be

@@ -42,16 +42,16 @@ void CheckIndexCount(std::size_t count, std::size_t maxCount) {
 }  // namespace
 
 // Reads what Write() has written. Throws if the file is damaged, because invalid indices would crash the
-// renderer. Decorations are small parts such as ribs and handles. The low-detail body is the low-detail mesh
-// without them, for objects that are far away.
+// renderer. Both lists of indices begin with the object's body, and end with its decorations: small parts
+// such as ribs and handles, which aren't drawn from afar.
 std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     auto mesh = std::make_shared<Mesh>();
     ByteReader in(bytes);
     mesh->vertices = in.ReadList<Vertex>();
     mesh->indices = in.ReadList<std::uint32_t>();
-    mesh->decorationIndexCount = in.Read<std::uint32_t>();  // at the end of `indices`
+    mesh->decorationIndexCount = in.Read<std::uint32_t>();  // the rest is the body
     mesh->lowDetailIndices = in.ReadList<std::uint32_t>();
-    mesh->lowDetailBodyIndexCount = in.Read<std::uint32_t>();  // at the start of `lowDetailIndices`
+    mesh->lowDetailBodyIndexCount = in.Read<std::uint32_t>();  // the rest are decorations
     mesh->occluders = in.ReadList<Occluder>();
     in.ExpectEnd();
     CheckTriangleIndices(mesh->indices, mesh->vertices.size());

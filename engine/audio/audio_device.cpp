@@ -40,7 +40,7 @@ struct AudioDevice::Stream {
     }
 
     // Opens the desktop's default device, if there is one. Initialises SDL's audio anew each time, because
-    // another kind of sound server may run now.
+    // another kind of sound server may run now. That also closes the previous device.
     void Open() {
         device = 0;
         if (SDL_AudioInit(nullptr) != 0 || SDL_GetNumAudioDevices(false) == 0) return;

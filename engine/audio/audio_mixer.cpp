@@ -37,10 +37,12 @@ Attenuation WallAttenuation(const AudioSource& source) {
             .highFrequencyGain = std::lerp(1.0f, kWallHighFrequencyGain, occlusion)};
 }
 
-// Makes a sound softer and duller by its distance and by walls. With `spatialBlend` 0, the sound stays as it
-// is.
-void ApplyDistance(const AudioSource& source, float distance, float spatialBlend,
-                   AudioOutput::VoiceSettings& settings) {
+// Returns how much the position of a source changes its sound: from 0 (not at all) to 1.
+float LimitedSpatialBlend(const AudioSource& source) { return std::clamp(source.spatialBlend, 0.0f, 1.0f); }
+
+// Makes a sound softer and duller by its distance and by walls, as far as its spatial blend says.
+void ApplyDistance(const AudioSource& source, float distance, AudioOutput::VoiceSettings& settings) {
+    const float spatialBlend = LimitedSpatialBlend(source);
     const Attenuation byDistance = DistanceAttenuation(source, distance), byWalls = WallAttenuation(source);
     settings.volume = std::lerp(1.0f, byDistance.volume * byWalls.volume, spatialBlend);
     // Only the stronger of the two effects counts, so a wall doesn't make a distant sound even duller.
@@ -48,25 +50,33 @@ void ApplyDistance(const AudioSource& source, float distance, float spatialBlend
     settings.highFrequencyGain = std::lerp(1.0f, highFrequencyGain, spatialBlend);
 }
 
-// Returns how clearly the listener hears where a sound comes from: from all sides (0), or from a single point
-// (1). `spatialBlend` is source.spatialBlend, limited to the range from 0 to 1.
-float Directionality(const AudioSource& source, float distance, float spatialBlend) {
+// Returns how clearly the listener hears where a sound comes from: 0 from all sides, 1 from a single point. A
+// source that is very near surrounds the listener.
+float Directionality(const AudioSource& source, float distance) {
     constexpr float kMinDirectionalDistance = 1.5f;  // nearer sounds come from all sides
     const float focus = std::clamp(1 - source.spread / 360, 0.0f, 1.0f);
     const float farness = std::min(distance / kMinDirectionalDistance, 1.0f);
-    return spatialBlend * focus * farness;
+    return LimitedSpatialBlend(source) * focus * farness;
 }
 
-// Sets the direction from which the listener hears the sound. Sounds from behind are a bit softer and duller.
-// `distance` must not be 0, because the sound would have no direction then.
-void ApplyDirection(const AudioSource& source, const Pose& listener, float distance, float spatialBlend,
-                    AudioOutput::VoiceSettings& settings) {
+// Makes sounds from behind the listener a bit softer and duller. `direction` is relative to the listener,
+// with z pointing forwards. `directionality` is 0 for a sound from all sides, and 1 for one from a single
+// point.
+void SoftenSoundFromBehind(const glm::vec3& direction, float directionality,
+                           AudioOutput::VoiceSettings& settings) {
     constexpr float kBehindVolume = 0.85f, kBehindHighFrequencyGain = 0.5f;
-    const glm::vec3 direction = listener.ToLocal(source.Owner().WorldPose().position) / distance;
-    const float directionality = Directionality(source, distance, spatialBlend);
     const float behindAmount = std::max(-direction.z, 0.0f) * directionality;
     settings.volume *= std::lerp(1.0f, kBehindVolume, behindAmount);
     settings.highFrequencyGain *= std::lerp(1.0f, kBehindHighFrequencyGain, behindAmount);
+}
+
+// Sets the direction from which the listener hears the sound. `distance` must not be 0, because the sound
+// would have no direction then.
+void ApplyDirection(const AudioSource& source, const Pose& listener, float distance,
+                    AudioOutput::VoiceSettings& settings) {
+    const glm::vec3 direction = listener.ToLocal(source.Owner().WorldPose().position) / distance;
+    const float directionality = Directionality(source, distance);  // 0: from all sides, 1: from one point
+    SoftenSoundFromBehind(direction, directionality, settings);
     // A sound from all sides is placed in front of the listener, where both ears hear it equally. Other
     // sounds are placed between the front and their real direction.
     const glm::vec3 inFront(0, 0, 1);
@@ -76,14 +86,13 @@ void ApplyDirection(const AudioSource& source, const Pose& listener, float dista
 // Returns how the listener hears the source. `listener` is null if the scene has no listener.
 AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listener) {
     AudioOutput::VoiceSettings settings;
-    const float spatialBlend = std::clamp(source.spatialBlend, 0.0f, 1.0f);
-    if (spatialBlend == 0) return settings;
+    if (LimitedSpatialBlend(source) == 0) return settings;  // it sounds the same everywhere
     constexpr float kInaudibleDistance = 1e9f;
     const float distance = listener ? glm::distance(listener->position, source.Owner().WorldPose().position)
                                     : kInaudibleDistance;
-    ApplyDistance(source, distance, spatialBlend, settings);
+    ApplyDistance(source, distance, settings);
     const bool hasDirection = listener && distance >= 0.001f;
-    if (hasDirection) ApplyDirection(source, *listener, distance, spatialBlend, settings);
+    if (hasDirection) ApplyDirection(source, *listener, distance, settings);
     return settings;
 }
 
@@ -137,24 +146,30 @@ void AudioMixer::Update() {
     std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, pose); });
 }
 
-// Updates the sounds that a source is playing. Returns false if none is left. An object that PlaySoundAt()
-// has created for a single sound is destroyed then.
-bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
+// Removes the sounds of a source that have ended, and makes their voices available for other sounds.
+void AudioMixer::StopEndedSounds(AudioSource& source) {
     std::erase_if(source.playingSounds_, [&](const AudioSource::PlayingSound& playingSound) {
         const bool hasEnded = source.HasEnded(playingSound);
         if (hasEnded && AudioOutput::instance) AudioOutput::instance->StopVoice(playingSound.outputVoice);
         return hasEnded;
     });
+}
+
+// Updates the sounds that a source is playing. Returns false if none is left. An object that PlaySoundAt()
+// has created for a single sound is destroyed then. `listener` is null if the scene has no listener.
+bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
+    StopEndedSounds(source);
     if (source.playingSounds_.empty()) {
         if (source.destroysObjectAtEnd_) Destroy(&source.Owner());
         return false;
     }
-    AudioOutput::VoiceSettings settings = SpatialSettings(source, listener);
-    const float sourceVolume = settings.volume * source.volume * AudioChannel::Get(source.channel).volume;
-    settings.pitch = source.Speed();
+    AudioOutput::VoiceSettings sourceSettings = SpatialSettings(source, listener);
+    sourceSettings.volume = sourceSettings.volume * source.volume * AudioChannel::Get(source.channel).volume;
+    sourceSettings.pitch = source.Speed();
     for (AudioSource::PlayingSound& playingSound : source.playingSounds_) {
-        settings.volume = sourceVolume * playingSound.volumeScale;
-        UpdateSound(source, playingSound, settings);
+        AudioOutput::VoiceSettings soundSettings = sourceSettings;
+        soundSettings.volume *= playingSound.volumeScale;
+        UpdateSound(source, playingSound, soundSettings);
     }
     return true;
 }
@@ -172,8 +187,8 @@ void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& pla
     if (!output || !playingSound.hasStarted) {
         playingSound.outputVoice = 0;  // no voice is playing: the output is gone, or the sound hasn't started
     } else if (playingSound.outputVoice) {
-        // When all of a long sound is decoded, ContinueVoice() starts a new voice for it.
-        playingSound.outputVoice = output->ContinueVoice(playingSound.outputVoice, settings);
+        // When all of a long sound is decoded, UpdateOrReplaceVoice() starts a new voice for it.
+        playingSound.outputVoice = output->UpdateOrReplaceVoice(playingSound.outputVoice, settings);
     } else {
         StartVoice(playingSound, settings);
     }

@@ -25,6 +25,7 @@ public:
 
 private:
     void Update();
+    static void StopEndedSounds(AudioSource& source);
     bool UpdateSource(AudioSource& source, const Pose* listener);
     void UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                      const AudioOutput::VoiceSettings& settings);

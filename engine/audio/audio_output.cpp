@@ -143,9 +143,10 @@ struct AudioOutput::Impl {
         DeleteUnusedBuffers();
         ALuint id = 0;
         alGenBuffers(1, &id);
-        const auto samples = sound->Samples();
-        alBufferData(id, sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
-                     static_cast<ALsizei>(samples.size() * 2), sound->rate);
+        const Sound::Samples16 samples = sound->Samples();
+        const ALenum format = sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16;
+        const auto byteCount = static_cast<ALsizei>(samples.size() * sizeof(std::int16_t));
+        alBufferData(id, format, samples.data(), byteCount, sound->rate);
         buffers[sound.get()] = {sound, id};
         sound->ReleaseSamples();  // the buffer has a copy
         return id;
@@ -267,9 +268,9 @@ std::shared_ptr<const Sound> AudioOutput::PlayablePart(const std::shared_ptr<con
     return startTime <= 0 ? sound->Beginning() : nullptr;
 }
 
-// Plays the sound or, if most of it isn't decoded yet, its beginning: ContinueVoice() later switches to the
-// full sound. Returns the number of the new voice, or 0 if the sound can't be played now. AudioMixer then
-// tries again in the next frame.
+// Plays the sound or, if most of it isn't decoded yet, its beginning: UpdateOrReplaceVoice() later switches
+// to the full sound. Returns the number of the new voice, or 0 if the sound can't be played now. AudioMixer
+// then tries again in the next frame.
 unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startTime,
                                  const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
@@ -327,7 +328,7 @@ void AudioOutput::RecordSoundOnceAudible(unsigned voice, float volume) {
 
 // Updates a voice. If it plays only the beginning of a long sound, and the rest has been decoded by now, a
 // new voice continues the sound. Returns the voice that plays the sound from now on.
-unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& settings) {
+unsigned AudioOutput::UpdateOrReplaceVoice(unsigned voice, const VoiceSettings& settings) {
     if (!impl_) return voice;
     const auto partlyDecoded = impl_->partlyDecodedSounds.find(voice);
     const bool isOnlyBeginning = partlyDecoded != impl_->partlyDecodedSounds.end();
@@ -340,18 +341,18 @@ unsigned AudioOutput::ContinueVoice(unsigned voice, const VoiceSettings& setting
 // A voice is playing only the beginning of a sound. Starts a new voice with the full sound, at the position
 // that the old voice has reached. OpenAL fades the new voice in and the old one out, so that the change can't
 // be heard. Returns the new voice, or the old one if there is no free voice.
-unsigned AudioOutput::SwitchToFullSound(unsigned beginningVoice, const VoiceSettings& settings) {
+unsigned AudioOutput::SwitchToFullSound(unsigned oldVoice, const VoiceSettings& settings) {
     // A copy, because StopVoice() removes the entry.
-    const auto [fullSound, beginning, loop] = impl_->partlyDecodedSounds.at(beginningVoice);
+    const auto [fullSound, beginning, loop] = impl_->partlyDecodedSounds.at(oldVoice);
     // Creates the buffer before the old voice's playback time is read, because copying the samples takes a
     // while, in which the old voice goes on.
     impl_->GetOrCreateBuffer(fullSound);
     float playbackTime = static_cast<float>(beginning->Seconds());  // if the beginning is over already
-    if (Impl::IsPlaying(beginningVoice)) alGetSourcef(beginningVoice, AL_SEC_OFFSET, &playbackTime);
+    if (Impl::IsPlaying(oldVoice)) alGetSourcef(oldVoice, AL_SEC_OFFSET, &playbackTime);
     const unsigned newVoice = StartVoice(fullSound, loop, playbackTime, settings);
-    if (!newVoice) return beginningVoice;
-    impl_->MoveSoundNameForTests(beginningVoice, newVoice);
-    StopVoice(beginningVoice);
+    if (!newVoice) return oldVoice;
+    impl_->MoveSoundNameForTests(oldVoice, newVoice);
+    StopVoice(oldVoice);
     return newVoice;
 }
 
@@ -377,7 +378,7 @@ void AudioOutput::StopVoice(unsigned voice) {
 }
 
 // Removes what is only needed while the voice plays its sound: the sound's name for tests, and the decoded
-// samples of a long sound, which were kept for ContinueVoice().
+// samples of a long sound, which were kept for UpdateOrReplaceVoice().
 void AudioOutput::ForgetSound(unsigned voice) {
     impl_->inaudibleSoundNames.erase(voice);
     const auto partlyDecoded = impl_->partlyDecodedSounds.find(voice);

@@ -50,7 +50,7 @@ public:
                         const VoiceSettings& settings);
     void UpdateVoice(unsigned voice, const VoiceSettings& settings);
     // Updates a playing voice and returns it. A long sound gets a new voice when all of it has been decoded.
-    unsigned ContinueVoice(unsigned voice, const VoiceSettings& settings);
+    unsigned UpdateOrReplaceVoice(unsigned voice, const VoiceSettings& settings);
     bool IsPlaying(unsigned voice) const;
     void ScaleVolume(unsigned voice, float factor);
     void StopVoice(unsigned voice);
@@ -59,7 +59,7 @@ public:
 private:
     std::shared_ptr<const Sound> PlayablePart(const std::shared_ptr<const Sound>& sound,
                                               double startTime) const;
-    unsigned SwitchToFullSound(unsigned beginningVoice, const VoiceSettings& settings);
+    unsigned SwitchToFullSound(unsigned oldVoice, const VoiceSettings& settings);
     void ForgetSound(unsigned voice);
     void RememberSoundForTests(unsigned voice, const Sound& sound, double startTime);
     void RecordSoundOnceAudible(unsigned voice, float volume);

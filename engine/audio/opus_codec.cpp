@@ -25,7 +25,8 @@ int CloseNothing(void*) { return 0; }
 
 }  // namespace
 
-// Compresses samples to an Opus file. The same samples always give the same file.
+// Compresses samples to an Opus file. The same samples always give the same file, because a bundle's hash
+// depends on it: with a new hash, players would download the unchanged bundle again.
 std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate) {
     std::string encoded;
     const OpusEncCallbacks callbacks{&AppendTo, &CloseNothing};
@@ -40,6 +41,7 @@ std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int 
     if (!encoder) throw std::runtime_error("can't create an Opus encoder");
     ope_encoder_ctl(encoder.get(), OPE_SET_SERIALNO(1));  // a random number would change the file each time
     ope_encoder_ctl(encoder.get(), OPUS_SET_BITRATE(channels == 1 ? kMonoBitRate : kStereoBitRate));
+    // The results of these calls needn't be checked, because AppendTo() never reports an error.
     ope_encoder_write(encoder.get(), samples.data(), static_cast<int>(samples.size()) / channels);
     ope_encoder_drain(encoder.get());
     return encoded;

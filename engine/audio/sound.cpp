@@ -19,11 +19,12 @@ bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
     return samples.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-// Decodes the first `count` samples of a sound. The `leadIn` samples before them are skipped: they are a copy
-// of the sound's end, which only makes loops seamless.
-Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadIn, std::size_t count) {
-    Sound::Samples16 samples = DecodeOpus(encoded, channels, leadIn + count);
-    const auto start = static_cast<std::ptrdiff_t>(std::min(leadIn, samples.size()));
+// Decodes the first `sampleCount` samples of a sound. The samples of the lead-in before them are skipped:
+// they are a copy of the sound's end, which only makes loops seamless.
+Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadInSampleCount,
+                        std::size_t sampleCount) {
+    Sound::Samples16 samples = DecodeOpus(encoded, channels, leadInSampleCount + sampleCount);
+    const auto start = static_cast<std::ptrdiff_t>(std::min(leadInSampleCount, samples.size()));
     samples.erase(samples.begin(), samples.begin() + start);
     return samples;
 }
@@ -88,24 +89,26 @@ bool Sound::TryDecode() const {
     return IsReady(samples_);
 }
 
+// Lets the worker decode the first `sampleCount` samples, of all channels together.
+std::shared_future<Sound::Samples16> Sound::DecodeInBackground(Worker& worker,
+                                                               std::size_t sampleCount) const {
+    // Contains copies instead of `this`, because the sound may be destroyed before the worker decodes it.
+    const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, sampleCount] {
+        return Decode(*encoded, channels, leadIn, sampleCount);
+    };
+    return worker.Enqueue(decode).share();
+}
+
 // Starts to decode the samples on another thread. Long sounds are decoded twice: first only their beginning,
-// so that it can be played soon.
+// so that it can be played soon. The function is const, because the decoded samples are only a cache.
 void Sound::StartDecoding() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
     const auto samplesPerSecond = static_cast<std::size_t>(rate * channels);
     const bool isLong = sampleCount_ > kLongSoundSeconds * samplesPerSecond;
     Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
-    // Returns the first `count` samples as a future, because the worker has yet to decode them.
-    const auto decodeInBackground = [&](std::size_t count) {
-        // Contains copies instead of `this`, because the sound may be destroyed before the worker decodes it.
-        const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, count] {
-            return Decode(*encoded, channels, leadIn, count);
-        };
-        return worker.Enqueue(decode).share();
-    };
-    if (isLong) beginningSamples_ = decodeInBackground(kBeginningSeconds * samplesPerSecond);
-    samples_ = decodeInBackground(sampleCount_);
+    if (isLong) beginningSamples_ = DecodeInBackground(worker, kBeginningSeconds * samplesPerSecond);
+    samples_ = DecodeInBackground(worker, sampleCount_);
 }
 
 std::shared_ptr<const Sound> Sound::Beginning() const {
@@ -131,14 +134,14 @@ void Sound::ReleaseSamples() const {
 // before the start, and cut off after decoding. Otherwise the seam of the loop would be audible.
 std::string Sound::Write() const {
     const Samples16 samples = Samples();
-    const auto maxLeadIn = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
-    const std::size_t leadIn = std::min(samples.size(), maxLeadIn);
+    const auto maxLeadInSampleCount = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
+    const std::size_t leadInSampleCount = std::min(samples.size(), maxLeadInSampleCount);
     ByteWriter out;
     out.WriteString(name);
     out.Write(static_cast<std::uint32_t>(channels));
-    out.Write(CountAfterDecoding(leadIn, rate, channels));
+    out.Write(CountAfterDecoding(leadInSampleCount, rate, channels));
     out.Write(CountAfterDecoding(sampleCount_, rate, channels));
-    out.WriteString(EncodeOpus(AddLoopEdges(samples, leadIn), channels, rate));
+    out.WriteString(EncodeOpus(AddLoopEdges(samples, leadInSampleCount), channels, rate));
     return out.bytes;
 }
 

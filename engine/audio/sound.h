@@ -11,6 +11,8 @@
 
 namespace engine {
 
+class Worker;
+
 class Sound : public Asset {
 public:
     using Samples16 = std::vector<std::int16_t>;
@@ -39,6 +41,7 @@ public:
 
 private:
     void StartDecoding() const;
+    std::shared_future<Samples16> DecodeInBackground(Worker& worker, std::size_t sampleCount) const;
     Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
           std::string_view encoded);
 

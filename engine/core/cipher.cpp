@@ -59,22 +59,32 @@ std::string ToBase64(std::string_view bytes) {
     return text;
 }
 
+namespace {
+
+// Returns how many "=" fill up the last group of 4 characters: at most two. Throws if this character appears
+// anywhere else, because OpenSSL doesn't check that.
+std::size_t CountBase64Padding(std::string_view text) {
+    const std::string_view withoutPadding = text.substr(0, text.find_last_not_of('=') + 1);
+    const std::size_t padding = text.size() - withoutPadding.size();
+    const bool isValid = padding <= 2 && withoutPadding.find('=') == withoutPadding.npos;
+    if (!isValid) throw CipherError("invalid Base64");
+    return padding;
+}
+
+}  // namespace
+
 // Decodes Base64, which represents each 3 bytes by 4 characters. Line breaks at the end are ignored.
 std::string FromBase64(std::string_view text) {
     while (!text.empty() && (text.back() == '\n' || text.back() == '\r')) text.remove_suffix(1);
+    if (text.empty()) return "";
 
-    // The last group of 4 characters may be filled up with one or two "=". This character must not appear
-    // anywhere else, but OpenSSL doesn't check that.
-    const std::string_view withoutPadding = text.substr(0, text.find_last_not_of('=') + 1);
-    const std::size_t padding = text.size() - withoutPadding.size();
     const bool hasValidLength = text.size() % 4 == 0 && text.size() < INT_MAX;
-    const bool hasValidPadding = padding <= 2 && withoutPadding.find('=') == withoutPadding.npos;
-    if (!hasValidLength || !hasValidPadding) throw CipherError("invalid Base64");
-
+    if (!hasValidLength) throw CipherError("invalid Base64");
+    const std::size_t padding = CountBase64Padding(text);
     std::string bytes(text.size() / 4 * 3, '\0');
-    const bool isDecoded = text.empty() || EVP_DecodeBlock(AsUnsignedChars(bytes), AsUnsignedChars(text),
-                                                           static_cast<int>(text.size())) >= 0;
-    if (!isDecoded) throw CipherError("invalid Base64");
+    const int decodedLength =
+        EVP_DecodeBlock(AsUnsignedChars(bytes), AsUnsignedChars(text), static_cast<int>(text.size()));
+    if (decodedLength < 0) throw CipherError("invalid Base64");
     bytes.resize(bytes.size() - padding);  // OpenSSL has written a zero byte for each "="
     return bytes;
 }

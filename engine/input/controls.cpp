@@ -6,6 +6,14 @@
 
 namespace engine {
 
+namespace {
+
+bool Contains(const std::vector<int>& list, int value) {
+    return std::ranges::find(list, value) != list.end();
+}
+
+}  // namespace
+
 Controls& Controls::Instance() { return ProcessState::GetPersistent<Controls>(); }
 
 bool Controls::WasPressed(int key) const {
@@ -70,7 +78,7 @@ void Controls::ApplyQueuedInput() {
 void Controls::UpdateKeys() {
     std::vector<int> changedKeys;
     for (const KeyChange& change : std::exchange(queuedKeyChanges_, {})) {
-        const bool hasChanged = std::ranges::find(changedKeys, change.key) != changedKeys.end();
+        const bool hasChanged = Contains(changedKeys, change.key);
         if (hasChanged || MustWait(change)) {
             queuedKeyChanges_.push_back(change);  // for the next frame
             continue;
@@ -138,28 +146,22 @@ void Controls::UpdateFingers() {
         finger.phase = TouchEvent::Phase::Moved;  // a finger that rests has this phase, too
     }
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
+    std::vector<int> waitingFingers;  // the fingers with an event that waits for the next frame
     const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});
     for (const TouchEvent& event : touchEvents) {
         // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
         pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
-        if (MustWait(event, changedFingers)) {
+        const bool isChange = event.phase != TouchEvent::Phase::Moved;
+        const bool isSecondChange = isChange && Contains(changedFingers, event.id);
+        if (isSecondChange || Contains(waitingFingers, event.id)) {
+            waitingFingers.push_back(event.id);
             queuedTouchEvents_.push_back(event);  // for the next frame
             continue;
         }
-        if (event.phase != TouchEvent::Phase::Moved) changedFingers.push_back(event.id);
+        if (isChange) changedFingers.push_back(event.id);
         ApplyTouchEvent(event);
     }
-}
-
-// Whether this event has to wait for the next frame, because its finger has already come down or been lifted
-// in this one, or because an earlier event of that finger waits, too.
-bool Controls::MustWait(const TouchEvent& event, const std::vector<int>& changedFingers) const {
-    const bool isEarlierEventWaiting =
-        std::ranges::find(queuedTouchEvents_, event.id, &TouchEvent::id) != queuedTouchEvents_.end();
-    const bool beginsOrEnds = event.phase != TouchEvent::Phase::Moved;
-    const bool hasBegunOrEnded = std::ranges::find(changedFingers, event.id) != changedFingers.end();
-    return isEarlierEventWaiting || (beginsOrEnds && hasBegunOrEnded);
 }
 
 // Adds a finger that came down, or updates the one that has moved or was lifted.

@@ -79,7 +79,6 @@ private:
     bool ApplyKeyChange(const KeyChange& change);
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
-    bool MustWait(const TouchEvent& event, const std::vector<int>& changedFingers) const;
     void ApplyTouchEvent(const TouchEvent& event);
 
     std::map<int, KeyState> keys_;
