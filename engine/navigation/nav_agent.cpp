@@ -296,7 +296,8 @@ void NavAgent::CrossLink(float& distanceLeft) {
 }
 
 // Moves the agent along the ground towards the path's next corner, and reduces `distanceLeft` by the length
-// of that step. Returns true if the agent can continue to the following corner in the same frame.
+// of that step. Returns true if the agent can continue to the following corner in the same frame, because it
+// has reached this corner, or is stuck on the way and gives this corner up.
 bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distanceLeft) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
@@ -309,28 +310,26 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distanceLeft) {
     const bool isLastStep = distanceToCorner - step <= kArrivalDistance;
     if (isLastStep) {
         isSlowed_ = false;
-    } else {
-        const bool givesUpCorner = HandleObstruction(coveredFraction);
-        if (!givesUpCorner) return false;
+        ++nextCorner_;
+        return true;
     }
-    ++nextCorner_;
-    return true;
+
+    const bool hasTriedNewPath = RepathIfJustSlowed(coveredFraction);
+    const bool isStuck = coveredFraction <= kStuckFraction;
+    const bool givesUpCorner = isStuck && !hasTriedNewPath;
+    if (givesUpCorner) ++nextCorner_;
+    return givesUpCorner;
 }
 
-// Helps an agent that other agents or a wall hold back. When the agent becomes slower, it looks for another
-// path. If it hardly moves afterwards, returns true: the agent then gives up the path's next corner, so that
-// it doesn't stay there for ever. `coveredFraction` is how much of its last step the agent has covered.
-bool NavAgent::HandleObstruction(float coveredFraction) {
+// Looks for another path when other agents or a wall begin to slow this agent, because they may have pushed
+// it behind a corner. While the agent stays slow, it doesn't search again. `coveredFraction` is how much of
+// its last step the agent has covered. Returns whether it has looked for a path.
+bool NavAgent::RepathIfJustSlowed(float coveredFraction) {
     const bool wasSlowed = isSlowed_;
     isSlowed_ = coveredFraction <= kSlowedFraction;
     const bool hasJustBeenSlowed = isSlowed_ && !wasSlowed;
-    if (hasJustBeenSlowed) {
-        // Other agents may have pushed this agent behind a corner, so it needs another path.
-        Repath();
-        return false;
-    }
-    const bool isStuck = coveredFraction <= kStuckFraction;
-    return isStuck;
+    if (hasJustBeenSlowed) Repath();
+    return hasJustBeenSlowed;
 }
 
 // Moves the agent along the ground, by `step` towards the target. Returns which fraction of the step the

@@ -78,7 +78,7 @@ private:
     float DistanceThisFrame(float seconds) const;
     void FollowPath(const NavMesh& mesh, float distanceLeft);
     bool WalkToNextCorner(const NavMesh& mesh, float& distanceLeft);
-    bool HandleObstruction(float coveredFraction);
+    bool RepathIfJustSlowed(float coveredFraction);
     void CrossLink(float& distanceLeft);
     float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float seconds);
@@ -92,7 +92,7 @@ private:
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
     std::size_t nextCorner_ = 0;    // the index of the path's corner that the agent moves to
-    bool isSlowed_ = false;         // other agents or a wall slow the agent on its way to that corner
+    bool isSlowed_ = false;         // something slowed the last step, and the agent has tried another path
     unsigned meshChangeCount_ = 0;  // the mesh's ChangeCount() when the path was found
     // Where the agent has last put its object. If the object is elsewhere, other code has moved it.
     glm::vec3 lastObjectPosition_{0, 0, 0};

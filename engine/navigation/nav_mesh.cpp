@@ -267,12 +267,12 @@ private:
     // The links that begin in the tile. Detour wants one array for each property, instead of one array of
     // links.
     struct TileLinks {
-        std::vector<glm::vec3> ends;              // the start and the end of each link
-        std::vector<unsigned short> areaFlags;    // Link::area; only agents with this area use the link
-        std::vector<unsigned> indices;            // in NavMesh::links_
-        std::vector<float> snapRadii;             // how far from a link's ends Detour looks for the ground
-        std::vector<unsigned char> polygonTypes;  // the same for all links
-        std::vector<unsigned char> directions;    // whether agents can also cross the link backwards
+        std::vector<glm::vec3> endpoints;          // the start and the end of each link
+        std::vector<unsigned short> linkAreas;     // Link::area; only agents with this area use the link
+        std::vector<unsigned> indices;             // in NavMesh::links_
+        std::vector<float> snapRadii;              // how far from a link's ends Detour looks for the ground
+        std::vector<unsigned char> detourAreaIds;  // the same for all links
+        std::vector<unsigned char> directions;     // whether agents can also cross the link backwards
     };
 
     void InitRecastConfig();
@@ -285,11 +285,13 @@ private:
     PolygonHeightsPointer MeasureHeights(const rcPolyMesh& polygons, const rcCompactHeightfield& regions);
     void BlockObstacles(rcCompactHeightfield& cells);
     TileLinks FindLinks() const;
+    static void SetLinks(const TileLinks& links, dtNavMeshCreateParams& params);
     TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& heights);
 };
 
 // Sets the parameters of Recast. Whole numbers are in cells, and the others in the map's unit unless a
-// comment says otherwise.
+// comment says otherwise. The errors and the sampling distance only balance precision against speed: with
+// smaller values, the mesh follows the map more exactly, but has more polygons.
 void NavMesh::TileBuilder::InitRecastConfig() {
     const AgentSettings& agent = navMesh.agent_;
     constexpr float kRoundingError = 0.01f;        // cells; a step of exactly 4 cells mustn't become 3
@@ -301,7 +303,8 @@ void NavMesh::TileBuilder::InitRecastConfig() {
     config.walkableRadius = static_cast<int>(std::ceil(agent.radius / config.cs));
     config.maxEdgeLen = kCellsPerTileSide / 2;  // longer edges are divided
     config.maxSimplificationError = 1.3f;  // cells by which an edge may differ from the ground's exact border
-    config.minRegionArea = 60;    // cells; smaller isolated areas, like those between objects, are left out
+    // Smaller isolated areas, like gaps between objects, are left out, because no path leads there.
+    config.minRegionArea = 60;    // cells
     config.mergeRegionArea = 20;  // cells; smaller areas are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
     // The ground's height is measured at points that are this far apart.
@@ -432,15 +435,27 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
         const bool beginsHere = link.from.x >= tile.min.x && link.from.x < tile.max.x &&
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
-        found.ends.insert(found.ends.end(), {link.from, link.to});
-        found.areaFlags.push_back(link.area);
+        found.endpoints.insert(found.endpoints.end(), {link.from, link.to});
+        found.linkAreas.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
     found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSnapRadius));
-    found.polygonTypes.assign(count, RC_WALKABLE_AREA);  // the same type as all walkable polygons
+    found.detourAreaIds.assign(count, RC_WALKABLE_AREA);  // the same as for all walkable polygons
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
+}
+
+// Passes the links on to Detour, which calls them off-mesh connections. `params` then refers to the arrays in
+// `links`. Detour compares a link's flags with the areas that an agent may use, so they hold the link's area.
+void NavMesh::TileBuilder::SetLinks(const TileLinks& links, dtNavMeshCreateParams& params) {
+    params.offMeshConCount = static_cast<int>(links.indices.size());
+    if (!links.endpoints.empty()) params.offMeshConVerts = &links.endpoints[0].x;
+    params.offMeshConRad = links.snapRadii.data();
+    params.offMeshConFlags = links.linkAreas.data();
+    params.offMeshConAreas = links.detourAreaIds.data();
+    params.offMeshConDir = links.directions.data();
+    params.offMeshConUserID = links.indices.data();
 }
 
 // Packs the tile's polygons and links into the format that Detour loads.
@@ -470,14 +485,8 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.ch = config.ch;      // height of a cell
     params.buildBvTree = true;  // finds the polygons near a point faster
 
-    const TileLinks links = FindLinks();  // Detour calls them off-mesh connections
-    params.offMeshConCount = static_cast<int>(links.indices.size());
-    if (!links.ends.empty()) params.offMeshConVerts = &links.ends[0].x;
-    params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.areaFlags.data();
-    params.offMeshConAreas = links.polygonTypes.data();  // here, Detour's "area" is a type of polygon
-    params.offMeshConDir = links.directions.data();
-    params.offMeshConUserID = links.indices.data();
+    const TileLinks links = FindLinks();  // must exist until dtCreateNavMeshData() has read it
+    SetLinks(links, params);
 
     unsigned char* data = nullptr;
     int size = 0;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <list>
 #include <mutex>
+#include <optional>
 #include <unordered_map>
 
 #include "engine/core/main_thread.h"
@@ -125,7 +126,12 @@ private:
             // HasReceivedData() is called before Release(), because that may destroy the connection.
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
-            if (!attempt.error) co_return std::move(attempt.response);
+            if (!attempt.error) {
+                if (attempt.secondsForWholeFile)
+                    AdjustParallelDownloads(attempt.response.body.size(), *attempt.secondsForWholeFile,
+                                            settings);
+                co_return std::move(attempt.response);
+            }
             // The loop also ends when TakeConnection() throws, because no new connection can be opened.
             const bool isWorthRetrying = attempt.hasLoadedMore || wasClosedWhileIdle;
             if (!isWorthRetrying) std::rethrow_exception(attempt.error);
@@ -177,6 +183,9 @@ private:
         HttpResponse response;
         std::exception_ptr error;    // null if the response is complete
         bool hasLoadedMore = false;  // whether a part of the file came before the connection broke
+        // Null if the download has failed, or has only loaded the rest of a file. The time for a rest says
+        // nothing about the speed, because the response contains the whole file.
+        std::optional<double> secondsForWholeFile;
     };
 
     // Adds the progress of one download to the total progress of all running downloads, and measures how long
@@ -204,13 +213,10 @@ private:
     };
 
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. If the connection
-    // breaks, keeps the loaded part for the next attempt. A complete download also adapts the number of
-    // parallel downloads to the measured speed.
+    // breaks, keeps the loaded part for the next attempt.
     Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
-        // Takes the part out of partialFiles_, so that a second download of the same URL doesn't continue it,
-        // too.
-        PartialFile partialFile = std::exchange(partialFiles_[request.url], {});
+        PartialFile partialFile = TakePartialFile(request.url);
         const std::size_t sizeBefore = partialFile.bytes.size();
         ProgressTracker progress(totalProgress_);
         try {
@@ -218,20 +224,21 @@ private:
             attempt.response = co_await connection->Request(
                 "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
-            const double loadingSeconds = progress.LoadingSeconds();
-            // The size of a continued file says nothing about the speed, because it includes the earlier
-            // part.
             const bool isWholeFile = sizeBefore == 0;
-            if (isWholeFile) AdjustParallelDownloads(attempt.response.body.size(), loadingSeconds, settings);
-            partialFile = {};  // the file is complete, so StorePartialFile() removes its entry
+            if (isWholeFile) attempt.secondsForWholeFile = progress.LoadingSeconds();
+            partialFiles_.erase(request.url);
         } catch (...) {
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
+            StorePartialFile(request.url, std::move(partialFile));
         }
         progress.RemoveFromTotal();  // the total only contains running downloads
-        StorePartialFile(request.url, std::move(partialFile));
         co_return attempt;
     }
+
+    // Returns what earlier attempts have loaded of a file, or an empty part. Removes it from partialFiles_,
+    // so that a second download of the same URL doesn't continue it, too.
+    PartialFile TakePartialFile(const std::string& url) { return std::exchange(partialFiles_[url], {}); }
 
     // Stores the loaded part of a file for the next attempt. If the part is empty, removes the file's entry.
     void StorePartialFile(const std::string& url, PartialFile partialFile) {

@@ -125,8 +125,6 @@ private:
     static Task<> KeepConnected(std::shared_ptr<HubSession> self) {
         std::string closeReason;
         try {
-            // Retry() also returns if the session is closed. The event `Connected` does no harm then, because
-            // nobody receives the session's events any more.
             co_await self->Retry(&HubSession::Connect, self->settings_.hubConnectTimeout);
             self->AddEvents({{.type = EventType::Connected}});
             while (!self->isClosed_) {
@@ -149,14 +147,12 @@ private:
 
     // Repeats a failing step until it succeeds, and gives the server more time to answer if it seems slow.
     // Throws if `timeout` has passed, if the server refuses the step with a status like 403, or if the
-    // session is closed during a step. If the session is closed during a pause between two attempts, returns
-    // without success; the caller checks isClosed_ afterwards.
+    // session is closed.
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
-        for (auto delay = kFirstRetryDelay; !isClosed_; delay = std::min(delay * 2, kMaxRetryDelay)) {
-            // All later requests use this timeout, too. It grows if the server has been silent for long,
-            // because the server may only be slow.
-            settings_.readTimeout = ReadTimeoutAfter(SteadyClock::now() - begin);
+        for (auto delay = kFirstRetryDelay;; delay = std::min(delay * 2, kMaxRetryDelay)) {
+            ThrowIfClosed();
+            AdaptReadTimeout(SteadyClock::now() - begin);
             try {
                 co_return co_await (this->*step)();
             } catch (const std::exception& error) {
@@ -169,11 +165,13 @@ private:
         }
     }
 
-    // If the server is silent at first, a new connection is tried soon, because the old one may be dead. If
-    // the server stays silent over new connections, too, it's probably slow, and gets more time to answer.
-    Milliseconds ReadTimeoutAfter(SteadyClock::duration timeSinceFirstAttempt) const {
+    // Sets how long this and all later requests wait for the server. At first that is short, because a silent
+    // connection may be dead, and a new one may work. If the server stays silent over new connections, too,
+    // it's probably slow, and gets more time to answer.
+    void AdaptReadTimeout(SteadyClock::duration timeSinceFirstAttempt) {
         const bool isServerSlow = timeSinceFirstAttempt > settings_.keepAliveTimeout;
-        return isServerSlow ? maxReadTimeout_ : std::min(maxReadTimeout_, settings_.keepAliveTimeout);
+        settings_.readTimeout =
+            isServerSlow ? maxReadTimeout_ : std::min(maxReadTimeout_, settings_.keepAliveTimeout);
     }
 
     // Opens a new connection in the three steps of SignalR's protocol: "/negotiate" returns its parameters,
@@ -190,13 +188,11 @@ private:
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
         co_await Negotiate(http);
 
-        // The socket isn't read while the server answers "/start", so it may seem idle for that long. This
-        // timeout can be longer than the usual one, which is set afterwards, because Retry() gives slow
-        // servers more time to answer.
-        const Milliseconds idleTimeout = ChooseIdleTimeout(settings_.readTimeout);
         const std::string transportParameter = "&tid=" + RandomTransportId();
-        co_await CompleteHandshake(co_await pendingSocket.Wait(), "/connect?", transportParameter,
-                                   idleTimeout);
+        const Socket connectedSocket = co_await pendingSocket.Wait();
+        // Until "/start" is answered, the socket may be idle for as long as the server may take to answer.
+        const Milliseconds idleTimeoutUntilStarted = ChooseIdleTimeout(settings_.readTimeout);
+        co_await CompleteHandshake(connectedSocket, "/connect?", transportParameter, idleTimeoutUntilStarted);
         co_await RequestStart(http);
         socket_->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
@@ -238,15 +234,11 @@ private:
     // Completes the WebSocket's handshake, and makes this socket the current one.
     Task<> CompleteHandshake(Socket socket, std::string requestPath, std::string parameters,
                              Milliseconds idleTimeout) {
-        // Retry() extends readTimeout for slow servers, so the longer of the two timeouts counts.
-        const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.TransportConnectTimeout);
-        const Milliseconds handshakeTimeout = std::max(serversTimeout, settings_.readTimeout);
-        // If the server deduplicates calls, ChooseIdleTimeout() may return less than the server's own
-        // timeout. The server has to answer pings, so that it's only silent for that long if the connection
-        // is dead.
+        // If the server deduplicates calls, a silent connection is given up early, because sending calls
+        // again does no harm. The server then has to answer pings, so that only dead connections are silent.
         const bool sendsPings = ServerDeduplicatesCalls();
         co_await socket->Handshake(Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + parameters)),
-                                   {.handshakeTimeout = handshakeTimeout,
+                                   {.handshakeTimeout = HandshakeTimeout(),
                                     .idleTimeout = idleTimeout,
                                     .sendsPings = sendsPings,
                                     .maxMessageSize = kMaxPacketSize});
@@ -254,6 +246,13 @@ private:
         socket_ = socket;
         ++currentSocketNumber_;  // makes SendNextCall() send unanswered calls again
         isConnected_ = true;
+    }
+
+    // Returns how long the server may take to complete a WebSocket's handshake: as long as the server has
+    // asked for, or as long as it may take to answer any other request, if that is longer.
+    Milliseconds HandshakeTimeout() const {
+        const Milliseconds serversTimeout = ToMilliseconds(connectionParameters_.TransportConnectTimeout);
+        return std::max(serversTimeout, settings_.readTimeout);
     }
 
     // Whether the server executes a call only once, even if it receives the call again.
@@ -392,16 +391,22 @@ private:
 
     void DropUnreliableCalls() { std::erase_if(calls_, &QueuedCall::isUnreliable); }
 
-    // Sends the first call in the queue that hasn't been sent over the current socket yet. OnCallSent() then
-    // sends the next one, because a WebSocket sends one message at a time. If MustKeepUntilAnswered(), the
-    // call stays in the queue, so that it's sent again after a reconnect.
-    void SendNextCall() {
-        if (isSending_ || !isConnected_) return;
+    // Returns the first call in the queue that hasn't been sent over the current socket yet, or null.
+    QueuedCall* FindUnsentCall() {
         const auto call = std::ranges::find_if(
             calls_, [this](const QueuedCall& each) { return each.lastSocketNumber != currentSocketNumber_; });
-        if (call == calls_.end()) return;
+        return call != calls_.end() ? &*call : nullptr;
+    }
+
+    // Sends the next call in the queue, unless another one is being sent, because a WebSocket sends one
+    // message at a time. A call leaves the queue when it was sent, or, if it may have to be sent again after
+    // a reconnect, when the server has answered.
+    void SendNextCall() {
+        if (isSending_ || !isConnected_) return;
+        QueuedCall* const call = FindUnsentCall();
+        if (!call) return;
         call->lastSocketNumber = currentSocketNumber_;
-        isSending_ = true;
+        isSending_ = true;  // until OnCallSent() is called
         const bool staysInQueue = MustKeepUntilAnswered(*call);
         // A reconnect may replace the socket before the call is sent, so OnCallSent() gets the number of the
         // socket that was used.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 namespace engine {
 
@@ -127,6 +128,18 @@ std::string UnescapeUrl(std::string_view text) {
     return unescaped;
 }
 
+namespace {
+
+// Divides a text at the first separator, which neither part contains. Without a separator, the second part is
+// empty.
+std::pair<std::string_view, std::string_view> SplitAtFirst(std::string_view text, char separator) {
+    const auto position = text.find(separator);
+    if (position == text.npos) return {text, {}};
+    return {text.substr(0, position), text.substr(position + 1)};
+}
+
+}  // namespace
+
 // Reads the names and values that follow the "?" in a URL's target, like "/page?name=value&other=value".
 UrlQuery ParseQuery(std::string_view target) {
     UrlQuery query;
@@ -136,12 +149,10 @@ UrlQuery ParseQuery(std::string_view target) {
     std::ranges::replace(text, '+', ' ');  // in a query, "+" stands for a space
     std::string_view unread = text;
     while (!unread.empty()) {
-        const auto pairEnd = std::min(unread.find('&'), unread.size());
-        const auto pair = unread.substr(0, pairEnd);
-        const auto nameEnd = std::min(pair.find('='), pair.size());
-        const auto valueBegin = std::min(nameEnd + 1, pair.size());
-        query[UnescapeUrl(pair.substr(0, nameEnd))] = UnescapeUrl(pair.substr(valueBegin));
-        unread.remove_prefix(std::min(pairEnd + 1, unread.size()));
+        const auto [parameter, rest] = SplitAtFirst(unread, '&');
+        const auto [name, value] = SplitAtFirst(parameter, '=');
+        query[UnescapeUrl(name)] = UnescapeUrl(value);
+        unread = rest;
     }
     return query;
 }

@@ -235,33 +235,43 @@ private:
         if (!isOnStep) centre_ = positionAfterSliding;
     }
 
-    // Moves the capsule from `start` up, forward by the horizontal `offset`, and down onto a step. Returns
-    // false if the capsule doesn't get farther than `positionAfterSliding`, or can't stand there. ClimbStep()
-    // then moves the capsule back.
+    // Moves the capsule from `start` up, forward by the horizontal `offset`, which mustn't be 0, and down
+    // onto a step. Returns false if the capsule doesn't get farther than `positionAfterSliding`, or can't
+    // stand there. The caller then has to move the capsule back.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
                          const glm::vec3& positionAfterSliding) {
-        // Up.
         centre_ = start;
         const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
         const bool hasClimbed = climbed > kMinMove;
         if (!hasClimbed) return false;
 
-        // Forward. A very short move is extended, because the capsule's round end would roll off the step's
-        // edge.
-        const float length = glm::length(offset);
-        constexpr float kMinLengthPerRadius = 0.1f;
-        const float minLength = capsule_.getRadius() * kMinLengthPerRadius;
-        const float lengthFactor = std::max(length, minLength) / length;  // 1 if the move is long enough
-        MoveAndSlide(offset * lengthFactor);
-        const bool isFarther = glm::dot(centre_ - positionAfterSliding, offset / length) > kMinMove;
+        MoveOverStepEdge(offset);
+        const glm::vec3 direction = offset / glm::length(offset);
+        const bool isFarther = glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
         if (!isFarther) return false;
 
-        // Down.
-        const Hit floor = Sweep(-kUp * (climbed + kSkinWidth));
-        if (!floor || !IsWalkable(floor)) return false;
-        centre_.y -= DistanceBeforeContact(floor, -kUp, climbed);
+        const bool standsOnFloor = LowerOntoFloor(climbed);
         const bool isHigherThanBefore = centre_.y > start.y;  // otherwise there was no step
-        return isHigherThanBefore;
+        return standsOnFloor && isHigherThanBefore;
+    }
+
+    // Moves the capsule forward by the offset, which mustn't be 0. A very short offset is extended, because
+    // the capsule's round end would roll off the step's edge.
+    void MoveOverStepEdge(const glm::vec3& offset) {
+        constexpr float kMinLengthPerRadius = 0.1f;
+        const float minLength = capsule_.getRadius() * kMinLengthPerRadius;
+        const float length = glm::length(offset);
+        const float lengthFactor = std::max(length, minLength) / length;  // 1 if the offset is long enough
+        MoveAndSlide(offset * lengthFactor);
+    }
+
+    // Moves the capsule down onto the floor. If there is no walkable floor within `maxDistance`, the capsule
+    // stays where it is, and the result is false.
+    bool LowerOntoFloor(float maxDistance) {
+        const Hit floor = Sweep(-kUp * (maxDistance + kSkinWidth));
+        if (!floor || !IsWalkable(floor)) return false;
+        centre_.y -= DistanceBeforeContact(floor, -kUp, maxDistance);
+        return true;
     }
 
     // Removes from an offset what leads into the surfaces with these normals. The result leads along the last

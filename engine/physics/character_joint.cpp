@@ -33,7 +33,7 @@ void PhysicsWorld::RemoveConstraint(JointState& joint) {
 
 void PhysicsWorld::RemoveConstraints(const RigidBodyState& body) {
     for (CharacterJoint* joint : joints_)
-        if (joint->state_->body == &body || joint->state_->otherBody == &body)
+        if (joint->state_->body == &body || joint->state_->simulatedConnectedBody == &body)
             RemoveConstraint(*joint->state_);
 }
 
@@ -58,13 +58,14 @@ void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const body = SimulatedBody(joint.Owner().Get<RigidBody>());
-    RigidBodyState* const otherBody = SimulatedBody(joint.connectedBody);
+    RigidBodyState* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
     if (!body) return RemoveConstraint(state);
 
-    const bool isUpToDate = state.constraint && state.body == body && state.otherBody == otherBody;
-    if (!isUpToDate) return CreateConstraint(joint, *body, otherBody);
+    const bool isUpToDate =
+        state.constraint && state.body == body && state.simulatedConnectedBody == simulatedConnectedBody;
+    if (!isUpToDate) return CreateConstraint(joint, *body, simulatedConnectedBody);
 
-    const bool hangsFromKinematicBody = joint.connectedBody && !otherBody;
+    const bool hangsFromKinematicBody = joint.connectedBody && !simulatedConnectedBody;
     if (hangsFromKinematicBody) FollowKinematicBody(state, *joint.connectedBody);
 }
 
@@ -85,24 +86,25 @@ btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
 
 }  // namespace
 
-// Connects a simulated body with `otherBody` at the joint's anchor. `otherBody` is null if the connected body
-// is missing, inactive or kinematic. The simulated body then hangs from a fixed point in the world. If the
-// connected body is kinematic, FollowKinematicBody() moves that point.
-void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody) {
+// Connects a simulated body with the joint's connected body at the joint's anchor. If the connected body is
+// missing or not simulated, `simulatedConnectedBody` is null, and the body hangs from a point in the world.
+void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
+                                    RigidBodyState* simulatedConnectedBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
     const Pose anchor = AnchorInWorld(joint);
-    // If the other body is kinematic, FollowKinematicBody() needs to know where the joint is on that body.
+    // If the connected body is kinematic, UpdateJoint() moves that point along with the body.
     if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
     state.body = &body;
-    state.otherBody = otherBody;
+    state.simulatedConnectedBody = simulatedConnectedBody;
 
-    btRigidBody& otherBulletBody = otherBody ? otherBody->bulletBody : btTypedConstraint::getFixedBody();
-    state.constraint = std::make_unique<btConeTwistConstraint>(body.bulletBody, otherBulletBody,
-                                                               AnchorRelativeTo(&body, anchor),
-                                                               AnchorRelativeTo(otherBody, anchor));
-    const float swing = glm::radians(joint.swing);
-    state.constraint->setLimit(swing, swing, glm::radians(joint.twist));
+    btRigidBody& connectedBulletBody =
+        simulatedConnectedBody ? simulatedConnectedBody->bulletBody : btTypedConstraint::getFixedBody();
+    state.constraint = std::make_unique<btConeTwistConstraint>(
+        body.bulletBody, connectedBulletBody, AnchorRelativeTo(&body, anchor),
+        AnchorRelativeTo(simulatedConnectedBody, anchor));
+    const float swingLimit = glm::radians(joint.swing), twistLimit = glm::radians(joint.twist);
+    state.constraint->setLimit(swingLimit, swingLimit, twistLimit);
     bulletWorld_.addConstraint(state.constraint.get(), !joint.enableCollision);
 }
 

@@ -29,10 +29,13 @@ struct ColliderShape {
 
     Kind kind = Sphere;
     glm::vec3 centre{0, 0, 0};
-    glm::vec3 size{1, 1, 1};  // a box's size; otherwise x is the radius and y a capsule's height
-    int axis = 1;             // the long axis of a capsule: 0 is x, 1 is y, 2 is z
+    glm::vec3 dimensions{1, 1, 1};  // see BoxSize(), Radius() and CapsuleHeight()
+    int axis = 1;                   // the long axis of a capsule: 0 is x, 1 is y, 2 is z
     std::shared_ptr<const engine::Mesh> mesh = nullptr;
 
+    const glm::vec3& BoxSize() const { return dimensions; }
+    float Radius() const { return dimensions.x; }         // of a sphere or capsule
+    float CapsuleHeight() const { return dimensions.y; }  // with both round ends
     bool operator==(const ColliderShape&) const = default;
 };
 

@@ -66,8 +66,9 @@ std::unique_ptr<btCollisionShape> MakeConvexHull(const Mesh& mesh, const glm::ve
 std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, const glm::vec3& scale) {
     const int axis = std::clamp(capsule.axis, 0, 2);
     const int sideAxis1 = (axis + 1) % 3, sideAxis2 = (axis + 2) % 3;
-    const float radius = std::abs(capsule.size.x) * std::max(scale[sideAxis1], scale[sideAxis2]);
-    const float heightWithoutEnds = std::max(std::abs(capsule.size.y) * scale[axis] - 2 * radius, 0.0f);
+    const float radius = std::abs(capsule.Radius()) * std::max(scale[sideAxis1], scale[sideAxis2]);
+    const float heightWithoutEnds =
+        std::max(std::abs(capsule.CapsuleHeight()) * scale[axis] - 2 * radius, 0.0f);
     if (axis == 0) return std::make_unique<btCapsuleShapeX>(radius, heightWithoutEnds);
     if (axis == 1) return std::make_unique<btCapsuleShape>(radius, heightWithoutEnds);
     return std::make_unique<btCapsuleShapeZ>(radius, heightWithoutEnds);
@@ -90,13 +91,13 @@ std::unique_ptr<btCollisionShape> MakeBulletShape(const ColliderShape& shape, co
                                                   std::unique_ptr<btStridingMeshInterface>& triangles) {
     // A negative scale mirrors a mesh. The other shapes are symmetrical, so only the size matters to them.
     const glm::vec3 scale = glm::abs(signedScale);
-    switch (shape.kind) {  // `size` holds the full size of a box, but the radius of a sphere
+    switch (shape.kind) {
         case ColliderShape::Sphere: {
-            const float radius = std::abs(shape.size.x);
+            const float radius = std::abs(shape.Radius());
             return std::make_unique<btSphereShape>(radius * std::max({scale.x, scale.y, scale.z}));
         }
         case ColliderShape::Box: {
-            const glm::vec3 halfSize = glm::abs(shape.size) * scale / 2.0f;
+            const glm::vec3 halfSize = glm::abs(shape.BoxSize()) * scale / 2.0f;
             return std::make_unique<btBoxShape>(ToBullet(glm::max(halfSize, glm::vec3(kMinBoxHalfSize))));
         }
         case ColliderShape::Capsule:
@@ -265,22 +266,23 @@ PhysicsWorld::~PhysicsWorld() {
     while (!colliders_.empty()) Remove(colliders_.back()->component);
 }
 
+// Makes the current World call Step(), unless it already does. PhysicsWorld outlives the World, so a new
+// World doesn't know it yet.
+void PhysicsWorld::EnsureWorldCallsStep() { World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step}); }
+
 // Adds an activated collider to Bullet's world, where casts and rigid bodies hit it.
 void PhysicsWorld::Add(Collider& collider) {
-    // PhysicsWorld outlives the World, and a new World doesn't call Step() yet. If the World already calls
-    // it, this has no effect.
-    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
+    EnsureWorldCallsStep();
     collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
     ColliderState& state = *collider.state_;
     state.indexInColliders = colliders_.size();
     colliders_.push_back(&state);
     collidersToSync_.push_back(&state);
-    // Bullet needs a shape from the beginning, but UpdateCollider() makes none if the object's position is
-    // invalid.
+    // Bullet needs a shape in any case, but UpdateCollider() makes none if the object's position is invalid.
     RebuildBulletShape(state);
     UpdateCollider(state);
     bulletWorld_.addCollisionObject(&state.bulletObject, kColliderGroup, kRigidBodyGroup);
-    // The caller sets the collider's fields afterwards, so the next cast has to update the collider again.
+    // Game code often adds a collider first and then sets its fields, so the next cast updates it again.
     MarkAllLayersOutdated();
 }
 
@@ -306,7 +308,7 @@ void PhysicsWorld::Remove(Collider& collider) {
 // Adds an activated rigid body. The next physics step gives the body its shape, and simulates the
 // body unless it's kinematic.
 void PhysicsWorld::Add(RigidBody& component) {
-    World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step});
+    EnsureWorldCallsStep();
     World::current->onNavigate.Add({this, &PhysicsWorld::Interpolate});
     component.state_ = std::make_unique<RigidBodyState>(component);
     rigidBodies_.push_back(component.state_.get());
@@ -430,7 +432,7 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
     const unsigned moveCount = object.MoveCount();  // also counts rotations and changes of scale
     if (moveCount == collider.lastMoveCount && !hasNewShape) return;
     const Pose& pose = object.WorldPose();
-    if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.size)) return;
+    if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.dimensions)) return;
 
     collider.lastMoveCount = moveCount;
     if (hasNewShape || pose.scale != collider.scale) {
@@ -484,14 +486,14 @@ btCollisionShape* ShapeForBody(RigidBodyState& body, const ColliderState& collid
 
 // Returns the velocity after one physics step. `drag` is the fraction of its velocity that a body loses per
 // second. Bullet's own damping isn't used, because it would stop a body with a drag of 1 or more at once.
-btVector3 ApplyDrag(const glm::vec3& velocity, float drag) {
+btVector3 VelocityAfterDrag(const glm::vec3& velocity, float drag) {
     if (!IsFinite(velocity)) return {0, 0, 0};
     const float stepDuration = static_cast<float>(World::current->clock.deltaTime);
     return ToBullet(velocity * std::clamp(1 - drag * stepDuration, 0.0f, 1.0f));
 }
 
-// Copies the component's fields to Bullet's body before each step, because game code may have changed them.
-// The velocities are reduced by the drag.
+// Copies the component's fields, except its velocities, to Bullet's body before each step, because game code
+// may have changed them.
 void CopyFieldsToBullet(RigidBodyState& body) {
     constexpr float kMinMass = 1e-4f;  // kilogrammes; Bullet would treat a body without mass as static
     const RigidBody& component = body.component;
@@ -503,8 +505,13 @@ void CopyFieldsToBullet(RigidBodyState& body) {
     bulletBody.updateInertiaTensor();
     bulletBody.setAngularFactor(component.isRotationLocked ? 0 : 1);
     bulletBody.setGravity({0, component.hasGravity ? -kGravity : 0, 0});
-    bulletBody.setLinearVelocity(ApplyDrag(component.velocity, component.drag));
-    bulletBody.setAngularVelocity(ApplyDrag(component.angularVelocity, component.angularDrag));
+}
+
+// Sets the velocities with which Bullet's body begins a step: those of the component, reduced by its drag.
+void SetVelocitiesAfterDrag(RigidBodyState& body) {
+    const RigidBody& component = body.component;
+    body.bulletBody.setLinearVelocity(VelocityAfterDrag(component.velocity, component.drag));
+    body.bulletBody.setAngularVelocity(VelocityAfterDrag(component.angularVelocity, component.angularDrag));
 }
 
 // Sets the body's friction and restitution. Bullet has only one value of each for a whole body, so those of
@@ -527,6 +534,7 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
     if (!body.isSimulated || !IsFinite(component.Owner().WorldPose())) return;
     FollowObject(body);
     CopyFieldsToBullet(body);
+    SetVelocitiesAfterDrag(body);
     if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
 }
 

@@ -76,7 +76,7 @@ struct RigidBodyState {
 struct JointState {
     std::unique_ptr<btConeTwistConstraint> constraint;  // null unless the joint's own body is simulated
     const RigidBodyState* body = nullptr;
-    const RigidBodyState* otherBody = nullptr;  // the connected body; null if that is missing or kinematic
+    const RigidBodyState* simulatedConnectedBody = nullptr;  // null if the connected body isn't simulated
     Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
 };
 
@@ -135,6 +135,7 @@ private:
     using Pairs = std::vector<ColliderPair>;  // sorted
     using Callback = void (Component::*)(Collider&);
 
+    void EnsureWorldCallsStep();
     void Step();
     void SimulateRigidBodies();
     void Interpolate();
@@ -154,7 +155,8 @@ private:
 
     static RigidBodyState* SimulatedBody(const Ref<RigidBody>& body);
     void UpdateJoint(CharacterJoint& joint);
-    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body, RigidBodyState* otherBody);
+    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
+                          RigidBodyState* simulatedConnectedBody);
     void RemoveConstraint(JointState& joint);
     void RemoveConstraints(const RigidBodyState& body);
 
