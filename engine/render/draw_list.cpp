@@ -621,8 +621,8 @@ glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
     return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
-// Returns how many columns and rows of the grid something covers. `size` and `distance` are in metres. For
-// `clipSizePerMetre` see ClipSizePerMetre().
+// Returns how many columns and rows of the grid something covers. `size` and `distance` are in metres.
+// `clipSizePerMetre` is the size in clip space of a metre that is one metre away.
 glm::vec2 SizeInSmokeGrid(float size, float distance, const glm::vec2& clipSizePerMetre) {
     const glm::vec2 clipSize = clipSizePerMetre * size / distance;
     return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
@@ -680,10 +680,10 @@ void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
             // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
             const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - gridCentre) + 0.5f;
             const float radius = glm::length(farthestCorner / gridHalfSize);  // 1 at the particle's edge
-            const auto radiusStep = static_cast<std::size_t>(radius * minOpacityByRadius.size());
-            if (radiusStep < minOpacityByRadius.size())
-                visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)] *=
-                    1 - minOpacityByRadius[radiusStep];
+            const auto opacityIndex = static_cast<std::size_t>(radius * minOpacityByRadius.size());
+            if (opacityIndex >= minOpacityByRadius.size()) continue;  // a part of the cell isn't covered
+            float& cellVisibility = visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)];
+            cellVisibility *= 1 - minOpacityByRadius[opacityIndex];
         }
 }
 
@@ -780,12 +780,12 @@ const DrawList::OpacityByRadius& DrawList::MinOpacityByRadius(const std::shared_
     for (int y = 0; y < size.y; ++y)
         for (int x = 0; x < size.x; ++x) {
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
-            const auto radiusStep = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
-            if (radiusStep >= cachedSmokeOpacity_.size()) continue;
+            const auto opacityIndex = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
+            if (opacityIndex >= cachedSmokeOpacity_.size()) continue;
             // A pixel's alpha is its last byte, right before the next pixel.
             const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
             const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
-            cachedSmokeOpacity_[radiusStep] = std::min(cachedSmokeOpacity_[radiusStep], alpha);
+            cachedSmokeOpacity_[opacityIndex] = std::min(cachedSmokeOpacity_[opacityIndex], alpha);
         }
     return cachedSmokeOpacity_;
 }

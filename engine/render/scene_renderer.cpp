@@ -608,7 +608,7 @@ void SceneRenderer::CreateStaticBatchBuffers() {
                               reinterpret_cast<const void*>(offset));
     };
     setAttribute(0, 3, GL_FLOAT, offsetof(Vertex, position));
-    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normal));  // and half the width of painted lines
+    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normalAndLineWidth));
     setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);

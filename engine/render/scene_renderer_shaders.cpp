@@ -397,7 +397,7 @@ void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {
         DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1},
-                 kFirstOpaqueInstance);  // the only instance that was uploaded
+                 kFirstOpaqueInstance);  // uploaded by WarmUpShader()
     } else if (vertexSource == Pipeline::StaticBatchMesh) {
         // Overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
         // frame.

@@ -141,7 +141,7 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
     constexpr std::size_t kManyChanges = 16;  // with more, it is faster to draw the whole map again
     const StaticBatch& staticBatch = drawList_->staticBatch;
     ResizeStaticShadowMap();
-    std::vector<Rect> areasToCopy = std::move(lastMovingShadowAreas_);  // removes the old moving shadows
+    std::vector<Rect> areasToCopy = std::move(lastMovingShadowAreas_);  // copying removes these shadows
     lastMovingShadowAreas_ = drawList_->movingShadowAreas;
     // Whether there is a new batch, or a new, empty map, for which ResizeStaticShadowMap() sets the version
     // to 0.

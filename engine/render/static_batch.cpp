@@ -413,7 +413,7 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
 
 // Whether a single large occluder hides the whole box from the camera.
 bool StaticBatch::IsOccluded(const Aabb& box) const {
-    // A box is hidden if even its outermost corner is on the inner side of every plane.
+    // A box is hidden if even its outermost corner is on the hidden side of every plane.
     const auto hidesBox = [&](const OcclusionVolume& volume) {
         for (std::size_t i = 0; i < volume.planeCount; ++i) {
             if (DistanceOfOutermostCorner(volume.planes[i], box) < 0) return false;

@@ -202,7 +202,7 @@ void ConvertToLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& 
     const float halfWidth = std::min(glm::length(toLineCentre), kMaxHalfWidth);
     const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxHalfWidth * 127));
     vertex.position += toLineCentre;
-    vertex.normal = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
+    vertex.normalAndLineWidth = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
 }
 
 }  // namespace
@@ -361,7 +361,7 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
         colour * sunlight * (1 - Lighting::kSunFractionInShadow) * (0.5f + 0.5f * occlusionFactor);
     // Only half of each colour is stored, so that a byte can contain colours up to 2.
     Vertex vertex{.position = point.position,
-                  .normal = PackNormal(point.normal),
+                  .normalAndLineWidth = PackNormal(point.normal),
                   .colourInShadow = PackChannels(colour * lightInShadow / 2.0f, kVertexColourBits),
                   .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
     // The vertices of a painted line lie on its centre, and the shader moves them to its edges.

@@ -26,17 +26,17 @@ class StaticGeometry {
 public:
     struct Vertex {
         glm::vec3 position;
-        std::uint32_t normal;           // 0x00zzyyxx, signed bytes; different for GroundLines
-        std::uint32_t colourInShadow;   // 0xbbggrr, half of the colour that the surface has inside a shadow
-        std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
+        std::uint32_t normalAndLineWidth;  // 0x00zzyyxx, signed bytes; different for GroundLines
+        std::uint32_t colourInShadow;      // 0xbbggrr, half of the surface's colour inside a shadow
+        std::uint32_t sunContribution;     // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {
         SunFacing,
         Shaded,  // faces away from the sun, so the shadow map isn't needed
         Ground,  // has its light in a light map, because its vertices are too far apart
-        // Lines painted on the ground. Their vertices lie on the centre of the line, and `normal` is the
-        // direction to the line's edge. The fourth byte of `normal` is the distance to the edge: 127 means
-        // kMaxLineHalfWidth.
+        // Lines painted on the ground. Their vertices lie on the centre of the line, and the normal is the
+        // direction to the line's edge. The fourth byte of `normalAndLineWidth` is the distance to the edge:
+        // 127 means kMaxLineHalfWidth.
         GroundLines
     };
     static constexpr int kSurfaceKinds = 4;

@@ -23,7 +23,7 @@ bool IsGround(StaticGeometry::SurfaceKind kind) {
 constexpr float kGroundTolerance = 0.1f;
 
 // Whether a surface that isn't above the ground belongs to the ground. The sea is far below, but also counts
-// as ground. `lengthOfTwoSides` is that of the surface's triangle, in metres.
+// as ground. `lengthOfTwoSides` of the surface's triangle is in metres.
 bool IsGroundOrSea(float heightAboveGround, float lengthOfTwoSides) {
     // Metres. Below the ground, only the sea has such large triangles.
     constexpr float kMinSeaSize = StaticGeometry::kLargeSize * 2;
@@ -75,8 +75,9 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 
 }  // namespace
 
-// Adds all triangles of an object in full or in low detail, in groups that are drawn or culled together. Full
-// detail has to be added first, because a mesh without triangles for low detail uses the same groups again.
+// Adds all triangles of an object in groups that are drawn or culled together, either for full detail, or for
+// low and lowest detail. Full detail has to be added first, because a mesh without triangles for low detail
+// uses the same groups again.
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
     if (isLowLod && hasOnlyFullDetail) {
@@ -176,17 +177,18 @@ std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(
     return IsGround(face.key.surfaceKind) ? parts : subdivider.Subdivide(parts);
 }
 
-// Whether the triangle at `first` and the next one are halves of a rectangle that Subdivider divides as a
-// whole. Subdivider separates strips along the rectangle's edges, because ambient occlusion darkens them.
-// Without ambient occlusion, and on the ground, which has a light map, single triangles are enough.
+// Whether the triangle at `first` and the next one are halves of a rectangle that is divided as a whole.
+// Strips along the rectangle's edges are then separated from the rest, because ambient occlusion darkens
+// them. Without ambient occlusion, and on the ground, which has a light map, single triangles are enough.
 bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                                           SurfaceKind kind) const {
     const bool hasDarkEdges = !IsGround(kind) && lighting_.ambientOcclusion;
     return hasDarkEdges && IsRectangle(indices, first);
 }
 
-// Lists the faces of an object's mesh that can be seen. A face is a triangle, or two triangles that form a
-// rectangle and are subdivided together for the baked light. `points` are the mesh's vertices in the world.
+// Lists the faces of an object's mesh, except for those on the ground that face down, because nobody sees
+// them. A face is a triangle, or two triangles that form a rectangle and are subdivided together for the
+// baked light. `points` are the mesh's vertices in the world.
 std::vector<StaticGeometry::MeshFace> StaticGeometry::ListVisibleFaces(
     const StaticObject& object, const std::vector<SurfacePoint>& points, bool isLowLod) const {
     const Mesh& mesh = *object.mesh;
@@ -239,9 +241,8 @@ void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
 
 // Returns the key that a triangle shares with all triangles that are culled together with it, because they
 // face the same way, or because they are ribs on a wall that are too small to be seen from afar. Returns null
-// for triangles on the ground that face down, because nobody sees them. `isDecoration` is whether the
-// triangle belongs to something on the object's surface, such as a rib, and `mainColour` is that surface's
-// colour.
+// for triangles on the ground that face down, because nobody sees them. `mainColour` is the colour of the
+// surface on which decorations, such as ribs, lie.
 std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
@@ -273,7 +274,7 @@ void StaticGeometry::SetDetailPartAndHeight(float width, bool hasMainColour, Cul
 
 // Decides which kind of surface a triangle belongs to: the ground, a line painted on it, or another surface
 // that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody
-// can see them. `lengthOfTwoSides` is that of the triangle, in metres.
+// can see them. `lengthOfTwoSides` of the triangle is in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
                                                                            float lengthOfTwoSides) const {
     const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
@@ -366,7 +367,7 @@ std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::Gr
     const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
         const Vertex& vertex = vertices_[firstVertex];
         const glm::ivec3 cell(glm::floor(vertex.position / cellSize));
-        const std::uint32_t packedNormal = vertex.normal;
+        const std::uint32_t packedNormal = vertex.normalAndLineWidth;
         return {cell.x, cell.z, splitsByNormal ? packedNormal : 0};
     };
     std::map<GroupKey, Triangles> groups;
@@ -417,7 +418,7 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
 // of the object's highest detail.
 void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
-    group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normal);
+    group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normalAndLineWidth);
     constexpr float kNoLimit = -1e30f;
     group.minEyeDistance = kNoLimit;  // details are only culled by their apparent height
     if (!group.isDetailFront) group.detailHeight = WidestTriangle(group.triangles);
