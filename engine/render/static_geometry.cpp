@@ -205,6 +205,16 @@ void ConvertToLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& 
     vertex.normalAndLineWidth = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
 }
 
+// Packs a vertex with baked light. Only half of each colour is stored, so that a byte can contain colours up
+// to 2.
+StaticGeometry::Vertex PackVertex(const SurfacePoint& point, const glm::vec3& colourInShadow,
+                                  const glm::vec3& sunContribution) {
+    return {.position = point.position,
+            .normalAndLineWidth = PackNormal(point.normal),
+            .colourInShadow = PackChannels(colourInShadow / 2.0f, kVertexColourBits),
+            .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
+}
+
 }  // namespace
 
 // Bakes the light of all objects. StaticBatch calls this on a thread of its own, because it takes long.
@@ -347,26 +357,25 @@ glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float occlusi
 }
 
 // Calculates the colour that a vertex has in a shadow, and what the sun adds to this colour outside shadows.
-// A part of the sunlight reaches shadows, too, so the sun adds only the rest. The ground gets its light in
-// shadows from the light map, so its vertices only have the surface's own colour.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
     const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
-    const glm::vec3 sunlight = lighting_.Sunlight(point.normal);
-    const bool isGround = kind == Ground || kind == GroundLines;
-    const float occlusionFactor = isGround ? 1 : AmbientOcclusionFactor(object, point);
-    const glm::vec3 lightInShadow = isGround ? glm::vec3(1) : LightInShadow(point, occlusionFactor);
-    // Occluders also block up to half of the sunlight, so that corners stay visible in bright sun.
+    // A part of the sunlight reaches shadows, too, so only the rest is added outside shadows.
     const glm::vec3 sunContribution =
-        colour * sunlight * (1 - Lighting::kSunFractionInShadow) * (0.5f + 0.5f * occlusionFactor);
-    // Only half of each colour is stored, so that a byte can contain colours up to 2.
-    Vertex vertex{.position = point.position,
-                  .normalAndLineWidth = PackNormal(point.normal),
-                  .colourInShadow = PackChannels(colour * lightInShadow / 2.0f, kVertexColourBits),
-                  .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
-    // The vertices of a painted line lie on its centre, and the shader moves them to its edges.
-    if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
-    return vertex;
+        colour * lighting_.Sunlight(point.normal) * (1 - Lighting::kSunFractionInShadow);
+    const bool isGround = kind == Ground || kind == GroundLines;
+    if (isGround) {
+        // The ground's light in shadows is in the light map, so the vertex has the surface's own colour.
+        Vertex vertex = PackVertex(point, colour, sunContribution);
+        // The vertices of a painted line lie on its centre, and the shader moves them to its edges.
+        if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
+        return vertex;
+    }
+    const float occlusionFactor = AmbientOcclusionFactor(object, point);
+    // Occluders also block up to half of the sunlight, so that corners stay visible in bright sun.
+    const float unblockedSunlight = 0.5f + 0.5f * occlusionFactor;
+    return PackVertex(point, colour * LightInShadow(point, occlusionFactor),
+                      sunContribution * unblockedSunlight);
 }
 
 // Bakes the light on the ground into a light map, because the vertices of the ground are too far apart to
