@@ -170,8 +170,8 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
 // Copies of the same mesh often come one after the other, so the draw call that was used last is checked
 // before all draw calls are searched.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
-    // Build() merges small meshes into one, which has only positions, normals and colours. Copies with
-    // anything else, such as a texture, can't be merged, so they need a draw call of their own.
+    // The mesh into which small ones are merged has only positions, normals and colours. Copies with anything
+    // else, such as a texture, can't be merged, so they need a draw call of their own.
     const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
                              instance.additive == 0 && instance.highlight == 0;
     const Key key{.mesh = drawable.mesh.get(),
@@ -191,43 +191,42 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
     pendingInstances_.emplace_back(lastDrawIndex_, instance);
 }
 
-// Merges small meshes into a single one, which SceneRenderer::DrawMergedMesh() draws, because a draw call for
-// each of them would take longer than transforming their few vertices here. The other meshes keep their draw
-// calls.
-void DrawList::DynamicBatch::Build() {
-    std::vector<MergePlan> plans = PlanMerging();
-    DistributeInstances(plans);
+// Merges all small meshes into a single one that needs only one draw call, because a draw call for each would
+// take longer than transforming their few vertices here. Large meshes keep their own draw calls.
+void DrawList::DynamicBatch::MergeSmallMeshes() {
+    std::vector<InstanceDestination> destinations = ChooseDrawsToMerge();
+    DistributeInstances(destinations);
     std::erase_if(draws, [](const DrawCall& draw) { return draw.isMerged; });
 }
 
 // Decides which draw calls are merged, and reserves a range of `instances` for each of the others. Returns
 // for each draw call where its instances belong.
-std::vector<DrawList::DynamicBatch::MergePlan> DrawList::DynamicBatch::PlanMerging() {
-    std::vector<MergePlan> plans;
+std::vector<DrawList::DynamicBatch::InstanceDestination> DrawList::DynamicBatch::ChooseDrawsToMerge() {
+    std::vector<InstanceDestination> destinations;
     std::size_t reservedCount = 0;
     for (DrawCall& draw : draws) {
         const VertexRange mergeableVertices = FindMergeableVertices(draw);
         draw.isMerged = mergeableVertices.count > 0;  // the range is empty if merging isn't possible
-        plans.push_back({.mergeableVertices = mergeableVertices, .nextInstanceIndex = reservedCount});
+        destinations.push_back({.mergeableVertices = mergeableVertices, .nextInstanceIndex = reservedCount});
         if (draw.isMerged) continue;
         draw.firstInstance = reservedCount;
         reservedCount += draw.instanceCount;
     }
     instances.resize(reservedCount);
-    return plans;
+    return destinations;
 }
 
 // Merges the instances of small meshes, and sorts all others by draw call, because a draw call needs its
 // instances one after the other.
-void DrawList::DynamicBatch::DistributeInstances(std::vector<MergePlan>& plans) {
+void DrawList::DynamicBatch::DistributeInstances(std::vector<InstanceDestination>& destinations) {
     for (const auto& [drawIndex, instance] : pendingInstances_) {
         const DrawCall& draw = draws[drawIndex];
-        MergePlan& plan = plans[drawIndex];
+        InstanceDestination& destination = destinations[drawIndex];
         if (draw.isMerged) {
-            Merge(draw.drawable, plan.mergeableVertices, instance);
+            AppendToMergedMesh(draw.drawable, destination.mergeableVertices, instance);
         } else {
-            instances[plan.nextInstanceIndex] = instance;
-            ++plan.nextInstanceIndex;
+            instances[destination.nextInstanceIndex] = instance;
+            ++destination.nextInstanceIndex;
         }
     }
 }
@@ -248,8 +247,8 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
 // Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
 // instance's colour here, because the shader treats the merged mesh as a single object. Merged meshes have no
 // texture, so texture coordinates are left out.
-void DrawList::DynamicBatch::Merge(const Drawable& drawable, const VertexRange& range,
-                                   const Instance& instance) {
+void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& range,
+                                                const Instance& instance) {
     constexpr std::uint32_t kWhite = 0xffffffff;
     const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.meshToWorld);
     const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
@@ -294,14 +293,15 @@ void DrawList::Collect(const Camera& newCamera) {
     const long frame = World::current->clock.frameNumber;
     const LayerMask visibleLayers = newCamera.VisibleLayers();
     staticBatch.Update(frame, lighting);
+    // The first camera of a frame draws the world, and the second one may draw the view model over it.
     isViewModelPass = IsViewModelCamera(newCamera, frame);
     if (!isViewModelPass) BeginWorldPass(visibleLayers, frame);
     for (const Renderer* renderer : ActiveList<Renderer>::All()) {
         const bool isLayerVisible = visibleLayers >> renderer->Owner().layer & 1;
         if (isLayerVisible) renderer->AddDrawCalls(*this);
     }
-    opaque.Build();
-    shadowCasters.Build();
+    opaque.MergeSmallMeshes();
+    shadowCasters.MergeSmallMeshes();
     RemoveHiddenSmoke();
     SortTransparent();
 }
@@ -480,9 +480,10 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     const bool isAdditive = instance.additive > 0, isAlphaBlended = opacity < 1 && !isAdditive;
     const bool isTransparent = isAdditive || isAlphaBlended;
     const Ref<SkinnedRenderer> fadingCharacter = FindFadingCharacter(renderer, isAlphaBlended);
-    // Of all transparent objects, only fading characters cast a shadow.
+    // Of all transparent objects, only fading characters cast a shadow. A shadow can't get lighter, so it
+    // sinks into the ground while the character fades out.
     const bool hasShadow = !isTransparent || fadingCharacter;
-    if (castsShadow && hasShadow)  // the shadow of a fading character sinks into the ground
+    if (castsShadow && hasShadow)
         AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(fadingCharacter, opacity));
     if (!isVisible) return;
     const Drawable drawable{mesh, material->texture, transform.isMirrored, LodOf(box)};
@@ -609,13 +610,19 @@ constexpr float kUnitSquareDiagonal = 1.42f;
 // How much shows through the smoke in each cell: 1 without smoke, 0 behind thick smoke.
 using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
+// Returns half the length of a square's sides, from two opposite corners.
+float HalfSideOfSquare(const glm::vec3& corner, const glm::vec3& oppositeCorner) {
+    const float diagonal = glm::distance(corner, oppositeCorner);
+    return diagonal / 2 / kUnitSquareDiagonal;
+}
+
 // Converts a position in clip space, where the view goes from -1 to 1, into a position in cells of the grid.
 glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
     return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
-// Returns how many columns and rows of the grid something covers. `size` and `distance` are in metres. For
-// `clipSizePerMetre` see ClipSizePerMetre().
+// Returns how many columns and rows of the grid something covers. `size` and `distance` are in metres.
+// `clipSizePerMetre` is the size in clip space of a metre that is one metre away.
 glm::vec2 SizeInSmokeGrid(float size, float distance, const glm::vec2& clipSizePerMetre) {
     const glm::vec2 clipSize = clipSizePerMetre * size / distance;
     return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
@@ -635,7 +642,7 @@ struct DrawList::SmokeParticle {
     float distance;
     glm::vec2 gridCentre, gridHalfSize;  // in cells of the smoke grid
     std::size_t firstVertex;
-    OpacityByRing minOpacity;
+    OpacityByRadius minOpacityByRadius;
 
     struct CellRange {
         glm::ivec2 first, end;
@@ -672,10 +679,11 @@ void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
         for (int x = first.x; x < end.x; ++x) {
             // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
             const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - gridCentre) + 0.5f;
-            const float radius = glm::length(farthestCorner / gridHalfSize);  // 1 is the particle's edge
-            const auto ring = static_cast<std::size_t>(radius * minOpacity.size());
-            if (ring < minOpacity.size())
-                visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)] *= 1 - minOpacity[ring];
+            const float radius = glm::length(farthestCorner / gridHalfSize);  // 1 at the particle's edge
+            const auto opacityIndex = static_cast<std::size_t>(radius * minOpacityByRadius.size());
+            if (opacityIndex >= minOpacityByRadius.size()) continue;  // a part of the cell isn't covered
+            float& cellVisibility = visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)];
+            cellVisibility *= 1 - minOpacityByRadius[opacityIndex];
         }
 }
 
@@ -718,27 +726,29 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     return smoke;
 }
 
-// Appends a particle to `smoke`, with its opacity and its place in the smoke grid. This is a coarse grid over
-// the screen in which FindHiddenSmoke() finds the particles that are hidden by nearer ones. Leaves out
-// particles behind the camera. For `clipSizePerMetre` see ClipSizePerMetre().
+// Appends a smoke particle to `smoke`, unless it is behind the camera. Stores which cells of a coarse grid
+// over the screen the particle covers, and how much it hides there, so that particles behind thick smoke can
+// be found. `clipSizePerMetre` is the size in clip space of a metre that is one metre away.
 void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                                 const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
                        &oppositeCorner = transparentVertices[firstVertex + 2];
-    const glm::vec3 centre = (corner.position + oppositeCorner.position) / 2.0f;
-    const glm::vec4 clipPosition = view.ToClip() * glm::vec4(centre, 1);
-    const float distance = clipPosition.w;
+    const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
+    const glm::vec4 clipCentre = view.ToClip() * glm::vec4(worldCentre, 1);
+    const float distance = clipCentre.w;  // metres in front of the camera
     if (distance <= camera->nearPlane) return;
-    const float diagonal = glm::distance(corner.position, oppositeCorner.position);  // of the square quad
-    const float halfSize = diagonal / 2 / kUnitSquareDiagonal;                       // in metres
-    OpacityByRing minOpacity = MinOpacityOfRings(texture);
-    const float alpha = static_cast<float>(corner.colour >> 24) / 255;
-    for (float& opacity : minOpacity) opacity *= alpha;
+    const glm::vec2 screenCentre = glm::vec2(clipCentre) / distance;  // from -1 to 1
+    const float halfSizeInMetres = HalfSideOfSquare(corner.position, oppositeCorner.position);
+
+    // The particle's own alpha makes the whole texture more transparent.
+    const float particleAlpha = static_cast<float>(corner.colour >> 24) / 255;
+    OpacityByRadius minOpacityByRadius = MinOpacityByRadius(texture);
+    for (float& opacity : minOpacityByRadius) opacity *= particleAlpha;
     smoke.push_back({.distance = distance,
-                     .gridCentre = ClipSpaceToSmokeGrid(glm::vec2(clipPosition) / distance),
-                     .gridHalfSize = SizeInSmokeGrid(halfSize, distance, clipSizePerMetre),
+                     .gridCentre = ClipSpaceToSmokeGrid(screenCentre),
+                     .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, distance, clipSizePerMetre),
                      .firstVertex = firstVertex,
-                     .minOpacity = minOpacity});
+                     .minOpacityByRadius = minOpacityByRadius});
 }
 
 // Finds the particles that can't be seen behind nearer ones. For each cell of the screen, the function tracks
@@ -757,11 +767,11 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// Divides a smoke texture into ten rings around its centre, and returns the lowest opacity in each ring. The
-// smoke hides at least this much, however the particle is rotated. The last result is kept, because most
-// particles have the same texture.
-const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr<const Texture>& texture) {
-    static constexpr OpacityByRing kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+// Returns the lowest opacity that a smoke texture has at each distance from its centre, in ten steps. However
+// the particle is rotated, it hides at least this much of what is behind it. The last result is kept, because
+// most particles have the same texture.
+const DrawList::OpacityByRadius& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
+    static constexpr OpacityByRadius kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
     if (texture == cachedSmokeTexture_) return cachedSmokeOpacity_;
     cachedSmokeTexture_ = texture;
@@ -770,12 +780,12 @@ const DrawList::OpacityByRing& DrawList::MinOpacityOfRings(const std::shared_ptr
     for (int y = 0; y < size.y; ++y)
         for (int x = 0; x < size.x; ++x) {
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
-            const auto ring = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
-            if (ring >= cachedSmokeOpacity_.size()) continue;
+            const auto opacityIndex = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
+            if (opacityIndex >= cachedSmokeOpacity_.size()) continue;
             // A pixel's alpha is its last byte, right before the next pixel.
             const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
             const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
-            cachedSmokeOpacity_[ring] = std::min(cachedSmokeOpacity_[ring], alpha);
+            cachedSmokeOpacity_[opacityIndex] = std::min(cachedSmokeOpacity_[opacityIndex], alpha);
         }
     return cachedSmokeOpacity_;
 }
@@ -805,7 +815,7 @@ void DrawList::SortTransparent() {
     }
 }
 
-bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
+bool DrawList::HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const {
     return !transparentDraws.empty() && transparentDraws.back().drawable == draw.drawable &&
            transparentDraws.back().depthOnly == draw.depthOnly;
 }
@@ -815,7 +825,7 @@ bool DrawList::ContinuesLastTransparentDraw(const DrawCall& draw) const {
 void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
     const std::size_t sortedInstance = transparentInstances.size();
     transparentInstances.push_back(pendingInstances_[unsortedDraw.firstInstance]);
-    if (ContinuesLastTransparentDraw(unsortedDraw)) {
+    if (HasSameMeshAndTextureAsLastDraw(unsortedDraw)) {
         transparentDraws.back().instanceCount += unsortedDraw.instanceCount;
         return;
     }
@@ -834,7 +844,7 @@ void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
     transparentVertices.insert(transparentVertices.end(), unsortedBegin, unsortedEnd);
 
     const Instance& instance = pendingInstances_[unsortedDraw.firstInstance];
-    const bool canMerge = ContinuesLastTransparentDraw(unsortedDraw) &&
+    const bool canMerge = HasSameMeshAndTextureAsLastDraw(unsortedDraw) &&
                           transparentInstances[transparentDraws.back().firstInstance] == instance;
     if (canMerge) {  // the vertices directly follow those of the last draw call
         transparentDraws.back().vertexCount += unsortedDraw.vertexCount;

@@ -65,7 +65,7 @@ public:
     class DynamicBatch {
     public:
         void Add(const Drawable& drawable, const Instance& instance);
-        void Build();  // after the last Add(), fills the public members below
+        void MergeSmallMeshes();  // after the last Add(), fills the public members below
         void Clear();
 
         std::vector<DrawCall> draws;
@@ -88,16 +88,16 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        struct MergePlan {  // where Build() puts the instances of a draw call
+        struct InstanceDestination {  // where MergeSmallMeshes() puts the instances of a draw call
             // Copied into the merged mesh for each instance; empty if the draw call isn't merged.
             VertexRange mergeableVertices;
             // Where the next instance is written in `instances`; unused if the draw call is merged.
             std::size_t nextInstanceIndex;
         };
-        std::vector<MergePlan> PlanMerging();
-        void DistributeInstances(std::vector<MergePlan>& plans);
+        std::vector<InstanceDestination> ChooseDrawsToMerge();
+        void DistributeInstances(std::vector<InstanceDestination>& destinations);
         static VertexRange FindMergeableVertices(const DrawCall& draw);
-        void Merge(const Drawable& drawable, const VertexRange& range, const Instance& instance);
+        void AppendToMergedMesh(const Drawable& drawable, const VertexRange& range, const Instance& instance);
 
         std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
         // The instances that were added, each with the index of its draw call in `draws`.
@@ -157,8 +157,8 @@ private:
         DrawCall draw;           // refers to pendingInstances_
     };
     struct SmokeParticle;
-    // The opacity of a particle's texture in rings around its centre, from the centre to the edge.
-    using OpacityByRing = std::array<float, 10>;
+    // The opacity of a round smoke particle at ten distances from its centre. The last one is at the edge.
+    using OpacityByRadius = std::array<float, 10>;
 
     void Clear();
     void SetCamera(const Camera& newCamera);
@@ -191,10 +191,10 @@ private:
     void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                           const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
-    const OpacityByRing& MinOpacityOfRings(const std::shared_ptr<const Texture>& texture);
+    const OpacityByRadius& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
 
     void SortTransparent();
-    bool ContinuesLastTransparentDraw(const DrawCall& draw) const;
+    bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
     void AppendOrMergeQuads(const DrawCall& unsortedDraw);
 
@@ -202,9 +202,9 @@ private:
     std::vector<Instance> pendingInstances_;  // the instances that the draw calls in pendingDraws_ refer to
     // The vertices of the quads in the order of adding, while SortTransparent() copies them in the new order.
     std::vector<Mesh::Vertex> unsortedVertices_;
-    // The texture for which MinOpacityOfRings() was last called, and the result of that call.
+    // The texture for which MinOpacityByRadius() was last called, and the result of that call.
     std::shared_ptr<const Texture> cachedSmokeTexture_;
-    OpacityByRing cachedSmokeOpacity_{};
+    OpacityByRadius cachedSmokeOpacity_{};
     const Renderer* lastShadowCaster_ = nullptr;
     static constexpr long kNoFrame = -1;
     long lastWorldFrame_ = kNoFrame;  // the frame in which the world was last drawn

@@ -90,15 +90,13 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
     }
 }
 
-// Uploads a strip, which is some rows of a texture, with premultiplied alpha, so that edges stay clean when
-// the texture is scaled. Afterwards, `strip` contains the uploaded pixels.
-void UploadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& strip) {
-    const int width = texture.Size().x;
-    const std::size_t rowBytes = std::size_t(width) * kBytesPerPixel;
+// Replaces `strip` by some rows of a texture, with premultiplied alpha, so that edges stay clean when the
+// texture is scaled.
+void ReadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<std::uint8_t>& strip) {
+    const std::size_t rowBytes = std::size_t(texture.Size().x) * kBytesPerPixel;
     const std::uint8_t* const source = texture.Pixels().data() + std::size_t(firstRow) * rowBytes;
     strip.assign(source, source + std::size_t(rowCount) * rowBytes);
     PremultiplyAlpha(strip);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, firstRow, width, rowCount, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
 }
 
 // Uploads a texture and its mipmaps. Each strip of the image is uploaded and scaled down for the first mipmap
@@ -111,11 +109,12 @@ void UploadColourTexture(const Texture& texture) {
     std::vector<std::uint8_t> strip, firstMipmap;
     for (int row = 0; row < size.y; row += kStripHeight) {
         glm::ivec2 stripSize(size.x, std::min(kStripHeight, size.y - row));
-        UploadStrip(texture, row, stripSize.y, strip);
-        // The mipmap combines two rows into one, so it leaves out a single last row. Only a texture that has
-        // no other row keeps this one.
-        const bool isLeftOverRow = stripSize.y == 1 && row > 0;
-        if (isLeftOverRow) continue;
+        ReadStrip(texture, row, stripSize.y, strip);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row, stripSize.x, stripSize.y, GL_RGBA, GL_UNSIGNED_BYTE,
+                        strip.data());
+        // The mipmap combines two rows into one, so a single row at the end of the texture is left out.
+        const bool isSingleLastRow = stripSize.y == 1 && row > 0;
+        if (isSingleLastRow) continue;
         HalveImage(strip, stripSize);
         firstMipmap.insert(firstMipmap.end(), strip.begin(), strip.end());
     }

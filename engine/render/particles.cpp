@@ -150,7 +150,8 @@ void Particles::MoveParticles(float timeStep) {
 }
 
 // Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate`
-// particles per second.
+// particles per second. The first burst is emitted when the delay is over. Even an effect without a delay has
+// a tiny one, see StartEmitting().
 void Particles::EmitDuring(float timeStep) {
     if (remainingDelay_ > 0) {  // waiting for the first cycle
         remainingDelay_ -= timeStep;
@@ -248,8 +249,9 @@ Particles::Billboard Particles::PlaceBillboard(const Particle& particle, const P
     return square;
 }
 
-// Returns the rectangle that shows a particle. The width changes during the particle's life, and is limited
-// close to the camera, so that a single particle doesn't cover the whole screen.
+// Returns the rectangle that shows a particle. A streak is a particle that is stretched along its path. The
+// width changes during the particle's life. `maxScreenSize` limits it close to the camera, so that a single
+// particle doesn't cover the whole screen.
 Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
                                               const DrawList& drawList) const {
     Billboard billboard = PlaceBillboard(particle, pose, drawList);

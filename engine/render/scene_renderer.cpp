@@ -117,7 +117,7 @@ void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     canReadDepth_ = CanReadDepth(target);
     programsWithUniforms_.clear();
     resources_.FreeUnused();
-    SetOpaqueState();
+    SetOpaqueState();  // also for the shadow map
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
     UploadBuffers();
     DrawShadows();
@@ -184,9 +184,9 @@ void SceneRenderer::BeginView(const RenderTarget& target) {
     glEnable(GL_SCISSOR_TEST);
 }
 
-// Draws an invisible triangle with the surface shader, which reads the shadow map, before anything else in
-// the view. Some drivers that render with the processor wait for all earlier draws when a new texture is
-// read. The triangle makes them wait now, and not in the middle of drawing the view, which would be slower.
+// Makes the driver finish the shadow map before the view is drawn, by drawing an invisible triangle whose
+// shader reads the map. Some drivers that render with the processor would otherwise wait for the map in the
+// middle of drawing the view, which would be slower.
 void SceneRenderer::WaitForShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
@@ -462,17 +462,17 @@ void SceneRenderer::DrawSky() {
 // them. `halfRight` and `halfUp` reach from the centre of the view to its edges.
 int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
     const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
-    // Whether the lower edge of a row shows only haze. It is enough to check both ends and the middle,
-    // because the sun's glow is too wide to fit between these points.
-    const auto isLowerEdgeHaze = [&](int row) {
+    // Whether the view shows only haze along an edge between two rows. Edge 0 is the lowest. It is enough to
+    // check both ends and the middle, because the sun's glow is too wide to fit between these points.
+    const auto isEdgeHaze = [&](int edge) {
         // From -1 at the lower edge of the view to 1 at the upper edge.
-        const float height = 2 * static_cast<float>(row) / static_cast<float>(rows) - 1;
+        const float height = 2 * static_cast<float>(edge) / static_cast<float>(rows) - 1;
         const glm::vec3 centre = drawList_->forward + halfUp * height;
         return ShowsOnlyHaze(centre - halfRight, directionToSun) && ShowsOnlyHaze(centre, directionToSun) &&
                ShowsOnlyHaze(centre + halfRight, directionToSun);
     };
-    int hazeRows = 0;  // the lower edge of the next row is the upper edge of this one
-    while (hazeRows < rows && isLowerEdgeHaze(hazeRows) && isLowerEdgeHaze(hazeRows + 1)) ++hazeRows;
+    int hazeRows = 0;  // a row shows only haze if both its lower and its upper edge do
+    while (hazeRows < rows && isEdgeHaze(hazeRows) && isEdgeHaze(hazeRows + 1)) ++hazeRows;
     return hazeRows;
 }
 
@@ -488,7 +488,7 @@ void SceneRenderer::DrawFlashLights() {
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "forward", drawList_->forward);
     SetUniform(program, "nearAndFarPlane", glm::vec2(camera.nearPlane, camera.farPlane));
-    SetFlashState();
+    SetFlashBlending();
     glBindVertexArray(emptyVertexArray_);
     for (const auto& flash : drawList_->flashes) {
         // The shader finds the surface of a pixel by its direction and distance from the camera, so the
@@ -497,11 +497,11 @@ void SceneRenderer::DrawFlashLights() {
         SetUniform(program, "colour", flash.colour);
         glDrawArrays(GL_TRIANGLES, 0, kBoxVertices);
     }
-    ResetFlashState();
+    ResetFlashBlending();
 }
 
-// Sets the OpenGL state in which the boxes of flashes are drawn.
-void SceneRenderer::SetFlashState() {
+// Sets the blending and the depth test with which the boxes of flashes brighten the surfaces inside them.
+void SceneRenderer::SetFlashBlending() {
     // Draws only where the surface is nearer than a side of the box. All surfaces inside the box are nearer
     // than its far sides.
     glDepthFunc(GL_GEQUAL);
@@ -511,8 +511,8 @@ void SceneRenderer::SetFlashState() {
     glBlendFunc(GL_DST_COLOR, GL_ONE);  // adds the surface's own colour, multiplied by the light
 }
 
-// Sets the OpenGL state for opaque objects again after SetFlashState().
-void SceneRenderer::ResetFlashState() {
+// Sets the OpenGL state for opaque objects again after SetFlashBlending().
+void SceneRenderer::ResetFlashBlending() {
     glDisable(GL_BLEND);
     glEnable(GL_CULL_FACE);
     glDepthMask(GL_TRUE);
@@ -570,10 +570,9 @@ void SceneRenderer::CreateDynamicVertexArray() {
     WarmUpDynamicVertexArray();
 }
 
-// Some drivers compile all shaders again once the buffers of a vertex array have changed often, which would
-// make a match stutter. So the buffers are changed that often now, while there is only one small shader:
-// DrawMesh() sets them each time. An empty scissor rectangle keeps the mesh invisible. The rectangle and the
-// framebuffer stay set, because Draw() sets its own before it draws anything visible.
+// Draws an invisible mesh 16 times, because some drivers compile all shaders again once the buffers of a
+// vertex array have changed that often. Now there is only one small shader, but in a match, the game would
+// stutter. The empty scissor rectangle and the framebuffer stay set, until Draw() sets its own.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // The shader for depths needs a shadow map to draw into. DrawShadows() gives the map its real size later.
@@ -609,7 +608,7 @@ void SceneRenderer::CreateStaticBatchBuffers() {
                               reinterpret_cast<const void*>(offset));
     };
     setAttribute(0, 3, GL_FLOAT, offsetof(Vertex, position));
-    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normal));  // and half the width of painted lines
+    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normalAndLineWidth));
     setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
     glBindVertexArray(0);

@@ -72,8 +72,8 @@ private:
     void DrawSky();
     int CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const;
     void DrawFlashLights();
-    static void SetFlashState();
-    static void ResetFlashState();
+    static void SetFlashBlending();
+    static void ResetFlashBlending();
     void DrawTransparentObjects(const RenderTarget& target);
     static void SetTransparentState(bool depthOnly);
     static bool CanReadDepth(const RenderTarget& target);
@@ -102,6 +102,7 @@ private:
     // ---- scene_renderer_shadows.cpp ----
 
     unsigned ShadowFlags() const;
+    bool UsesShadowMap() const { return ShadowFlags() & Shadows; }
     void DrawShadows();
     void DrawMovingShadows();
     void ResizeStaticShadowMap();
@@ -110,8 +111,8 @@ private:
     void DrawStaticShadowCasters(const Rect& area);
     std::vector<Rect> UpdateStaticShadows();
     std::vector<Rect> RedrawChangedStaticShadows();
-    void RestoreStaticShadows(const std::vector<Rect>& areas);
     void CopyStaticShadows(const std::vector<Rect>& areas);
+    void DrawCopiedShadowAreas(const std::vector<Rect>& areas);
     void BindStaticShadowMap();
 
     // ---- scene_renderer_shaders.cpp ----
@@ -133,7 +134,7 @@ private:
     void BindWarmUpTarget(const Pipeline& pipeline, const RenderTarget& worldTarget,
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);
-    void SetWarmUpInputs(const Pipeline& pipeline, GLuint program);
+    void SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program);
     void DrawInvisibleTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;

@@ -166,17 +166,18 @@ void SceneRenderer::SetRimLightUniform(GLuint program) {
     SetUniform(program, "rimStrength", Quality::Instance().rimLight && !drawsWallsToo ? kRimStrength : 0);
 }
 
-// Sets the sunlight, and the directions by which the shader calculates the ambient light: surfaces that face
-// up or to one side of the sunlight are brighter, see Lighting::AmbientLight(). All directions are rotated
-// for the view model, see LightRotation().
+// Sets the sunlight, and the directions from which the shader gets more ambient light: from above, and from
+// one side of the sunlight, so that the edges of walls stay visible in the shade. The player's own hands and
+// weapon have another camera than the world. For them, all directions are rotated, so that the light comes
+// from the same side of the screen.
 void SceneRenderer::SetLightUniforms(GLuint program) {
     SetRimLightUniform(program);
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3& toSun = lighting.directionToSun;
-    const glm::vec3 sunSideDirection(-toSun.z, 0, toSun.x);  // horizontal, at a right angle to the sunlight
+    const glm::vec3 brighterSide(-toSun.z, 0, toSun.x);  // horizontal, at a right angle to the sunlight
     const glm::quat lightRotation = LightRotation();
     SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
-    SetUniform(program, "sunSideDirection", lightRotation * sunSideDirection);
+    SetUniform(program, "sunSideDirection", lightRotation * brighterSide);
     SetUniform(program, "directionToSun", lightRotation * toSun);
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
     // The player's hands and weapon get the light of lamps and flashes as ambient light. Other objects get
@@ -212,21 +213,22 @@ void SceneRenderer::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // the length of the shader's list
     constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
-    std::vector<LightDistance> nearest = SortPointLights(lighting, drawList_->eye);
+    std::vector<LightDistance> sortedLights = SortPointLights(lighting, drawList_->eye);
     const std::size_t maxCount =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     // The camera's distance from the nearest light that is left out. The chosen lights fade out as their own
     // distance approaches this one.
-    const float nextDistance = nearest.size() > maxCount ? nearest[maxCount].distance : 1e9f;
-    nearest.resize(std::min(nearest.size(), maxCount));
+    const float firstLeftOutDistance =
+        sortedLights.size() > maxCount ? sortedLights[maxCount].distance : 1e9f;
+    sortedLights.resize(std::min(sortedLights.size(), maxCount));
 
     std::array<glm::vec4, kMaxLights> lights{};  // xyz: position, w: 1 / range
     std::array<glm::vec3, kMaxLights> colours{};
-    for (std::size_t i = 0; i < nearest.size(); ++i) {
-        const auto [distance, index] = nearest[i];
+    for (std::size_t i = 0; i < sortedLights.size(); ++i) {
+        const auto [distance, index] = sortedLights[i];
         const PointLight& light = lighting.pointLights[index];
         lights[i] = {light.position, 1 / light.range};
-        colours[i] = light.colour * std::min((nextDistance - distance) / kFadeDistance, 1.0f);
+        colours[i] = light.colour * std::min((firstLeftOutDistance - distance) / kFadeDistance, 1.0f);
     }
     glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &lights[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
@@ -331,14 +333,14 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
 
     BindWarmUpTarget(pipeline, worldTarget, menuTarget);
     SetWarmUpState(pipeline);
-    // This binds the shadow map, into which the first pipeline draws anyway.
+    // Only needed for the first pipeline. Also binds the shadow map, which is that pipeline's target anyway.
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
     const std::vector<DrawList::Instance> instances(1);  // for DrawInvisibleTriangle()
     UploadInstances({&instances});
     const GLuint program =
         ShaderVariant(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
     glUseProgram(program);
-    SetWarmUpInputs(pipeline, program);
+    SetWarmUpTexturesAndUniforms(pipeline, program);
     DrawInvisibleTriangle(pipeline);
     ResetState();
     return true;
@@ -353,7 +355,7 @@ void SceneRenderer::BindWarmUpTarget(const Pipeline& pipeline, const RenderTarge
 }
 
 // Binds the textures that the shader will read in a match.
-void SceneRenderer::SetWarmUpInputs(const Pipeline& pipeline, GLuint program) {
+void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program) {
     glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);  // the sky's shader divides by it
     BindLightTextures();
     if (pipeline.pass == Pipeline::RestoreShadowsPass) BindStaticShadowMap();
@@ -385,16 +387,17 @@ void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
     if (pipeline.pass == Pipeline::RestoreShadowsPass) glDepthFunc(GL_ALWAYS);
     if (pipeline.pass == Pipeline::TransparentPass) SetTransparentState(false);
     if (pipeline.pass == Pipeline::DepthOnlyPass) SetTransparentState(true);
-    if (pipeline.pass == Pipeline::FlashPass) SetFlashState();
+    if (pipeline.pass == Pipeline::FlashPass) SetFlashBlending();
 }
 
-// Draws a triangle without an area, because drivers compile a shader when they first draw with it. The
-// vertices must have the same format as in a match, otherwise the driver compiles the shader again there.
+// Draws an invisible triangle to warm up the current shader, because drivers compile a shader when they first
+// draw with it. The vertices must have the same format as in a match, otherwise the driver compiles the
+// shader again there.
 void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {
         DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1},
-                 kFirstOpaqueInstance);
+                 kFirstOpaqueInstance);  // uploaded by WarmUpShader()
     } else if (vertexSource == Pipeline::StaticBatchMesh) {
         // Overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
         // frame.
@@ -403,7 +406,7 @@ void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
         glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
                      indices.data(), GL_STREAM_DRAW);
         glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
-    } else {
+    } else {  // the shader calculates its vertices itself, and the scissor rectangle hides them
         glBindVertexArray(emptyVertexArray_);
         glDrawArrays(GL_TRIANGLES, 0, 3);
     }

@@ -49,7 +49,7 @@ bool SceneRenderer::ShadowMap::Resize(const glm::ivec2& newSize) {
 // Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
 // copied from the static shadow map, so that only moving objects are drawn in each frame.
 void SceneRenderer::DrawShadows() {
-    if (!(ShadowFlags() & Shadows)) return;
+    if (!UsesShadowMap()) return;
     // Some drivers compile shaders again for textures whose size is a power of two.
     shadowMap_.Resize(AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize)));
     glViewport(0, 0, shadowMap_.size.x, shadowMap_.size.y);
@@ -59,8 +59,9 @@ void SceneRenderer::DrawShadows() {
     if (drawList_->staticBatch.IsEmpty()) {
         ClearShadowMap();
     } else {
-        const std::vector<Rect> outdatedAreas = UpdateStaticShadows();
-        RestoreStaticShadows(outdatedAreas);
+        // Also the areas where moving objects had their shadows in the last frame.
+        const std::vector<Rect> areasToCopy = UpdateStaticShadows();
+        CopyStaticShadows(areasToCopy);
     }
     DrawMovingShadows();
     glDisable(GL_POLYGON_OFFSET_FILL);
@@ -140,23 +141,23 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
     constexpr std::size_t kManyChanges = 16;  // with more, it is faster to draw the whole map again
     const StaticBatch& staticBatch = drawList_->staticBatch;
     ResizeStaticShadowMap();
-    std::vector<Rect> outdatedAreas = std::move(lastMovingShadowAreas_);
+    std::vector<Rect> areasToCopy = std::move(lastMovingShadowAreas_);  // copying removes these shadows
     lastMovingShadowAreas_ = drawList_->movingShadowAreas;
     // Whether there is a new batch, or a new, empty map, for which ResizeStaticShadowMap() sets the version
     // to 0.
-    const bool isMapOutdated = staticShadowsVersion_ != staticBatch.Version();
+    const bool isStaticMapOutdated = staticShadowsVersion_ != staticBatch.Version();
     const std::size_t shadowChangeCount = staticBatch.ShadowChanges().size();
-    if (isMapOutdated || shadowChangeCount - appliedShadowChangeCount_ > kManyChanges) {
+    if (isStaticMapOutdated || shadowChangeCount - appliedShadowChangeCount_ > kManyChanges) {
         staticShadowsVersion_ = staticBatch.Version();
         const Rect wholeMap{{0, 0}, {1, 1}};
-        outdatedAreas = {wholeMap};
+        areasToCopy = {wholeMap};
         RedrawStaticShadows(wholeMap);
     } else {
         const std::vector<Rect> changedAreas = RedrawChangedStaticShadows();
-        outdatedAreas.insert(outdatedAreas.end(), changedAreas.begin(), changedAreas.end());
+        areasToCopy.insert(areasToCopy.end(), changedAreas.begin(), changedAreas.end());
     }
     appliedShadowChangeCount_ = shadowChangeCount;
-    return outdatedAreas;
+    return areasToCopy;
 }
 
 // Draws the static shadow map again where static objects have appeared or disappeared since the last frame.
@@ -174,13 +175,13 @@ std::vector<Rect> SceneRenderer::RedrawChangedStaticShadows() {
 
 // Copies areas of the static shadow map into the shadow map, which removes the shadows that moving objects
 // had in the last frame. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& areas) {
+void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
-    CopyStaticShadows(areas);
+    DrawCopiedShadowAreas(areas);
     // Restores the OpenGL state that DrawShadows() has set, because it draws the shadows of moving objects
     // next.
     glDepthFunc(GL_LEQUAL);
@@ -191,7 +192,7 @@ void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& areas) {
 
 // Copies areas from the static shadow map into the shadow map, whose framebuffer is bound. For each area, a
 // rectangle is drawn whose shader copies the depths. One draw call copies many areas.
-void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
+void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
     constexpr GLsizei kAreaVertices = 6;   // two triangles
     const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);

@@ -68,15 +68,16 @@ void StaticBatch::Clear() {
     ++version_;
 }
 
-// Removes objects that have changed. When a new batch is needed, another thread bakes the light of the static
-// objects for it, and a later call replaces the batch. Needed once per frame.
+// Removes objects that have changed. When a new batch is needed, and nothing has changed for some frames,
+// another thread bakes the light of the static objects for it. A later call then replaces the batch. Needed
+// once per frame.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
-    if (bakingResult_.valid() && bakingResult_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+    if (IsBaking() && bakingResult_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
         FinishBaking();
     RemoveChangedObjects();
-    if (bakingResult_.valid()) return;
+    if (IsBaking()) return;
     if (NeedsNewBatch(lighting))
         CountFramesWithoutChange(lighting);
     else
@@ -286,12 +287,13 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 // Each kind of surface has a list of its own, because it is drawn with another variant of the shader.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                              float imageHeight, Triangles& visibleTriangles) {
-    for (auto& indices : visibleTriangles) indices.clear();
+                              float imageHeight, Triangles& trianglesByKind) {
+    for (auto& indices : trianglesByKind) indices.clear();
     FindObjectsInView(view, eye, visibleLayers);  // fills visibleObjects_
     FindOcclusionVolumes(eye);                    // lets IsOccluded() find hidden objects
 
     const float projectionScale = ProjectionScale(view);
+    // As a fraction of the distance. Details that look less high aren't drawn.
     const float minApparentHeight = MinApparentHeight(imageHeight, projectionScale);
     const float zoom = ZoomFactor(projectionScale);
     for (const auto& [distance, object] : visibleObjects_) {
@@ -301,7 +303,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
         for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
             if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
             const auto first = indices_.begin() + group.triangles.first;
-            auto& indices = visibleTriangles[static_cast<std::size_t>(group.surfaceKind)];
+            auto& indices = trianglesByKind[static_cast<std::size_t>(group.surfaceKind)];
             indices.insert(indices.end(), first, first + group.triangles.count);
         }
     }
@@ -361,6 +363,13 @@ glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edge
     return pointsAwayFromCentre ? -normal : normal;
 }
 
+// Returns the distance from a plane to the corner of a box that lies farthest out. The plane's normal points
+// into the hidden space, so the distance is positive if the whole box is on the hidden side.
+float DistanceOfOutermostCorner(const glm::vec4& plane, const Aabb& box) {
+    return plane.x * (plane.x > 0 ? box.min.x : box.max.x) + plane.y * (plane.y > 0 ? box.min.y : box.max.y) +
+           plane.z * (plane.z > 0 ? box.min.z : box.max.z) + plane.w;
+}
+
 }  // namespace
 
 void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::vec3& point) {
@@ -381,12 +390,10 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
         volume.AddPlane(occluder.rotation * localNormal, occluder.FromLocal(localPoint));
     };
-    for (const OccluderSide& side : kOccluderSides) {
-        if (!side.Faces(localEye, halfSize)) continue;
-        const glm::vec3 sideCentre = side.Normal() * halfSize;
-        addPlane(-side.Normal(), sideCentre);
+    // Adds a plane for each edge of the side that belongs to the silhouette. These are the edges between a
+    // side that faces the eye and a side that doesn't.
+    const auto addSilhouettePlanes = [&](const OccluderSide& side, const glm::vec3& sideCentre) {
         for (const OccluderSide& neighbour : kOccluderSides) {
-            // The silhouette consists of the edges between a side that faces the eye and a side that doesn't.
             const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
             if (!isSilhouetteEdge) continue;
             const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
@@ -394,20 +401,22 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
             const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
             addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
         }
+    };
+    for (const OccluderSide& side : kOccluderSides) {
+        if (!side.Faces(localEye, halfSize)) continue;
+        const glm::vec3 sideCentre = side.Normal() * halfSize;
+        addPlane(-side.Normal(), sideCentre);  // all planes point into the hidden space
+        addSilhouettePlanes(side, sideCentre);
     }
     return volume;
 }
 
 // Whether a single large occluder hides the whole box from the camera.
 bool StaticBatch::IsOccluded(const Aabb& box) const {
-    // A box is hidden if even its outermost corner is on the inner side of every plane.
+    // A box is hidden if even its outermost corner is on the hidden side of every plane.
     const auto hidesBox = [&](const OcclusionVolume& volume) {
         for (std::size_t i = 0; i < volume.planeCount; ++i) {
-            const glm::vec4& plane = volume.planes[i];
-            const float distance = plane.x * (plane.x > 0 ? box.min.x : box.max.x) +
-                                   plane.y * (plane.y > 0 ? box.min.y : box.max.y) +
-                                   plane.z * (plane.z > 0 ? box.min.z : box.max.z) + plane.w;
-            if (distance < 0) return false;
+            if (DistanceOfOutermostCorner(volume.planes[i], box) < 0) return false;
         }
         return true;
     };

@@ -29,14 +29,14 @@ public:
     // nothing.
     void Update(long frame, const Lighting& lighting);
 
-    bool IsBuilding() const { return bakingResult_.valid() || framesWithoutChange_ > 0; }
+    bool IsBuilding() const { return IsBaking() || framesWithoutChange_ > 0; }
     void WaitForBuild() const {  // the next Update() then replaces the batch by the new one
-        if (bakingResult_.valid()) bakingResult_.wait();
+        if (IsBaking()) bakingResult_.wait();
     }
 
     // Lists the triangles that a camera sees, the nearest objects first. `imageHeight` is in pixels.
     void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                     float imageHeight, Triangles& visibleTriangles);
+                     float imageHeight, Triangles& trianglesByKind);
     // Whether static objects hide the whole box from the camera of the last FindVisible().
     bool IsOccluded(const Aabb& box) const;
 
@@ -74,6 +74,7 @@ private:
     };
 
     void Clear();
+    bool IsBaking() const { return bakingResult_.valid(); }  // until FinishBaking()
     static bool HasChanged(const StaticObject& object);
     void RemoveChangedObjects();
     void UpdateObject(StaticObject& object);

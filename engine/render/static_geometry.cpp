@@ -84,12 +84,12 @@ struct GroundLightMapGrid {
 };
 
 // Returns which fraction of the ambient light reaches each pixel of the ground. If occluders fill a third of
-// a sphere that rests on the ground at the pixel, they keep away about a third of the light. Some light
-// always remains, because no place is completely dark.
+// a sphere that rests on the ground at the pixel, they block about a third of the light. Some light always
+// remains, because no place is completely dark.
 std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& ground, const Lighting& lighting,
                                                  const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> factors(ground.PixelCount(), 1);  // for each pixel
-    if (!lighting.ambientOcclusion) return factors;
+    std::vector<float> openFractions(ground.PixelCount(), 1);  // of the sphere at each pixel
+    if (!lighting.ambientOcclusion) return openFractions;
     for (const auto& [pose, halfSize, box] : occluders) {
         const bool isHighAbove = box.min.y > ground.height + kMaxOccluderDistance;
         const bool isBelow = box.max.y < ground.height + 0.1f;  // such as the ground itself
@@ -97,12 +97,12 @@ std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& groun
         const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
         ground.ForEachInside(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
-            factors[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            openFractions[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
-    // So far, each factor is the fraction of the sphere that no occluder fills.
-    for (float& factor : factors) factor = AmbientLightFraction(factor);
-    return factors;
+    std::vector<float> lightFactors;
+    for (const float openFraction : openFractions) lightFactors.push_back(AmbientLightFraction(openFraction));
+    return lightFactors;
 }
 
 // Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
@@ -202,7 +202,17 @@ void ConvertToLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& 
     const float halfWidth = std::min(glm::length(toLineCentre), kMaxHalfWidth);
     const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxHalfWidth * 127));
     vertex.position += toLineCentre;
-    vertex.normal = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
+    vertex.normalAndLineWidth = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
+}
+
+// Packs a vertex with baked light. Only half of each colour is stored, so that a byte can contain colours up
+// to 2.
+StaticGeometry::Vertex PackVertex(const SurfacePoint& point, const glm::vec3& colourInShadow,
+                                  const glm::vec3& sunContribution) {
+    return {.position = point.position,
+            .normalAndLineWidth = PackNormal(point.normal),
+            .colourInShadow = PackChannels(colourInShadow / 2.0f, kVertexColourBits),
+            .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
 }
 
 }  // namespace
@@ -347,26 +357,25 @@ glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float occlusi
 }
 
 // Calculates the colour that a vertex has in a shadow, and what the sun adds to this colour outside shadows.
-// The ground gets its light in shadows from the light map, so its vertices only have the surface's own
-// colour.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
     const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
-    const glm::vec3 sunlight = lighting_.Sunlight(point.normal);
-    const bool isGround = kind == Ground || kind == GroundLines;
-    const float occlusionFactor = isGround ? 1 : AmbientOcclusionFactor(object, point);
-    const glm::vec3 lightInShadow = isGround ? glm::vec3(1) : LightInShadow(point, occlusionFactor);
-    // Occluders also keep away up to half of the sunlight, so that corners stay visible in bright sun.
+    // A part of the sunlight reaches shadows, too, so only the rest is added outside shadows.
     const glm::vec3 sunContribution =
-        colour * sunlight * (1 - Lighting::kSunFractionInShadow) * (0.5f + 0.5f * occlusionFactor);
-    // Only half of each colour is stored, so that a byte can contain colours up to 2.
-    Vertex vertex{.position = point.position,
-                  .normal = PackNormal(point.normal),
-                  .colourInShadow = PackChannels(colour * lightInShadow / 2.0f, kVertexColourBits),
-                  .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
-    // The vertices of a painted line lie on its centre, and the shader moves them to its edges.
-    if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
-    return vertex;
+        colour * lighting_.Sunlight(point.normal) * (1 - Lighting::kSunFractionInShadow);
+    const bool isGround = kind == Ground || kind == GroundLines;
+    if (isGround) {
+        // The ground's light in shadows is in the light map, so the vertex has the surface's own colour.
+        Vertex vertex = PackVertex(point, colour, sunContribution);
+        // The vertices of a painted line lie on its centre, and the shader moves them to its edges.
+        if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
+        return vertex;
+    }
+    const float occlusionFactor = AmbientOcclusionFactor(object, point);
+    // Occluders also block up to half of the sunlight, so that corners stay visible in bright sun.
+    const float unblockedSunlight = 0.5f + 0.5f * occlusionFactor;
+    return PackVertex(point, colour * LightInShadow(point, occlusionFactor),
+                      sunContribution * unblockedSunlight);
 }
 
 // Bakes the light on the ground into a light map, because the vertices of the ground are too far apart to

@@ -26,17 +26,17 @@ class StaticGeometry {
 public:
     struct Vertex {
         glm::vec3 position;
-        std::uint32_t normal;           // 0x00zzyyxx, signed bytes; different for GroundLines
-        std::uint32_t colourInShadow;   // 0xbbggrr, half of the colour that the surface has inside a shadow
-        std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
+        std::uint32_t normalAndLineWidth;  // 0x00zzyyxx, signed bytes; different for GroundLines
+        std::uint32_t colourInShadow;      // 0xbbggrr, half of the surface's colour inside a shadow
+        std::uint32_t sunContribution;     // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {
         SunFacing,
         Shaded,  // faces away from the sun, so the shadow map isn't needed
         Ground,  // has its light in a light map, because its vertices are too far apart
-        // Lines painted on the ground. Their vertices lie on the centre of the line, and `normal` is the
-        // direction to the line's edge. The fourth byte of `normal` is the distance to the edge: 127 means
-        // kMaxLineHalfWidth.
+        // Lines painted on the ground. Their vertices lie on the centre of the line, and the normal is the
+        // direction to the line's edge. The fourth byte of `normalAndLineWidth` is the distance to the edge:
+        // 127 means kMaxLineHalfWidth.
         GroundLines
     };
     static constexpr int kSurfaceKinds = 4;
@@ -171,7 +171,7 @@ private:
                                              const std::array<std::uint32_t, 3>& triangle,
                                              const glm::quat& objectRotation, bool isDecoration,
                                              const Colour& mainColour) const;
-    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float triangleSize) const;
+    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float lengthOfTwoSides) const;
     static std::vector<std::array<std::uint32_t, 3>> SubdivideFace(Subdivider& subdivider,
                                                                    const std::vector<std::uint32_t>& indices,
                                                                    const MeshFace& face, bool isMirrored);
@@ -180,12 +180,12 @@ private:
                        std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
     void AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart, Surface& surface);
-    static void SetDetailPart(float width, bool hasMainColour, CullingKey& key);
+    static void SetDetailPartAndHeight(float width, bool hasMainColour, CullingKey& key);
     void AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
-                               TriangleGroup sharedProperties, Triangles& triangles);
+                               TriangleGroup groupTemplate, Triangles& triangles);
     void SetCullingPlane(TriangleGroup& group, const glm::vec3& normal, const Triangles& triangles) const;
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
-    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& sharedProperties,
+    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
                           const Triangles& triangles);
     std::map<GroupKey, Triangles> GroupForCulling(const Triangles& triangles, bool isDetail,
                                                   bool isCulledByCell) const;

@@ -23,11 +23,11 @@ bool IsGround(StaticGeometry::SurfaceKind kind) {
 constexpr float kGroundTolerance = 0.1f;
 
 // Whether a surface that isn't above the ground belongs to the ground. The sea is far below, but also counts
-// as ground. `triangleSize` is the length of two sides of the surface's triangle together, in metres.
-bool IsGroundOrSea(float heightAboveGround, float triangleSize) {
+// as ground. `lengthOfTwoSides` of the surface's triangle is in metres.
+bool IsGroundOrSea(float heightAboveGround, float lengthOfTwoSides) {
     // Metres. Below the ground, only the sea has such large triangles.
     constexpr float kMinSeaSize = StaticGeometry::kLargeSize * 2;
-    return heightAboveGround > -kGroundTolerance || triangleSize > kMinSeaSize;
+    return heightAboveGround > -kGroundTolerance || lengthOfTwoSides > kMinSeaSize;
 }
 
 glm::vec3 UnpackNormal(std::uint32_t normal) {
@@ -75,12 +75,12 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
 
 }  // namespace
 
-// Adds all triangles of an object in full or in low detail, in groups that are drawn or culled together. Full
-// detail has to be added first, because a mesh without triangles for low detail uses the same groups again.
+// Adds all triangles of an object in groups that are drawn or culled together, either for full detail, or for
+// low and lowest detail. Full detail has to be added first, because a mesh without triangles for low detail
+// uses the same groups again.
 void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
     const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
     if (isLowLod && hasOnlyFullDetail) {
-        // Otherwise AddToLods() fills the lists for low and lowest detail together.
         auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
         lowDetail = lowestDetail = fullDetail;
         return;
@@ -109,29 +109,29 @@ void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPa
         for (std::size_t boxSide = kBoxSides; boxSide-- > 0;) {
             Triangles& triangles = surface.triangles[detailPart][kind][boxSide];
             if (triangles.mainIndices.empty() && triangles.decorationIndices.empty()) continue;
-            TriangleGroup sharedProperties{.surfaceKind = kind, .triangles = {}};
-            sharedProperties.detailHeight = detailPart == NoDetail ? 0 : surface.maxDetailHeight;
-            sharedProperties.isDetailFront = detailPart == DetailFront;
-            AddTrianglesOfBoxSide(object, isLowLod, boxSide, sharedProperties, triangles);
+            TriangleGroup groupTemplate{.surfaceKind = kind, .triangles = {}};
+            groupTemplate.detailHeight = detailPart == NoDetail ? 0 : surface.maxDetailHeight;
+            groupTemplate.isDetailFront = detailPart == DetailFront;
+            AddTrianglesOfBoxSide(object, isLowLod, boxSide, groupTemplate, triangles);
         }
 }
 
 // Adds triangles to the object's groups, which are culled one by one. All of the triangles are parallel to
-// one side of the object's box, or, with kNoBoxSide, to none of them. `sharedProperties` is what their groups
+// one side of the object's box, or, with kNoBoxSide, to none of them. `groupTemplate` is what their groups
 // have in common.
 void StaticGeometry::AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
-                                           TriangleGroup sharedProperties, Triangles& triangles) {
+                                           TriangleGroup groupTemplate, Triangles& triangles) {
     if (boxSide != kNoBoxSide) {
         const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
-        SetCullingPlane(sharedProperties, normal, triangles);  // saves drawing triangles that face away
+        SetCullingPlane(groupTemplate, normal, triangles);  // saves drawing triangles that face away
         // The triangles of the ground lie side by side at the same height, so their order doesn't matter.
-        const bool canHideEachOther = !IsGround(sharedProperties.surfaceKind);
+        const bool canHideEachOther = !IsGround(groupTemplate.surfaceKind);
         if (canHideEachOther) {  // the graphics card skips pixels that are hidden by earlier ones
             SortOutermostFirst(normal, triangles.mainIndices);
             SortOutermostFirst(normal, triangles.decorationIndices);
         }
     }
-    DivideIntoGroups(object, isLowLod, sharedProperties, triangles);
+    DivideIntoGroups(object, isLowLod, groupTemplate, triangles);
 }
 
 // Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
@@ -151,6 +151,7 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
         std::vector<std::uint32_t>& vertexIndices =
             face.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
+        // The front of a rib doesn't show how far the rib stands out, so it later gets the greatest height.
         surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.key.detailHeight);
         // Shaders take the colours of the ground from one of its vertices, no matter which.
         if (surfaceKind == Ground) surface.groundColourVertexIndex = vertexIndices.back();
@@ -159,32 +160,35 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
 }
 
 // Divides a face of a mesh into triangles that are so small that the baked light can be interpolated between
-// their vertices.
+// their vertices. Rectangles are first divided near their edges, where ambient occlusion changes most.
 std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(
     Subdivider& subdivider, const std::vector<std::uint32_t>& indices, const MeshFace& face,
     bool isMirrored) {
     const std::size_t first = face.firstIndex;
     const Subdivider::Triangle triangle{indices[first], indices[first + 1], indices[first + 2]};
     std::vector<Subdivider::Triangle> parts{triangle};
-    if (face.isRectangle)  // the last corner belongs to the second triangle
-        parts = subdivider.SubdivideNearEdges({triangle[0], triangle[1], triangle[2], indices[first + 5]});
+    if (face.isRectangle) {
+        const std::uint32_t fourthCorner = indices[first + 5];  // the last one of the second triangle
+        parts = subdivider.SubdivideNearEdges({triangle[0], triangle[1], triangle[2], fourthCorner});
+    }
     if (isMirrored)  // otherwise the triangles would face backwards
         for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
     // The ground needs no more vertices, because it has a light map.
     return IsGround(face.key.surfaceKind) ? parts : subdivider.Subdivide(parts);
 }
 
-// Whether the triangle at `first` and the next one are halves of a rectangle that Subdivider divides as a
-// whole. Subdivider separates strips along the rectangle's edges, because ambient occlusion darkens them.
-// Without ambient occlusion, and on the ground, which has a light map, single triangles are enough.
+// Whether the triangle at `first` and the next one are halves of a rectangle that is divided as a whole.
+// Strips along the rectangle's edges are then separated from the rest, because ambient occlusion darkens
+// them. Without ambient occlusion, and on the ground, which has a light map, single triangles are enough.
 bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
                                           SurfaceKind kind) const {
     const bool hasDarkEdges = !IsGround(kind) && lighting_.ambientOcclusion;
     return hasDarkEdges && IsRectangle(indices, first);
 }
 
-// Lists the faces of an object's mesh that can be seen. A face is a triangle, or two triangles that form a
-// rectangle and are subdivided together for the baked light. `points` are the mesh's vertices in the world.
+// Lists the faces of an object's mesh, except for those on the ground that face down, because nobody sees
+// them. A face is a triangle, or two triangles that form a rectangle and are subdivided together for the
+// baked light. `points` are the mesh's vertices in the world.
 std::vector<StaticGeometry::MeshFace> StaticGeometry::ListVisibleFaces(
     const StaticObject& object, const std::vector<SurfacePoint>& points, bool isLowLod) const {
     const Mesh& mesh = *object.mesh;
@@ -198,28 +202,30 @@ std::vector<StaticGeometry::MeshFace> StaticGeometry::ListVisibleFaces(
         const std::optional<MeshFace> face =
             FindVisibleFace(points, indices, first, firstDecorationIndex, object.pose.rotation);
         if (face) faces.push_back(*face);
-        first += face && face->isRectangle ? 6 : 3;
+        const std::size_t triangleCount = face && face->isRectangle ? 2 : 1;
+        first += triangleCount * 3;
     }
     return faces;
 }
 
 // Returns the face that starts with the triangle at `first`: this triangle alone, or a rectangle together
-// with the next one. Returns null if the triangle can't be seen. `firstDecorationIndex` is where the
-// triangles of decorations start in `indices`.
+// with the next one. Returns null if the triangle lies on the ground and faces down, so that nobody sees it.
+// `firstDecorationIndex` is where the triangles of decorations start in `indices`.
 std::optional<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFace(
     const std::vector<SurfacePoint>& points, const std::vector<std::uint32_t>& indices, std::size_t first,
     std::size_t firstDecorationIndex, const glm::quat& objectRotation) const {
     const bool isDecoration = first >= firstDecorationIndex;
     const Colour& mainColour = points[indices[0]].colour;  // the main surface comes first in the mesh
-    const auto key = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
-                                    objectRotation, isDecoration, mainColour);
-    if (!key) return std::nullopt;
+    const auto cullingKey = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
+                                           objectRotation, isDecoration, mainColour);
+    if (!cullingKey) return std::nullopt;
     const bool isNextDecoration = first + 3 >= firstDecorationIndex;
-    // A rectangle belongs either to the main surface or to a decoration, such as a rib on it.
-    const bool belongTogether = isDecoration == isNextDecoration;
-    const bool isRectangle = belongTogether && IsDividedAsRectangle(indices, first, key->surfaceKind);
+    // The last triangle of the main surface and the first one of a decoration never form a rectangle.
+    const bool areOnSameSurface = isDecoration == isNextDecoration;
+    const bool isRectangle =
+        areOnSameSurface && IsDividedAsRectangle(indices, first, cullingKey->surfaceKind);
     return MeshFace{
-        .firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *key};
+        .firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *cullingKey};
 }
 
 // Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
@@ -233,30 +239,30 @@ void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
             vertexIndices.push_back(VertexIndex(object, points[corner], kind));
 }
 
-// Decides with which other triangles a triangle is culled: those of the same surface kind that are parallel
-// to the same side of the object's box. Decorations are all triangles that lie on the object's main surface,
-// such as ribs on a wall. Those decorations that aren't drawn from afar are called details, and have keys of
-// their own. `mainColour` is the colour of the main surface. Returns null for triangles that can't be seen.
+// Returns the key that a triangle shares with all triangles that are culled together with it, because they
+// face the same way, or because they are ribs on a wall that are too small to be seen from afar. Returns null
+// for triangles on the ground that face down, because nobody sees them. `mainColour` is the colour of the
+// surface on which decorations, such as ribs, lie.
 std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
     const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
     const SurfacePoint& first = points[triangle[0]];
     const glm::vec3 &a = first.position, &b = points[triangle[1]].position, &c = points[triangle[2]].position;
     // The length of two sides is enough to tell the huge triangles of the sea from all others.
-    const float triangleSize = glm::distance(a, b) + glm::distance(a, c);
-    const auto kind = FindSurfaceKind(first, triangleSize);
+    const float lengthOfTwoSides = glm::distance(a, b) + glm::distance(a, c);
+    const auto kind = FindSurfaceKind(first, lengthOfTwoSides);
     if (!kind) return std::nullopt;
     CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
     const bool canBeDetail = isDecoration && !IsGround(*kind);  // only decorations stand out from a surface
     const bool hasMainColour = first.colour == mainColour;
-    if (canBeDetail) SetDetailPart(TriangleWidth(a, b, c), hasMainColour, key);
+    if (canBeDetail) SetDetailPartAndHeight(TriangleWidth(a, b, c), hasMainColour, key);
     return key;
 }
 
 // Decides whether a triangle of a decoration, such as a rib on a wall, belongs to a detail: to one of its
 // narrow sides or to its front. Details aren't drawn from afar. One would notice if a front in another colour
 // than the wall disappeared, so such a front doesn't count as a part of a detail, and is always drawn.
-void StaticGeometry::SetDetailPart(float width, bool hasMainColour, CullingKey& key) {
+void StaticGeometry::SetDetailPartAndHeight(float width, bool hasMainColour, CullingKey& key) {
     constexpr float kMaxDetailHeight = 0.25f;  // metres
     if (width < kMaxDetailHeight) {
         key.detailPart = DetailSide;
@@ -268,14 +274,14 @@ void StaticGeometry::SetDetailPart(float width, bool hasMainColour, CullingKey& 
 
 // Decides which kind of surface a triangle belongs to: the ground, a line painted on it, or another surface
 // that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody
-// can see them. `triangleSize` is the length of two of the triangle's sides together, in metres.
+// can see them. `lengthOfTwoSides` of the triangle is in metres.
 std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
-                                                                           float triangleSize) const {
+                                                                           float lengthOfTwoSides) const {
     const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
     const bool isOnOrBelowGround = groundHeight_ && heightAboveGround < kGroundTolerance;
     const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
     if (isOnOrBelowGround && facesDown) return std::nullopt;
-    if (isOnOrBelowGround && facesUp && IsGroundOrSea(heightAboveGround, triangleSize))
+    if (isOnOrBelowGround && facesUp && IsGroundOrSea(heightAboveGround, lengthOfTwoSides))
         return vertex.IsOnPaintedLine() ? GroundLines : Ground;
     const bool facesSun = glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f;
     return facesSun ? SunFacing : Shaded;
@@ -316,17 +322,17 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
 }
 
 // Divides triangles into groups that can be culled one by one, and adds these to the object. Each group is a
-// copy of `sharedProperties` with its own triangles. Details, such as ribs on a wall, are the triangles that
+// copy of `groupTemplate` with its own triangles. Details, such as ribs on a wall, are the triangles that
 // stand out from their surface by `detailHeight`.
-void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod,
-                                      const TriangleGroup& sharedProperties, const Triangles& triangles) {
+void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
+                                      const Triangles& triangles) {
     // Smaller objects cover only few cells of the grid, so they are culled as a whole.
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
-    const bool isDetail = sharedProperties.detailHeight > 0;
+    const bool isDetail = groupTemplate.detailHeight > 0;
     const bool isCulledByCell =
         !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
     for (const auto& [key, groupTriangles] : GroupForCulling(triangles, isDetail, isCulledByCell)) {
-        TriangleGroup group = sharedProperties;
+        TriangleGroup group = groupTemplate;
         group.triangles = StoreTriangles(groupTriangles);
         if (isDetail) SetDetailCulling(group);
         if (isCulledByCell) {  // other objects are culled by the box of the whole object
@@ -338,8 +344,9 @@ void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod,
     }
 }
 
-// Decides which triangles are culled together: those in the same cell of a grid for details and large
-// objects, and all triangles for other objects.
+// Divides triangles into groups that are culled together. Small objects are a single group. Large objects,
+// and details such as ribs on a wall, have a group for each cell of a grid over the world, because a camera
+// may see only some of these cells.
 std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::GroupForCulling(
     const Triangles& triangles, bool isDetail, bool isCulledByCell) const {
     if (isDetail)  // small cells and separate normals, so that each side of a rib has a group of its own
@@ -360,7 +367,7 @@ std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::Gr
     const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
         const Vertex& vertex = vertices_[firstVertex];
         const glm::ivec3 cell(glm::floor(vertex.position / cellSize));
-        const std::uint32_t packedNormal = vertex.normal;
+        const std::uint32_t packedNormal = vertex.normalAndLineWidth;
         return {cell.x, cell.z, splitsByNormal ? packedNormal : 0};
     };
     std::map<GroupKey, Triangles> groups;
@@ -411,7 +418,7 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
 // of the object's highest detail.
 void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
     group.detailCentre = BoundsOf(group.triangles).Centre();
-    group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normal);
+    group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normalAndLineWidth);
     constexpr float kNoLimit = -1e30f;
     group.minEyeDistance = kNoLimit;  // details are only culled by their apparent height
     if (!group.isDetailFront) group.detailHeight = WidestTriangle(group.triangles);

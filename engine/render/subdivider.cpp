@@ -191,9 +191,9 @@ bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const Nea
     const float nearestFraction = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
     if (nearestDistance >= light.range) return false;
-    // It isn't known here which surface the edge belongs to, so both extremes are checked. If the surface
-    // faces the lamp, the lamp is straight above the nearest point. If the light only grazes the surface, the
-    // lamp has no height above it.
+    // The surface's angle to the light isn't known here, so both extremes are checked. If the surface faces
+    // the lamp, the lamp is straight above the nearest point. If the light only grazes the surface, the lamp
+    // has no height above it.
     const float grazingHeight = 0, facingHeight = nearestDistance;
     for (const float heightAboveSurface : {grazingHeight, facingHeight})
         for (const float fraction : {nearestFraction, 0.5f})
