@@ -110,12 +110,14 @@ std::string MakeSingleSound(ContentBuilder& builder, const SoundDefinition& defi
 }
 
 // Synthesises a sound from each definition, on several threads because that takes long. The results have the
-// order of the definitions.
+// order of the definitions. They include the errors, because an exception that leaves a thread would end the
+// program.
 std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
                                        const std::vector<SoundDefinition>& definitions) {
     std::vector<SoundResult> sounds(definitions.size());
     std::atomic<std::size_t> nextSound = 0;
-    const auto runWorker = [&] {  // each thread makes the next sound, until none is left
+    // Each thread makes the next sound, until none is left. MakeSingleSound() may run on all threads at once.
+    const auto makeRemainingSounds = [&] {
         for (std::size_t i = nextSound++; i < definitions.size(); i = nextSound++) {
             try {
                 sounds[i].bytes = MakeSingleSound(builder, definitions[i]);
@@ -126,7 +128,7 @@ std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
     };
     std::vector<std::jthread> threads;
     const unsigned threadCount = std::clamp(std::thread::hardware_concurrency(), 1u, 16u);
-    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(runWorker);
+    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(makeRemainingSounds);
     threads.clear();  // waits until all have ended
     return sounds;
 }

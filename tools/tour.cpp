@@ -621,8 +621,8 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
     return problems;
 }
 
-// Prints the result of a step. Saves a screenshot, and with it the sound that the step was about, if the step
-// asks for a screenshot or has failed.
+// Prints the result of a step. If the step asks for a screenshot or has failed, also saves a screenshot, and
+// what could be heard if the step waited for a sound.
 void Tour::Report(const TourStep& step, const std::string& problems, double seconds) {
     const std::string number = Format("{0:00}", stepNumber_);
     const std::string slowFrameNote =
@@ -649,10 +649,12 @@ std::string Tour::DescribeFailure(const TourStep& step, const std::string& probl
            "\n    sounds:" + DescribeStartedSounds();
 }
 
-// Saves a screenshot, and the sounds of the step if it was about a sound.
+// Saves a screenshot. If the step waited for a sound, also saves what could be heard during the step, so that
+// developers can listen to it.
 void Tour::SaveScreenshotAndSound(const TourStep& step, const std::string& name) {
     WriteFile(folder_ / (name + ".png"), program().Screenshot()->ToPng());
-    if (!step.soundToHear.empty())
+    const bool waitedForSound = !step.soundToHear.empty();
+    if (waitedForSound)
         WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kSampleRate, 2, recordedSound_).ToWav());
 }
 
