@@ -125,9 +125,10 @@ private:
             const Pose& pose = point->WorldPose();
             viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
         };
+        // Names of objects in the maps' scenes. Each map has some of them.
         for (const char* startPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
             addViewpoint(startPoint, kEyeHeight);
-        for (const char* camera : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(camera, 0);
+        for (const char* cameraPoint : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(cameraPoint, 0);
     }
 
     // Puts characters in front of the viewpoints, at different distances.

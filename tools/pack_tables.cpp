@@ -166,8 +166,8 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
 // the row itself or a value in it, so changes to `node` also change the row.
 //
 // FindRowError() doesn't know which column is wrong, so this function checks each column alone. For the row
-// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }. No column is required, so a row isn't
-// wrong because others are missing.
+// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }. That works because FindRowError()
+// accepts rows that lack columns.
 bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
     const std::string error = FindRowError(table, row.value);
     if (error.empty()) return false;
@@ -251,17 +251,17 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
 
 // Reads the rows of all tables. Each file can have rows for several tables.
 RowsByTable ReadTables(ContentBuilder& builder) {
-    RowsByTable rows;
+    RowsByTable rowsByTable;
     for (const auto& file : builder.FindSources("tables", ".json"))
         builder.RunAndCollectErrors(file.nameInErrors, [&] {
             for (auto& [name, source] : file.Read().members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
                     throw SourceError(file.nameInErrors, source.line, "there is no table \"" + name + '"');
-                AppendRows(builder, file.nameInErrors, *table, std::move(source), rows[name]);
+                AppendRows(builder, file.nameInErrors, *table, std::move(source), rowsByTable[name]);
             }
         });
-    return rows;
+    return rowsByTable;
 }
 
 // ---- ids ----
@@ -772,7 +772,9 @@ private:
         }
     }
 
-    // An area's "Site" is the number of a bomb site, or 0 for everything that players can reach.
+    static constexpr int kWholeReachableArea = 0;  // in the column "Site", instead of a bomb site's number
+
+    // Returns a row of the table MapAreas, for a bomb site or for everything that players can reach.
     static std::string AreaRow(int mapId, int site, const Aabb& bounds) {
         return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", mapId, site, ToJson(bounds.min),
                       ToJson(bounds.max));
@@ -781,12 +783,13 @@ private:
     // Adds the bounds of everything that players can reach from a spawn point. The map's navigation mesh,
     // which is called "yard_ground" for the map "yard", says where players can walk.
     void AddReachableArea(int mapId, const std::string& sceneName, const glm::vec3& start) {
-        for (const ContentBuilder::Asset& ground : builder_.FindWithDependencies({sceneName + "_ground"})) {
-            const std::string& navMesh = ground.bytes;
+        // Finds nothing if the map has no navigation mesh.
+        for (const ContentBuilder::Asset& asset : builder_.FindWithDependencies({sceneName + "_ground"})) {
+            const std::string& navMesh = asset.bytes;
             const std::string cacheKey =
                 Format("{0}reach {1} {2} {3} ", mapId, start.x, start.y, start.z) + navMesh;
             AddRow(areas_, builder_.BuildCached(cacheKey, [&] {
-                return AreaRow(mapId, 0, FindReachableBounds(navMesh, start));
+                return AreaRow(mapId, kWholeReachableArea, FindReachableBounds(navMesh, start));
             }));
         }
     }

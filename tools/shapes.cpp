@@ -147,12 +147,12 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
 // Returns the poses of a shape and its copies, which form a row. For a source with "times": 3 and
 // "step": [2, 0, 0], returns three poses, each two units from the next one.
 std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& source, const Pose& firstPose) {
-    const glm::vec3 offset = ReadVector(file, source.Find("step"), {0, 0, 0});
+    const glm::vec3 offsetPerCopy = ReadVector(file, source.Find("step"), {0, 0, 0});
     const int count = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
     std::vector<Pose> poses;
     for (int i = 0; i < count; ++i) {
         Pose& pose = poses.emplace_back(firstPose);
-        pose.position += offset * static_cast<float>(i);
+        pose.position += offsetPerCopy * static_cast<float>(i);
     }
     return poses;
 }

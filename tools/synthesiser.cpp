@@ -990,22 +990,22 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     }
 }
 
-// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `window` is the
-// length of that moment in samples. Leaves out the lowest tones, because people hardly hear them.
-float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
+// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `momentLength` is
+// in samples. Leaves out the lowest tones, because people hardly hear them.
+float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLength) {
     constexpr float kBassHertz = 200;
     Filter bassCut;
     bassCut.Set(kBassHertz, kFlatResonance);
-    double sum = 0, highestSum = 0;  // of the squares in the window, which moves over the sound
+    double sum = 0, highestSum = 0;  // of the squares in a moment that moves over the sound
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
         const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
         squares[i] = sample * sample;
         sum += squares[i];
-        if (i >= window) sum -= squares[i - window];
+        if (i >= momentLength) sum -= squares[i - momentLength];
         highestSum = std::max(highestSum, sum);
     }
-    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(window)));
+    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(momentLength)));
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
@@ -1014,11 +1014,11 @@ float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     // Limits the gain, because deep sounds seem soft, and would be amplified until their peaks rattle.
     constexpr float kMaxPeak = 1.2f;
-    const int window = kSampleRate / (description.stereo ? 3 : 20);  // a third or a twentieth of a second
-    const float loudness = PeakLoudness(mix, window);
-    const float peak = mix.Peak();
-    const float gain =
-        loudness > 0 ? std::min(std::pow(10.0f, description.level / 20) / loudness, kMaxPeak / peak) : 0;
+    const int momentLength = kSampleRate / (description.stereo ? 3 : 20);  // 1/3 or 1/20 of a second
+    const float loudness = LoudnessOfLoudestMoment(mix, momentLength);
+    const float wantedLoudness = std::pow(10.0f, description.level / 20);  // converted from decibels
+    const float maxGain = kMaxPeak / mix.Peak();
+    const float gain = loudness > 0 ? std::min(wantedLoudness / loudness, maxGain) : 0;
     for (auto* channel : {&mix.left, &mix.right})
         for (float& sample : *channel) sample *= gain;
 }

@@ -165,9 +165,9 @@ private:
                 return QuadraticCurveTo(control, ReadPoint(isRelative));
             }
             case 'A': {  // an arc of an ellipse
-                const float radiusX = ReadNumber(), radiusY = ReadNumber(), rotation = ReadNumber();
+                const float radiusX = ReadNumber(), radiusY = ReadNumber(), ellipseDegrees = ReadNumber();
                 const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
-                return ArcTo({radiusX, radiusY}, rotation, isLarge, isClockwise, ReadPoint(isRelative));
+                return ArcTo({radiusX, radiusY}, ellipseDegrees, isLarge, isClockwise, ReadPoint(isRelative));
             }
             case 'Z':
                 if (subPaths_.empty()) RejectCommand(letter);  // there is nothing to close
