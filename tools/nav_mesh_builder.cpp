@@ -76,12 +76,15 @@ bool HasOnlyMeshes(const SceneObject& object) {
     });
 }
 
+// Returns whether an object is one of the two outermost ones, which hold the whole map.
+bool HoldsWholeMap(const SceneObject& object) { return !object.Parent() || !object.Parent()->Parent(); }
+
 // Returns whether an object can't move, break or appear later. An object that appears later is inactive at
 // first. Parents must have no components except meshes, because a parent that moves or breaks its children
-// has other components, too. The two outermost objects hold the whole map, so they aren't checked.
+// has other components, too.
 bool IsStatic(const SceneObject& object) {
     if (!object.IsLocallyActive()) return false;
-    for (Ref<SceneObject> parent = object.Parent(); parent && parent->Parent() && parent->Parent()->Parent();
+    for (Ref<SceneObject> parent = object.Parent(); parent && !HoldsWholeMap(*parent);
          parent = parent->Parent())
         if (!parent->IsLocallyActive() || !HasOnlyMeshes(*parent)) return false;
     return true;
@@ -95,8 +98,8 @@ void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& f
     constexpr int kLayer = 1;  // any free number
     World world([](const std::string&) {});
     world.layers[kLayer] = layerName;
-    const auto content = Template::Read(scene);
-    for (const auto& box : content->root->FindAllInDescendants<BoxCollider>())
+    const auto sceneTemplate = Template::Read(scene);
+    for (const auto& box : sceneTemplate->root->FindAllInDescendants<BoxCollider>())
         if (box->isStatic && !box->isTrigger && box->Owner().layer == kLayer) function(*box);
 }
 

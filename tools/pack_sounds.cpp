@@ -49,17 +49,17 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
 // made again when an instrument changes that it doesn't use.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
                              const JsonNode& instrumentsOfAllFiles) {
-    JsonNode used = JsonNode::MakeList({});
+    JsonNode usedInstruments = JsonNode::MakeList({});
     const JsonNode* parts = sound.Find("play");
-    if (!parts) return used;
+    if (!parts) return usedInstruments;
     for (const JsonNode& part : parts->items) {
         const std::string name = part.Text("instrument");
-        if (FindByName(used, name)) continue;
+        if (FindByName(usedInstruments, name)) continue;
         const JsonNode* instrument = FindByName(fileInstruments, name);
         if (!instrument) instrument = FindByName(instrumentsOfAllFiles, name);
-        if (instrument) used.items.push_back(*instrument);  // otherwise MakeSounds() reports the error
+        if (instrument) usedInstruments.items.push_back(*instrument);  // else MakeSounds() reports the error
     }
-    return used;
+    return usedInstruments;
 }
 
 // Returns the synthesiser's input for a sound under one of its names: JSON with the sound and the instruments
