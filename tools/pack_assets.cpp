@@ -75,9 +75,9 @@ public:
             builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadLayout(file, tokens); });
     }
 
-    // Packs a layout, which is the source of a scene or a prefab. The game opens a scene as a whole, and makes
-    // copies of a prefab, which it calls "template". The layout's folder decides which of the two it is, and
-    // which bundle gets the asset.
+    // Packs a layout, which is the source of a scene or a prefab. The game opens a scene as a whole, and
+    // makes copies of a prefab, which it calls "template". The layout's folder decides which of the two it
+    // is, and which bundle gets the asset.
     void PackLayout(const ContentBuilder::SourceFile& file) {
         // Layouts include each other by names with a folder, like "models/gv_rifle". The game finds the asset
         // by the last part alone.

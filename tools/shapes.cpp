@@ -746,8 +746,8 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     // Decorations are nearly inside larger boxes, so they hide hardly anything else when they aren't drawn.
     mesh.occluders = SelectOccluders(allBoxes);
 
-    // Adds the body and then the decorations to the list of indices for this level of detail. Returns how many
-    // indices the body has.
+    // Adds the body and then the decorations to the list of indices for this level of detail. Returns how
+    // many indices the body has.
     const auto addBodyAndDecorations = [&](LevelOfDetail detail, const auto& indices) {
         AddShapes(builder, body, bodyBoxes, detail);
         const std::size_t bodyIndexCount = indices.size();

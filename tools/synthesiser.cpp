@@ -661,8 +661,8 @@ struct ParsedNote {
 };
 
 // Adds notes like "C4+E4" to the mix, all at once. "-" is a rest. In a note like "C4:ao", the vowels after
-// the colon replace the vowels of layers that sing. `noteWithoutPitch` has the start, length and volume of all
-// notes.
+// the colon replace the vowels of layers that sing. `noteWithoutPitch` has the start, length and volume of
+// all notes.
 void RenderChord(std::string_view chord, const Instrument& instrument, const Note& noteWithoutPitch,
                  RandomNumbers& random, StereoBuffer& mix) {
     for (const std::string_view noteText : Split(chord, '+')) {
@@ -990,8 +990,8 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     }
 }
 
-// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `momentLength` is
-// in samples. Leaves out the lowest tones, because people hardly hear them.
+// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `momentLength`
+// is in samples. Leaves out the lowest tones, because people hardly hear them.
 float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLength) {
     constexpr float kBassHertz = 200;
     Filter bassCut;

@@ -232,8 +232,8 @@ private:
         float startAngle, sweep;
     };
 
-    // Appends an arc of an ellipse. `radii` are the ellipse's radii along its own axes, and `ellipseDegrees` is
-    // how far these axes are rotated.
+    // Appends an arc of an ellipse. `radii` are the ellipse's radii along its own axes, and `ellipseDegrees`
+    // is how far these axes are rotated.
     void ArcTo(const glm::vec2& radii, float ellipseDegrees, bool isLarge, bool isClockwise,
                const glm::vec2& end) {
         const glm::vec2 start = pen_;
@@ -243,8 +243,8 @@ private:
     }
 
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
-    // appendix F.6.5). First converts the ends to coordinates in which the ellipse is a circle with the radius
-    // 1, and then finds the centre and the angles there.
+    // appendix F.6.5). First converts the ends to coordinates in which the ellipse is a circle with the
+    // radius 1, and then finds the centre and the angles there.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
                        float ellipseDegrees, bool isLarge, bool isClockwise) {
         const float rotation = ellipseDegrees * std::numbers::pi_v<float> / 180;

@@ -381,8 +381,8 @@ private:
 
     // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. Sounds are
     // synthesised, and each kind of reload is an instrument of the synthesiser. The files of all weapons have
-    // the same path, so that their sounds end up in one bundle. None replaces another, because generated files
-    // are only kept in a list, and not written to the disk.
+    // the same path, so that their sounds end up in one bundle. None replaces another, because generated
+    // files are only kept in a list, and not written to the disk.
     void AddSounds() {
         constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
