@@ -125,9 +125,10 @@ private:
             const Pose& pose = point->WorldPose();
             viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
         };
+        // Names of objects in the maps' scenes. Each map has some of them.
         for (const char* startPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
             addViewpoint(startPoint, kEyeHeight);
-        for (const char* camera : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(camera, 0);
+        for (const char* cameraPoint : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(cameraPoint, 0);
     }
 
     // Puts characters in front of the viewpoints, at different distances.
@@ -211,21 +212,24 @@ struct RecordedFrame {
     glm::mat4 worldToClip{1};
 };
 
-// Records frames with the triangles that are visible from each viewpoint. DrawMatchBaseline(), the
-// baseline of DrawMatch(), draws these triangles without having to find out what is visible. Also fills
-// `drawList`, whose static batch has the vertices of the recorded static triangles. The first frames are left
-// out, because the static geometry isn't complete yet.
-std::vector<RecordedFrame> RecordFrames(MatchScene& match, DrawList& drawList) {
+// Frames of a match, with the triangles that are visible from each viewpoint. So the baseline can draw them
+// without having to find out what is visible.
+struct Recording {
+    DrawList drawList;  // its static batch has the vertices of the frames' static triangles
     std::vector<RecordedFrame> frames;
-    for (std::size_t i = 0; i < match.ViewCount() + kFramesToSettle; ++i) {
-        match.MoveCamerasAndRunFrame();
-        drawList.Collect(match.WorldCamera());
-        drawList.staticBatch.WaitForBuild();
-        if (i >= kFramesToSettle)
-            frames.push_back({drawList.staticTriangles, drawList.opaque, drawList.view.ToClip()});
+
+    // Records a frame from each viewpoint. The first frames are left out, because the static geometry isn't
+    // complete yet.
+    explicit Recording(MatchScene& match) {
+        for (std::size_t i = 0; i < match.ViewCount() + kFramesToSettle; ++i) {
+            match.MoveCamerasAndRunFrame();
+            drawList.Collect(match.WorldCamera());
+            drawList.staticBatch.WaitForBuild();
+            if (i >= kFramesToSettle)
+                frames.push_back({drawList.staticTriangles, drawList.opaque, drawList.view.ToClip()});
+        }
     }
-    return frames;
-}
+};
 
 constexpr char kFragmentShader[] =
     "in vec3 colour; out vec4 pixel; void main() { pixel = vec4(colour, 1.0); }";
@@ -291,7 +295,7 @@ public:
     BaselineRenderer(const BaselineRenderer&) = delete;
 
     // Draws a frame into the target, and waits until the driver has finished.
-    void Draw(const RecordedFrame& frame, const RenderTarget& target) {
+    void DrawAndWait(const RecordedFrame& frame, const RenderTarget& target) {
         glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
         glViewport(0, 0, target.Size().x, target.Size().y);
         glDisable(GL_SCISSOR_TEST);
@@ -380,13 +384,12 @@ private:
 void DrawMatchBaseline(benchmark::State& state, const char* map) {
     {  // the match ends before the state of the process is reset
         MatchScene match(map);
-        DrawList drawList;
-        const std::vector<RecordedFrame> frames = RecordFrames(match, drawList);  // also fills `drawList`
-        BaselineRenderer renderer(drawList.staticBatch);
+        const Recording recording(match);
+        BaselineRenderer renderer(recording.drawList.staticBatch);
         constexpr GLuint kWindowFramebuffer = 0;
         const RenderTarget target(match.window.Size(), kWindowFramebuffer);
         std::size_t next = 0;
-        for (auto _ : state) renderer.Draw(frames[next++ % frames.size()], target);
+        for (auto _ : state) renderer.DrawAndWait(recording.frames[next++ % recording.frames.size()], target);
     }
     ProcessState::ResetAll();
 }

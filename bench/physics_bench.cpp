@@ -177,17 +177,24 @@ BENCHMARK(CastCapsulesInBulletPhysics)->Name("capsule cast/baseline");
 // The capsule of a standing player, in the units of maps. The game's players have the same size.
 constexpr float kPlayerCentreHeight = 1.73f, kPlayerHeight = 3.83f, kPlayerRadius = 0.8f;
 
-// A start point and a direction to walk in. Players walk along the rays of the other measurements, because
-// these begin at random positions all over the map.
-using Walk = Ray;
-std::vector<Walk> MakeWalks() { return MakeRays(); }
+struct Walk {
+    glm::vec3 start, direction;
+};
+
+// Returns a walk along each ray of the other measurements, because these rays begin at random positions all
+// over the map.
+std::vector<Walk> MakeWalks() {
+    std::vector<Walk> walks;
+    for (const auto& [origin, direction] : MakeRays()) walks.push_back({origin, direction});
+    return walks;
+}
 
 // Adds players of the game's size at the start points of the walks.
 std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
     std::vector<Ref<CharacterController>> players;
     for (std::size_t i = 0; i < kPlayerCount; ++i) {
         const auto object = Create("player");
-        object->SetPosition(walks[i].origin);
+        object->SetPosition(walks[i].start);
         const auto player = object->Add<CharacterController>();
         player->centre = {0, kPlayerCentreHeight, 0};
         player->height = kPlayerHeight;

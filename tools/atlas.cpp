@@ -213,10 +213,21 @@ void DrawImage(const JsonNode& source, AtlasImage& image) {
         image.texture = DrawPaths(source);
 }
 
-// Draws the images of all files. With "as", an image is drawn like another image in the same file, so that
-// the game finds the same icon by a name and by an id. That other image needs a description of its own.
+// Returns what to draw for an image: its own description, or with the key "as" the description of another
+// image in the same file. So the game finds the same icon by a name and by an id:
 //
 //     "300041": { "as": "rank_1" }
+//
+// The other image must not have the key "as" itself: DrawImage() would reject it as an image without paths.
+const JsonNode& ResolveDescription(const JsonNode& imagesOfFile, const JsonNode& description) {
+    const std::string otherImage = description.Text("as");
+    if (otherImage.empty()) return description;
+    const JsonNode* otherDescription = imagesOfFile.Find(otherImage);
+    if (!otherDescription) throw std::runtime_error("this file has no image called " + otherImage);
+    return *otherDescription;
+}
+
+// Draws the images of all files. Throws a SourceError if two images have the same name.
 std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images;
     for (const AtlasSource& source : sources)
@@ -225,12 +236,8 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
                 throw SourceError(source.file, description.line,
                                   "there is already an image called " + name + ": choose another name");
             try {
-                const std::string originalName = description.Text("as");  // empty without "as"
-                const JsonNode* original =
-                    originalName.empty() ? &description : source.images.Find(originalName);
-                if (!original) throw std::runtime_error("this file has no image called " + originalName);
                 AtlasImage image{.name = name};
-                DrawImage(*original, image);
+                DrawImage(ResolveDescription(source.images, description), image);
                 images.push_back(std::move(image));
             } catch (const std::exception& error) {
                 throw SourceError(source.file, description.line, name + ": " + error.what());

@@ -168,8 +168,9 @@ std::optional<std::string> ReadCachedResult(const fs::path& file) {
 }  // namespace
 
 // Returns the result for a key from the cache, or makes and caches it, because many results take long to
-// make. The key is a text that contains everything that the result depends on, except the code whose hash is
-// kGeneratorHash. When other code changes, the key has to change, too.
+// make. The key contains everything from which the result is made, like the source of an image. When the code
+// of a generator changes, all results are made again (CMakeLists.txt lists these files as `generators`). For
+// other code, the key needs a version, like "ground 2", which has to be raised when that code changes.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
     // Change this text whenever the format of the cached files changes, so that no old files are used.

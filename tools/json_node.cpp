@@ -73,7 +73,8 @@ private:
     }
 
     // Parses a list or an object: its opening bracket, the items, which are separated by commas, and the
-    // closing bracket. `parseItem` parses a single item.
+    // closing bracket. `parseItem` parses a single item and the whitespace before it. It fails at a closing
+    // bracket, so a comma after the last item is an error.
     template <class Function>
     void ParseItems(char closingBracket, Function&& parseItem) {
         ++position_;  // the opening bracket
@@ -157,7 +158,8 @@ private:
     }
 
     // Parses an escape sequence like \n or \u00e9, and appends the character that it stands for. Characters
-    // beyond U+FFFF can't be escaped, because they would need two sequences: sources contain them directly.
+    // beyond U+FFFF, like emojis, can't be escaped, because they would need two sequences. Each of the two
+    // would become invalid UTF-8, which ParseString() rejects. So sources contain these characters directly.
     void ParseEscape(std::string& text) {
         // The letters after a backslash, and the characters for which they stand, in the same order.
         constexpr std::string_view kLetters = "\"\\/bfnrt", kEscapedCharacters = "\"\\/\b\f\n\r\t";
@@ -168,6 +170,7 @@ private:
             text += kEscapedCharacters[index];
             return;
         }
+        // Null for an unknown letter, and for \u without four hexadecimal digits.
         const auto codePoint = letter == 'u' ? ReadHexDigits(position_) : std::nullopt;
         if (!codePoint) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
         position_ += kHexDigitCount;

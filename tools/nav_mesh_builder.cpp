@@ -40,25 +40,25 @@ void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
     triangles.indices.insert(triangles.indices.end(), {a, c, b, a, d, c});
 }
 
-// Adds the six faces of a horizontal slice of a box. Boxes are added in slices, because a high box in one
-// piece would get a floor inside. `bottom` and `top` of the slice are fractions of the box's height. The
-// vertices of each triangle are clockwise as seen from outside.
+// Adds the six faces of a horizontal slice of a box to the triangles from which the navigation mesh is built.
+// `bottom` and `top` of the slice are fractions of the box's height. The vertices of each triangle are
+// clockwise as seen from outside.
 void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
     // The indices of each face's four corners. In an index, bit 0 is set for a corner at the upper end of the
     // x axis, bit 1 for the y axis, and bit 2 for the z axis.
-    static constexpr std::uint32_t kFaces[6][4] = {
+    static constexpr std::uint32_t kFaceCorners[6][4] = {
         {0, 1, 3, 2}, {4, 6, 7, 5},   // lower and upper end of the z axis
         {0, 4, 5, 1}, {2, 3, 7, 6},   // bottom and top
         {0, 2, 6, 4}, {1, 5, 7, 3}};  // lower and upper end of the x axis
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner)
         triangles.vertices.push_back(CornerPosition(box, corner, bottom, top));
-    for (const auto& [a, b, c, d] : kFaces)
+    for (const auto& [a, b, c, d] : kFaceCorners)
         AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, triangles);
 }
 
-// Adds a box in slices that are too low for a player to stand in. The navigation mesh has a floor wherever a
-// player has room to stand, so a high box in one piece would get a floor inside.
+// Adds a box in slices that are too low for a player to stand in. Without the slices, the navigation mesh
+// would say that players can walk inside a high box, because they have room to stand there.
 void AddBox(const BoxCollider& box, Triangles& triangles) {
     const float height = std::abs(box.size.y * box.Owner().WorldPose().scale.y);
     const float maxSliceHeight = 0.8f * kPlayer.height;  // too low for a player
@@ -76,12 +76,15 @@ bool HasOnlyMeshes(const SceneObject& object) {
     });
 }
 
+// Returns whether an object is one of the two outermost ones, which hold the whole map.
+bool HoldsWholeMap(const SceneObject& object) { return !object.Parent() || !object.Parent()->Parent(); }
+
 // Returns whether an object can't move, break or appear later. An object that appears later is inactive at
 // first. Parents must have no components except meshes, because a parent that moves or breaks its children
-// has other components, too. The two outermost objects hold the whole map, so they aren't checked.
+// has other components, too.
 bool IsStatic(const SceneObject& object) {
     if (!object.IsLocallyActive()) return false;
-    for (Ref<SceneObject> parent = object.Parent(); parent && parent->Parent() && parent->Parent()->Parent();
+    for (Ref<SceneObject> parent = object.Parent(); parent && !HoldsWholeMap(*parent);
          parent = parent->Parent())
         if (!parent->IsLocallyActive() || !HasOnlyMeshes(*parent)) return false;
     return true;
@@ -95,8 +98,8 @@ void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& f
     constexpr int kLayer = 1;  // any free number
     World world([](const std::string&) {});
     world.layers[kLayer] = layerName;
-    const auto content = Template::Read(scene);
-    for (const auto& box : content->root->FindAllInDescendants<BoxCollider>())
+    const auto sceneTemplate = Template::Read(scene);
+    for (const auto& box : sceneTemplate->root->FindAllInDescendants<BoxCollider>())
         if (box->isStatic && !box->isTrigger && box->Owner().layer == kLayer) function(*box);
 }
 

@@ -66,29 +66,29 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
     return bounds;
 }
 
-// Returns how far the camera has to move forwards until models at this depth have the right size in the
-// image. `sizeRatio` is the models' present size, divided by the right one.
-//
-// Models look half as large from twice the distance. So models that are twice as large as they should be have
-// the right size at twice their depth, and the camera moves back by the models' present depth.
-float ForwardDistanceToFill(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
+// Returns how far the camera has to move forwards until the models have the right size in the image. `depth`
+// is how far they are in front of the camera now, and `sizeRatio` is their present size in the image, divided
+// by the right one. Models that look twice as large as they should have the right size from twice the
+// distance, so the camera moves back by `depth`.
+float ForwardDistanceToRightSize(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
 
-// Returns how far the camera has to move along its own axes: sideways, up or down until the models are at the
-// image's centre, and forwards or backwards until the models have the right size in the image.
-// `targetHalfSize` is half that size, measured on a plane that is one unit in front of the camera. The result
-// isn't exact, because the movement changes the perspective, so FrameModels() repeats this.
+// Returns how far the camera has to move along its own axes (right, up, forwards) until the models are at the
+// image's centre and fill the image. The result isn't exact, because the movement changes the perspective, so
+// FrameModels() repeats this. Sizes that are called "projected" are measured in the image, which is a plane
+// one unit in front of the camera.
 glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& vertices,
-                            const glm::vec3& modelCentre, const glm::vec2& targetHalfSize) {
+                            const glm::vec3& modelCentre, const glm::vec2& projectedTargetHalfSize) {
     const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
-    const glm::vec2 projectedCentre = (min + max) / 2.0f, halfSize = (max - min) / 2.0f;
-    const float sizeRatio = std::max(halfSize.x / targetHalfSize.x, halfSize.y / targetHalfSize.y);
+    const glm::vec2 projectedCentre = (min + max) / 2.0f, projectedHalfSize = (max - min) / 2.0f;
+    const glm::vec2 sizeRatios = projectedHalfSize / projectedTargetHalfSize;
+    // The larger ratio counts, so that the models fit into the image in both directions.
+    const float sizeRatio = std::max(sizeRatios.x, sizeRatios.y);
     const float depth = camera.ToLocal(modelCentre).z;
     const float maxForward = nearestDepth * 0.9f;  // so that the camera doesn't move into the models
-    const float forward = std::min(ForwardDistanceToFill(depth, sizeRatio), maxForward);
-    // `projectedCentre` is the models' offset from the image's centre, measured one unit in front of the
-    // camera. At the models' depth, this offset is `depth` times as large.
-    const glm::vec2 pan = projectedCentre * depth;
-    return {pan, forward};
+    const float forward = std::min(ForwardDistanceToRightSize(depth, sizeRatio), maxForward);
+    // What is one unit wide in the image is `depth` units wide at the distance of the models.
+    const glm::vec2 rightAndUp = projectedCentre * depth;
+    return {rightAndUp, forward};
 }
 
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
@@ -96,12 +96,12 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
 // each movement changes the perspective, and with it the size of the models in the image.
 Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
-    // Half the width and height that the models should have in the image, measured on a plane that is one
-    // unit in front of the camera.
+    // Half the width and height that the models should have in the image, which is a plane one unit in front
+    // of the camera.
     const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
     const float targetHalfWidth =
         targetHalfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
-    const glm::vec2 targetHalfSize(targetHalfWidth, targetHalfHeight);
+    const glm::vec2 projectedTargetHalfSize(targetHalfWidth, targetHalfHeight);
     Pose camera;
     camera.rotation = rotation;
     if (vertices.empty()) return camera;
@@ -110,7 +110,8 @@ Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
     constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
     for (int step = 0; step < kSteps; ++step)
-        camera.position += rotation * FindFramingOffset(camera, vertices, bounds.Centre(), targetHalfSize);
+        camera.position +=
+            rotation * FindFramingOffset(camera, vertices, bounds.Centre(), projectedTargetHalfSize);
     return camera;
 }
 
@@ -255,14 +256,14 @@ float ReadClamped(const JsonNode& source, const char* key, float fallback, doubl
 // Reads the settings that a source has, and uses defaults for the others. Single numbers are clamped to their
 // sensible range. The camera can have any angles and position.
 ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonNode& source) {
-    // The keys in sources.
-    constexpr const char *kSize = "size", *kCameraAngles = "turn", *kCameraPosition = "eye",
+    // The keys in sources, by the names of the settings.
+    constexpr const char *kSize = "size", *kCameraPitchAndYaw = "turn", *kCameraPosition = "eye",
                          *kFieldOfView = "lens", *kZoom = "fill", *kFadedFraction = "fades",
                          *kAnimationSeconds = "seconds";
     ScreenshotSettings settings;
     if (const auto size = ReadNumbers(file, source, kSize, 2); !size.empty())
         settings.size = {size[0], size[1]};
-    if (const auto angles = ReadNumbers(file, source, kCameraAngles, 2); !angles.empty())
+    if (const auto angles = ReadNumbers(file, source, kCameraPitchAndYaw, 2); !angles.empty())
         settings.cameraPitchAndYaw = {angles[0], angles[1]};
     if (const auto position = ReadNumbers(file, source, kCameraPosition, 3); !position.empty())
         settings.cameraPosition = {position[0], position[1], position[2]};
@@ -307,10 +308,11 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const Screen
 std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;
+    const auto collectError = [&](const std::string& logLine) {
+        if (!IsHarmlessInPacker(logLine)) errors += logLine + "\n";
+    };
     // While this world exists, it is World::current, and all new objects are added to it.
-    World world([&](const std::string& line) {
-        if (!IsHarmlessInPacker(line)) errors += line + "\n";
-    });
+    World world(collectError);
     Template::Read(sceneBytes)->Copy();  // instantiates the scene in the world
     const double time = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
@@ -320,7 +322,8 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     constexpr int kLargeWidth = 640;  // pixels
     const int supersampling = settings.size.x > kLargeWidth ? 1 : 2;
     const glm::ivec2 imageSize = settings.size * supersampling;
-    const auto image = CaptureImage(world, OpenWindow(imageSize), settings, cameraPose, imageSize, time);
+    Window& invisibleWindow = OpenWindow(imageSize);
+    const auto image = CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, time);
     const bool needsPostProcessing =
         supersampling != 1 || settings.silhouetteColour || settings.fadedFraction > 0;
     return needsPostProcessing ? PostProcessScreenshot(*image, settings, supersampling) : image;

@@ -57,13 +57,14 @@ OtherPlayerProcess::OtherPlayerProcess(std::vector<std::string> command) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0)
         throw std::runtime_error("can't connect to another player's process");
+    const int ownSocket = sockets[0], otherPlayersSocket = sockets[1];
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
     process_ = fork();
-    if (process_ == 0) Execute(arguments.data(), sockets[1]);
-    close(sockets[1]);
-    socket_ = sockets[0];
+    if (process_ == 0) Execute(arguments.data(), otherPlayersSocket);
+    close(otherPlayersSocket);
+    socket_ = ownSocket;
     if (process_ < 0) throw std::runtime_error("can't start a process for another player");
 }
 

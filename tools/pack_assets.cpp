@@ -75,12 +75,16 @@ public:
             builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadLayout(file, tokens); });
     }
 
-    // Packs a layout as a scene, which the game opens as a whole, or as a prefab ("template"), of which the
-    // game makes copies. The layout's folder decides which of the two, and which bundle gets the asset.
+    // Packs a layout, which is the source of a scene or a prefab. The game opens a scene as a whole, and
+    // makes copies of a prefab, which it calls "template". The layout's folder decides which of the two it
+    // is, and which bundle gets the asset.
     void PackLayout(const ContentBuilder::SourceFile& file) {
-        const std::string name = LayoutName(file), folder = SubfolderOf(file);
+        // Layouts include each other by names with a folder, like "models/gv_rifle". The game finds the asset
+        // by the last part alone.
+        const std::string layoutName = LayoutName(file), assetName = file.stem;
+        const std::string folder = SubfolderOf(file);
         if (IsIncludeFolder(folder)) return;  // the layouts that include this one contain it already
-        const auto found = layouts_.find(name);
+        const auto found = layouts_.find(layoutName);
         const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
         if (!couldBeRead) return;
         const Layout& layout = found->second;
@@ -88,14 +92,15 @@ public:
 
         const bool isScene = IsSceneFolder(folder);
         const std::string kind = isScene ? "scene" : "template";
-        ContentBuilder::Asset asset{{file.stem, kind, SerialiseLayout(name, layout)}, file.nameInErrors};
+        ContentBuilder::Asset asset{{assetName, kind, SerialiseLayout(layoutName, layout)},
+                                    file.nameInErrors};
         CollectAllDependencies(layout, asset.possibleDependencies);
         if (isScene) PackNavMesh(file, asset);
         builder_.Add(ChooseBundle(file), std::move(asset));
     }
 
     void PackScreenshots() {
-        for (const Screenshot& screenshot : screenshots_)
+        for (const ScreenshotSource& screenshot : screenshots_)
             builder_.RunAndCollectErrors(screenshot.file, [&] {
                 builder_.Add("textures",
                              {{screenshot.name, "texture", RenderScreenshot(screenshot)}, screenshot.file});
@@ -109,9 +114,10 @@ private:
         std::set<std::string> possibleDependencies;
         std::vector<JsonNode> includes;  // names of the layouts that this one includes
     };
-    struct Screenshot {
+    // Describes a screenshot that has to be rendered.
+    struct ScreenshotSource {
         std::string file, name;
-        JsonNode source;
+        JsonNode json;  // what the screenshot shows, and its settings
     };
 
     // Layouts in these folders aren't packed, because they are already part of the layouts that include them.
@@ -184,8 +190,8 @@ private:
     //         "lobby_cap": { "show": { … }, "turn": [14, 205] } } }  shows these objects, with own settings
     void ReadScreenshots(const ContentBuilder::SourceFile& file) {
         const JsonNode source = file.Read();
-        constexpr const char *kScreenshots = "pictures", *kDefaultSettings = "usual";  // keys of the file
-        const JsonNode *screenshots = source.Find(kScreenshots), *defaults = source.Find(kDefaultSettings);
+        constexpr const char *kScreenshotsKey = "pictures", *kDefaultsKey = "usual";
+        const JsonNode *screenshots = source.Find(kScreenshotsKey), *defaults = source.Find(kDefaultsKey);
         if (!screenshots) throw SourceError(file.nameInErrors, 1, "a file with photos needs \"pictures\"");
         for (const auto& [name, description] : screenshots->members) {
             JsonNode screenshot;
@@ -213,7 +219,7 @@ private:
     }
 
     // Replaces the shorthands that only sources can contain, like shapes, by what the game can read, like
-    // meshes and colliders. Leaves the object's children alone.
+    // meshes and colliders. Doesn't expand the shorthands of the object's children.
     void ExpandShorthands(const std::string& file, JsonNode& object) {
         const JsonNode* children = object.Find("children");
         // A single child may stand without a list around it.
@@ -276,19 +282,19 @@ private:
         constexpr const char* kSurfaceMaterialKey = "solid";
         const JsonNode surfaceMaterial = object[kSurfaceMaterialKey];
         object.Remove(kSurfaceMaterialKey);
-        // Before `shapes`, because adding this list can move the object's other members in memory.
-        JsonNode& children = GetOrAddList(object, "children");
         const JsonNode* shapes = object.Find("shapes");
         if (!shapes)
             throw SourceError(file, surfaceMaterial.line, "an object with \"solid\" needs \"shapes\", too");
         using enum ShapeGroups::Usage;
-        const auto addCollidersFor = [&](ShapeGroups::Usage usage, const char* layer,
-                                         const JsonNode* material) {
+        std::vector<JsonNode> colliders;
+        const auto makeCollidersFor = [&](ShapeGroups::Usage usage, const char* layer,
+                                          const JsonNode* material) {
             for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, usage))
-                children.items.push_back(MakeCollider(shape, layer, material));
+                colliders.push_back(MakeCollider(shape, layer, material));
         };
-        addCollidersFor(BodyCollisions, kPlayerLayer, kNoSurfaceMaterial);  // only hits need the material
-        addCollidersFor(ShotCollisions, kShotLayer, &surfaceMaterial);
+        makeCollidersFor(PlayerCollisions, kPlayerLayer, kNoSurfaceMaterial);  // only hits need the material
+        makeCollidersFor(ShotCollisions, kShotLayer, &surfaceMaterial);
+        std::ranges::move(colliders, std::back_inserter(GetOrAddList(object, "children").items));
     }
 
     // Returns an object with a box collider around a shape. `surfaceMaterial` may be null.
@@ -308,17 +314,21 @@ private:
     // Sets the size of the ground that a minimap's texture shows. The texture is a screenshot of the map from
     // above, so the size follows from the camera of that screenshot.
     void SetMinimapSize(JsonNode& plane) const {
-        const auto screenshot = std::ranges::find(screenshots_, plane.Text("texture"), &Screenshot::name);
+        const auto screenshot =
+            std::ranges::find(screenshots_, plane.Text("texture"), &ScreenshotSource::name);
         if (screenshot == screenshots_.end()) return;
-        const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot->file, screenshot->source);
+        const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot->file, screenshot->json);
         if (!settings.cameraPosition)
-            throw SourceError(screenshot->file, screenshot->source.line,
+            throw SourceError(screenshot->file, screenshot->json.line,
                               "the photo of a minimap needs an \"eye\"");
         // The camera looks straight down, so the camera's height and field of view say how much of the ground
         // is visible.
-        const float depth = 2 * settings.cameraPosition->y * std::tan(glm::radians(settings.fieldOfView) / 2);
-        const float width = depth * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
-        plane["size"] = JsonNode::MakeList({JsonNode::MakeNumber(width), JsonNode::MakeNumber(depth)});
+        const float cameraHeight = settings.cameraPosition->y;
+        const float groundLength = 2 * cameraHeight * std::tan(glm::radians(settings.fieldOfView) / 2);
+        const float groundWidth =
+            groundLength * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
+        plane["size"] =
+            JsonNode::MakeList({JsonNode::MakeNumber(groundWidth), JsonNode::MakeNumber(groundLength)});
     }
 
     // ---- writing ----
@@ -377,8 +387,8 @@ private:
     }
 
     // Returns the layout of a scene that only has the object that a screenshot shows.
-    Layout MakeScreenshotLayout(const Screenshot& screenshot) {
-        JsonNode shownObject = ReadShownObject(screenshot.source);
+    Layout MakeScreenshotLayout(const ScreenshotSource& screenshot) {
+        JsonNode shownObject = ReadShownObject(screenshot.json);
         ExpandAllShorthands(screenshot.file, shownObject);  // replaces shapes by meshes, for example
         JsonNode scene;
         scene["children"] = JsonNode::MakeList({shownObject});
@@ -399,13 +409,13 @@ private:
     // Returns a screenshot as a PNG file, from the cache if possible, because rendering takes long. The cache
     // key contains everything that the screenshot shows, and a hash of the renderer's code. So a screenshot
     // is rendered again when its model or the renderer changes.
-    std::string RenderScreenshot(const Screenshot& screenshot) {
-        const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.source);
+    std::string RenderScreenshot(const ScreenshotSource& screenshot) {
+        const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.json);
         const Layout layout = MakeScreenshotLayout(screenshot);
         const std::string bundleBytes = BundleDependencies(layout);
         const std::string sceneBytes = SerialiseLayout("photo", layout);
         const std::string cacheKey =
-            kRendererHash + screenshot.source.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
+            kRendererHash + screenshot.json.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
         return builder_.BuildCached(cacheKey, [&] {
             // The scene finds its assets in open bundles, so this bundle stays open until the scene is
             // rendered.
@@ -421,7 +431,7 @@ private:
 
     ContentBuilder& builder_;
     ShapeGroups shapeGroups_;
-    std::vector<Screenshot> screenshots_;
+    std::vector<ScreenshotSource> screenshots_;
     std::map<std::string, Layout> layouts_;        // by name
     std::unique_ptr<OffscreenRenderer> renderer_;  // null until there is a screenshot that isn't cached
 };
@@ -437,10 +447,11 @@ void PackLayouts(ContentBuilder& builder) {
 
 // ---- textures and atlases ----
 
-// Packs the textures: PNG files, and images that sources describe by vector paths.
+// Packs the textures, whose sources are in the folder "pictures": PNG files, and JSON files that describe
+// textures by vector paths.
 void PackTextures(ContentBuilder& builder) {
     constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
-    constexpr const char* kCachePrefix = "picture ";    // tells these images apart from other cached files
+    constexpr const char* kCachePrefix = "picture ";    // tells textures apart from other cached files
     for (const auto& file : builder.FindSources("pictures", ".png"))
         builder.RunAndCollectErrors(file.nameInErrors, [&] {
             std::string png = ReadFile(file.path);
@@ -622,7 +633,8 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
 
 }  // namespace
 
-// Packs animations, after checking that the game can read them.
+// Packs animations, after checking that the game can read them. A set of clips that names a parent set gets
+// the parent's clips first, because the game doesn't know parents.
 void PackAnimations(ContentBuilder& builder) {
     constexpr const char* kAnimationBundle = "anim";  // for animations without a subfolder
     for (const auto& file : builder.FindSources("animation", ".json"))

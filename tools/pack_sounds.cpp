@@ -49,17 +49,17 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
 // made again when an instrument changes that it doesn't use.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
                              const JsonNode& instrumentsOfAllFiles) {
-    JsonNode used = JsonNode::MakeList({});
+    JsonNode usedInstruments = JsonNode::MakeList({});
     const JsonNode* parts = sound.Find("play");
-    if (!parts) return used;
+    if (!parts) return usedInstruments;
     for (const JsonNode& part : parts->items) {
         const std::string name = part.Text("instrument");
-        if (FindByName(used, name)) continue;
+        if (FindByName(usedInstruments, name)) continue;
         const JsonNode* instrument = FindByName(fileInstruments, name);
         if (!instrument) instrument = FindByName(instrumentsOfAllFiles, name);
-        if (instrument) used.items.push_back(*instrument);  // otherwise MakeSounds() reports the error
+        if (instrument) usedInstruments.items.push_back(*instrument);  // else MakeSounds() reports the error
     }
-    return used;
+    return usedInstruments;
 }
 
 // Returns the synthesiser's input for a sound under one of its names: JSON with the sound and the instruments
@@ -110,12 +110,14 @@ std::string MakeSingleSound(ContentBuilder& builder, const SoundDefinition& defi
 }
 
 // Synthesises a sound from each definition, on several threads because that takes long. The results have the
-// order of the definitions.
+// order of the definitions. They include the errors, because an exception that leaves a thread would end the
+// program.
 std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
                                        const std::vector<SoundDefinition>& definitions) {
     std::vector<SoundResult> sounds(definitions.size());
     std::atomic<std::size_t> nextSound = 0;
-    const auto runWorker = [&] {  // each thread makes the next sound, until none is left
+    // Each thread makes the next sound, until none is left. MakeSingleSound() may run on all threads at once.
+    const auto makeRemainingSounds = [&] {
         for (std::size_t i = nextSound++; i < definitions.size(); i = nextSound++) {
             try {
                 sounds[i].bytes = MakeSingleSound(builder, definitions[i]);
@@ -126,7 +128,7 @@ std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
     };
     std::vector<std::jthread> threads;
     const unsigned threadCount = std::clamp(std::thread::hardware_concurrency(), 1u, 16u);
-    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(runWorker);
+    for (unsigned i = 0; i < threadCount; ++i) threads.emplace_back(makeRemainingSounds);
     threads.clear();  // waits until all have ended
     return sounds;
 }

@@ -166,16 +166,17 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
 // the row itself or a value in it, so changes to `node` also change the row.
 //
 // FindRowError() doesn't know which column is wrong, so this function checks each column alone. For the row
-// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }.
-bool LocateErrors(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
+// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }. That works because FindRowError()
+// accepts rows that lack columns.
+bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
     const std::string error = FindRowError(table, row.value);
     if (error.empty()) return false;
     // While TestEachChildAlone() calls these functions, `row` has only one of the node's children. At the
     // end, all children are back.
     const bool isInItem = TestEachChildAlone(
-        node.items, [&](JsonNode& item) { return LocateErrors(builder, table, row, item); });
+        node.items, [&](JsonNode& item) { return ReportErrorsWithLines(builder, table, row, item); });
     const bool isInMember = TestEachChildAlone(node.members, [&](JsonNode::Member& member) {
-        return LocateErrors(builder, table, row, member.value);
+        return ReportErrorsWithLines(builder, table, row, member.value);
     });
     const bool isReported = isInItem || isInMember;  // with the line of the item or member
     if (!isReported) ReportOnce(builder, SourceError(row.file, node.line, error).what());
@@ -187,7 +188,7 @@ bool LocateErrors(ContentBuilder& builder, const Table& table, const Row& row, J
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     const bool canInherit = table.key != nullptr;
     if (canInherit) row.value.Remove("like");  // not a column, see InheritColumns()
-    LocateErrors(builder, table, row, row.value);
+    ReportErrorsWithLines(builder, table, row, row.value);
 }
 
 // ---- reading rows ----
@@ -250,17 +251,17 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
 
 // Reads the rows of all tables. Each file can have rows for several tables.
 RowsByTable ReadTables(ContentBuilder& builder) {
-    RowsByTable rows;
+    RowsByTable rowsByTable;
     for (const auto& file : builder.FindSources("tables", ".json"))
         builder.RunAndCollectErrors(file.nameInErrors, [&] {
             for (auto& [name, source] : file.Read().members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
                     throw SourceError(file.nameInErrors, source.line, "there is no table \"" + name + '"');
-                AppendRows(builder, file.nameInErrors, *table, std::move(source), rows[name]);
+                AppendRows(builder, file.nameInErrors, *table, std::move(source), rowsByTable[name]);
             }
         });
-    return rows;
+    return rowsByTable;
 }
 
 // ---- ids ----
@@ -406,15 +407,20 @@ public:
         ReportDuplicates();
     }
 
-    // Adds a table with all texts as a download for each language. Also returns these tables as members of a
-    // JSON object for the servers, which can't read the encrypted downloads, but need the texts for mails and
+    // Adds an encrypted table with all texts as a download for each language.
+    void AddClientTables() const {
+        for (std::size_t i = 0; i < kLanguages.size(); ++i)
+            builder_.AddDownload(Format("json/StringInfoTable_Client_{0}.json", kLanguages[i].fileSuffix),
+                                 EncryptTable(TableOfLanguage(i)));
+    }
+
+    // Returns the same tables as members of a JSON object for the servers, which need the texts for mails and
     // messages.
-    std::string PackTablesAndGetJson() const {
+    std::string ServerTablesAsJsonMembers() const {
         std::string members;
         for (std::size_t i = 0; i < kLanguages.size(); ++i) {
-            const std::string suffix = kLanguages[i].fileSuffix, rows = "[" + jsonByLanguage_[i] + "]";
-            builder_.AddDownload("json/StringInfoTable_Client_" + suffix + ".json", EncryptTable(rows));
-            members += (members.empty() ? "" : ",\n") + JsonMember("Texts_" + suffix, rows);
+            const std::string tableName = std::string("Texts_") + kLanguages[i].fileSuffix;
+            members += (members.empty() ? "" : ",\n") + JsonMember(tableName, TableOfLanguage(i));
         }
         return members;
     }
@@ -427,6 +433,11 @@ private:
         int line;
         std::string id;
     };
+
+    // Returns the JSON of the table with all texts in a language of kLanguages.
+    std::string TableOfLanguage(std::size_t languageIndex) const {
+        return "[" + jsonByLanguage_[languageIndex] + "]";
+    }
 
     void ReadTexts(const ContentBuilder::SourceFile& file) {
         // DuplicateKeys::Keep also keeps a second text with the same id, so that ReportDuplicates() can
@@ -677,8 +688,8 @@ public:
         for (const int site : {1, 2}) AddBombSite(mapId, site, scene);
     }
 
-    // Returns the tables as members of a JSON object.
-    std::string Json() const {
+    // Returns the tables as members of a JSON object, without the object's brackets.
+    std::string ToJsonMembers() const {
         const std::string walls = walls_.empty() ? "" : "\n" + walls_;
         return "\"StartPoints\":[" + spawnPoints_ + "],\n\"MapAreas\":[" + areas_ + "],\n\"Walls\":[" +
                walls + "]";
@@ -761,7 +772,9 @@ private:
         }
     }
 
-    // An area's "Site" is the number of a bomb site, or 0 for everything that players can reach.
+    static constexpr int kWholeReachableArea = 0;  // in the column "Site", instead of a bomb site's number
+
+    // Returns a row of the table MapAreas, for a bomb site or for everything that players can reach.
     static std::string AreaRow(int mapId, int site, const Aabb& bounds) {
         return Format(R"({"Map":{0},"Site":{1},"Low":{2},"High":{3}})", mapId, site, ToJson(bounds.min),
                       ToJson(bounds.max));
@@ -770,12 +783,13 @@ private:
     // Adds the bounds of everything that players can reach from a spawn point. The map's navigation mesh,
     // which is called "yard_ground" for the map "yard", says where players can walk.
     void AddReachableArea(int mapId, const std::string& sceneName, const glm::vec3& start) {
-        for (const ContentBuilder::Asset& ground : builder_.FindWithDependencies({sceneName + "_ground"})) {
-            const std::string& navMesh = ground.bytes;
+        // Finds nothing if the map has no navigation mesh.
+        for (const ContentBuilder::Asset& asset : builder_.FindWithDependencies({sceneName + "_ground"})) {
+            const std::string& navMesh = asset.bytes;
             const std::string cacheKey =
                 Format("{0}reach {1} {2} {3} ", mapId, start.x, start.y, start.z) + navMesh;
             AddRow(areas_, builder_.BuildCached(cacheKey, [&] {
-                return AreaRow(mapId, 0, FindReachableBounds(navMesh, start));
+                return AreaRow(mapId, kWholeReachableArea, FindReachableBounds(navMesh, start));
             }));
         }
     }
@@ -813,23 +827,18 @@ void CheckMapScene(ContentBuilder& builder, const std::vector<Row>& modes, int m
     ReportMissingObjects(builder, modes, mapId, file, scene);
 }
 
-// Returns tables about the maps in MapInfoTable, as members of a JSON object: spawn points, walls, and the
-// areas that players can reach, or in which a bomb can be planted. Also checks the maps' scenes.
-std::string CheckMapsAndMakeServerTables(ContentBuilder& builder, const std::vector<Row>& maps,
-                                         const std::vector<Row>& modes) {
-    ServerMapTables tables(builder);
+// Reads the scene of each map in MapInfoTable, and passes it to `useScene`. Collects the errors that
+// `useScene` throws.
+void ForEachMapScene(ContentBuilder& builder, const std::vector<Row>& maps,
+                     const std::function<void(int mapId, const ContentBuilder::SourceFile& file,
+                                              const JsonNode& scene)>& useScene) {
     for (const Row& row : maps) {
         const std::string sceneName = row.value.Text("MapData");
         const int mapId = static_cast<int>(row.value.Number("ID"));
         const auto file = FindMapFile(builder, sceneName);
         if (!file) continue;  // CheckReferences() reports the missing scene
-        builder.RunAndCollectErrors(file->nameInErrors, [&] {
-            const JsonNode scene = file->Read();
-            CheckMapScene(builder, modes, mapId, *file, scene);
-            tables.AddMap(mapId, *file, scene);
-        });
+        builder.RunAndCollectErrors(file->nameInErrors, [&] { useScene(mapId, *file, file->Read()); });
     }
-    return tables.Json();
 }
 
 // ---- writing tables ----
@@ -842,11 +851,11 @@ std::set<std::string> FindIds(const std::vector<Row>& rows) {
 }
 
 // Fills columns whose values follow from other columns: the names of sounds, and the ratings of weapons.
-void AddDerivedColumns(RowsByTable& rows) {
-    for (Row& sound : rows["SoundTable"])
+void AddSoundNamesAndWeaponRatings(RowsByTable& rowsByTable) {
+    for (Row& sound : rowsByTable["SoundTable"])
         if (!sound.value.Find("SoundName"))
             sound.value["SoundName"] = JsonNode::MakeText(ToLower(sound.value.Text("CodeSoundName")));
-    for (Row& weapon : rows["WeaponProperties"]) AddRatings(weapon.value);
+    for (Row& weapon : rowsByTable["WeaponProperties"]) AddRatings(weapon.value);
 }
 
 // Returns a table's JSON. Most tables are lists of rows. A table with `isSingleObject` is a single object, so
@@ -886,12 +895,12 @@ void CheckTextsInLayouts(ContentBuilder& builder, const TextPacker& textPacker) 
 }
 
 // Reports items that stand for a costume or a character that doesn't exist.
-void CheckCostumeAndCharacterItems(ContentBuilder& builder, RowsByTable& rows) {
+void CheckCostumeAndCharacterItems(ContentBuilder& builder, RowsByTable& rowsByTable) {
     constexpr const char *kCostumeIdPrefix = "12", *kCharacterIdPrefix = "13";
-    const std::vector<Row>& items = rows["ItemInfoTable"];
-    CheckItemLinks(builder, items, kCostumeIdPrefix, "CostumeTable", FindIds(rows["CostumeTable"]));
+    const std::vector<Row>& items = rowsByTable["ItemInfoTable"];
+    CheckItemLinks(builder, items, kCostumeIdPrefix, "CostumeTable", FindIds(rowsByTable["CostumeTable"]));
     CheckItemLinks(builder, items, kCharacterIdPrefix, "CharacaterInfoTable",
-                   FindIds(rows["CharacaterInfoTable"]));
+                   FindIds(rowsByTable["CharacaterInfoTable"]));
 }
 
 // Packs the terms of service and the privacy policy, which clients download as they are.
@@ -900,19 +909,12 @@ void PackLegalTexts(ContentBuilder& builder) {
         builder.AddDownload(file.contentPath, ReadFile(file.path));
 }
 
-// Checks a table, and adds it as a download if clients need it. Returns the table's JSON for the servers,
-// which can't read the encrypted downloads.
-std::string PackTableAndGetJson(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
-                                const TextPacker& textPacker, const std::set<std::string>& itemIds) {
+// Reports keys that are missing or used twice in a table, and references to what doesn't exist.
+void CheckTable(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows,
+                const TextPacker& textPacker, const std::set<std::string>& itemIds) {
     CheckKeys(builder, table, rows);
-    if (!table.isSingleObject)  // otherwise there are no columns to check and sort
-        for (Row& row : rows) {
-            CheckReferences(builder, table.name, row, textPacker, itemIds);
-            SortColumns(table, row);
-        }
-    std::string json = TableToJson(builder, table, rows);
-    if (table.downloadName) builder.AddDownload(table.downloadName, EncryptTable(json));
-    return json;
+    if (table.isSingleObject) return;  // has no columns
+    for (const Row& row : rows) CheckReferences(builder, table.name, row, textPacker, itemIds);
 }
 
 // Returns the JSON of an object. Each text in `members` is the JSON of one or more members, like "ID":7.
@@ -924,28 +926,42 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
 
 }  // namespace
 
-// Checks and packs everything that clients and servers read as tables. Clients download the tables that they
-// need, encrypted. The servers can't read encrypted tables, so they get all tables as plain JSON in the file
-// host.json.
+// Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
+// servers read all tables as plain JSON from the file host.json. Only the servers get the tables about the
+// maps' scenes, like the spawn points.
 void PackTables(ContentBuilder& builder) {
     TextPacker textPacker(builder);  // before the tables, which refer to texts by their ids
     textPacker.ReadFiles();
     CheckTextsInLayouts(builder, textPacker);
 
-    RowsByTable rows = ReadTables(builder);
-    AddDerivedColumns(rows);
-    CheckCostumeAndCharacterItems(builder, rows);
+    RowsByTable rowsByTable = ReadTables(builder);
+    AddSoundNamesAndWeaponRatings(rowsByTable);
+    CheckCostumeAndCharacterItems(builder, rowsByTable);
 
-    const std::set<std::string> itemIds = FindIds(rows["ItemInfoTable"]);
-    // The file host.json has one JSON object. This list has the JSON of its members, like "ShopTable":[…].
-    std::vector<std::string> serverJsonMembers{textPacker.PackTablesAndGetJson()};
+    // The servers' file has one JSON object. This list has the JSON of its members, like "ShopTable":[…].
+    std::vector<std::string> serverTables{textPacker.ServerTablesAsJsonMembers()};
+    textPacker.AddClientTables();
+    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
     for (const Table& table : kTables) {
-        const std::string json = PackTableAndGetJson(builder, table, rows[table.name], textPacker, itemIds);
-        serverJsonMembers.push_back(JsonMember(table.name, json));
+        std::vector<Row>& rows = rowsByTable[table.name];
+        CheckTable(builder, table, rows, textPacker, itemIds);
+        if (!table.isSingleObject)
+            for (Row& row : rows) SortColumns(table, row);
+        const std::string json = TableToJson(builder, table, rows);
+        const bool isForClients = table.downloadName != nullptr;
+        if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
+        serverTables.push_back(JsonMember(table.name, json));
     }
-    serverJsonMembers.push_back(
-        CheckMapsAndMakeServerTables(builder, rows["MapInfoTable"], rows["ModeInfoTable"]));
-    builder.AddLocalFile("host.json", MakeJsonObject(serverJsonMembers));
+
+    ServerMapTables mapTables(builder);
+    const auto checkAndAddMap = [&](int mapId, const ContentBuilder::SourceFile& file,
+                                    const JsonNode& scene) {
+        CheckMapScene(builder, rowsByTable["ModeInfoTable"], mapId, file, scene);
+        mapTables.AddMap(mapId, file, scene);
+    };
+    ForEachMapScene(builder, rowsByTable["MapInfoTable"], checkAndAddMap);
+    serverTables.push_back(mapTables.ToJsonMembers());
+    builder.AddLocalFile("host.json", MakeJsonObject(serverTables));
 
     PackLegalTexts(builder);
 }

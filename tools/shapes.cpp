@@ -147,12 +147,12 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
 // Returns the poses of a shape and its copies, which form a row. For a source with "times": 3 and
 // "step": [2, 0, 0], returns three poses, each two units from the next one.
 std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& source, const Pose& firstPose) {
-    const glm::vec3 offset = ReadVector(file, source.Find("step"), {0, 0, 0});
+    const glm::vec3 offsetPerCopy = ReadVector(file, source.Find("step"), {0, 0, 0});
     const int count = static_cast<int>(std::clamp(source.Number("times", 1), 0.0, 1000.0));
     std::vector<Pose> poses;
     for (int i = 0; i < count; ++i) {
         Pose& pose = poses.emplace_back(firstPose);
-        pose.position += offset * static_cast<float>(i);
+        pose.position += offsetPerCopy * static_cast<float>(i);
     }
     return poses;
 }
@@ -234,7 +234,8 @@ void ShapeGroups::AppendPrimitives(std::vector<Shape>& result, const std::string
     constexpr int kMaxDepth = 20;
     if (inherited.depth > kMaxDepth)
         throw SourceError(file, source.line, "this group of shapes contains itself");
-    // Models that share a group can leave out some of its shapes by their palettes.
+    // A palette gives colours to the names that shapes use, and can also hide the shapes with a name. So
+    // models that share a group can leave out some of its shapes.
     if (IsHiddenByPalette(source, inherited.palette)) return;
     const Colour colour = ReadColour(file, source, inherited.palette, inherited.colour);
 
@@ -249,15 +250,16 @@ void ShapeGroups::AppendPrimitives(std::vector<Shape>& result, const std::string
 void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                               const Colour& colour, const InheritedSettings& inherited) const {
     const Group& group = FindGroup(file, source);
-    const std::vector<Pose> copies = ReadPosesOfCopies(file, source, ReadPose(file, source));
-    if (copies.empty()) return;  // "times" is 0
+    const Pose firstPose = ReadPose(file, source);
+    const std::vector<Pose> copyPoses = ReadPosesOfCopies(file, source, firstPose);
+    if (copyPoses.empty()) return;  // "times" is 0
     // A group can have different shapes for rendering and for collisions.
     const JsonNode* shapes = FindShapes(group, inherited.usage);
     if (!shapes)
         throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
     InheritedSettings innerSettings = inherited.InsideGroup(source, colour);
-    for (const Pose& copy : copies) {
-        innerSettings.pose = inherited.pose.FromLocal(copy);  // each copy has a pose of its own
+    for (const Pose& copyPose : copyPoses) {
+        innerSettings.pose = inherited.pose.FromLocal(copyPose);
         AppendPrimitives(result, group.file, *shapes, innerSettings);
     }
 }
@@ -375,9 +377,9 @@ bool IsGroundMarking(const Shape& shape) {
     return shape.kind == Shape::Kind::Box && shape.size.y <= kMaxHeight && up.y > 0.999f;
 }
 
-// Stores in each vertex of a painted line, in place of texture coordinates, the offset to the line's centre
-// line. From afar, the renderer moves the vertices away from the centre line, because thin lines would break
-// into dashes.
+// Stores in each vertex of a painted line, in place of texture coordinates, the offset from the vertex to the
+// line's centre line. From afar, the renderer moves the vertices in the opposite direction, which widens the
+// line, because thin lines would break into dashes.
 void StoreOffsetsToCentreLine(MeshBuilder& builder, std::size_t firstVertex, const Shape& line,
                               int widthAxis) {
     for (std::size_t i = firstVertex; i < builder.mesh.vertices.size(); ++i) {
@@ -413,7 +415,6 @@ void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int
         max[lengthAxis] = positionAt(end);
         AddHorizontalRectangle(builder, min, max);
     }
-    // From afar, the renderer widens the line in the direction of these offsets.
     StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
 }
 
@@ -543,10 +544,14 @@ void AddSphere(MeshBuilder& builder, const Shape& shape) {
 
 // ---- meshes for a distance ----
 
+struct HalfCrossSectionSize {
+    float x, z;
+};
+
 // Returns half the size of a box's horizontal cross-section at the height `y`, which is 0 at the box's
 // centre. A tapered box is narrower at its lower end. For simplicity, its whole lower half has the size of
 // that end.
-glm::vec2 HalfCrossSection(const Shape& box, float y) {
+HalfCrossSectionSize HalfCrossSection(const Shape& box, float y) {
     const float scale = y < 0 ? box.bottomScale : 1;
     return {box.size.x / 2.0f * scale, box.size.z / 2.0f * scale};
 }
@@ -557,8 +562,7 @@ glm::vec2 HalfCrossSection(const Shape& box, float y) {
 void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
     const auto octagonAt = [&](float y) {  // two vertices at each corner of the rectangle
-        const glm::vec2 half = HalfCrossSection(shape, y);
-        const float x = half.x, z = half.y;
+        const auto [x, z] = HalfCrossSection(shape, y);
         return Polygon{{bevel - x, y, -z}, {x - bevel, y, -z}, {x, y, bevel - z},  {x, y, z - bevel},
                        {x - bevel, y, z},  {bevel - x, y, z},  {-x, y, z - bevel}, {-x, y, bevel - z}};
     };
@@ -569,13 +573,16 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
 }
 
 // Adds a box that is wider than high, as it is drawn from afar: only its upper and lower edges are bevelled,
-// because the light changes most there. The sides have three rows of faces: the lower bevel, the upright
-// part, and the upper bevel.
+// because the light changes most there. From the side, it looks like this:
+//
+//       ______
+//      /      \    upper bevel
+//     |        |   upright part, which is left out if it is low
+//      \______/    lower bevel
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
     const auto rectangleAt = [&](float y, float inset) {  // smaller than the box by `inset` on each side
-        const glm::vec2 half = HalfCrossSection(shape, y);
-        const float x = half.x, z = half.y;
+        const auto [x, z] = HalfCrossSection(shape, y);
         return Polygon{{inset - x, y, inset - z},
                        {x - inset, y, inset - z},
                        {x - inset, y, z - inset},
@@ -588,8 +595,8 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     // triangles. The two bevels then meet halfway up.
     constexpr float kMinUprightFraction = 0.3f;
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
-    const bool bevelsMeet = halfUprightHeight < halfHeight * kMinUprightFraction;
-    if (bevelsMeet)
+    const bool omitsUprightPart = halfUprightHeight < halfHeight * kMinUprightFraction;
+    if (omitsUprightPart)
         builder.AddFacesBetween({bottom, rectangleAt(0, 0), top});
     else
         builder.AddFacesBetween(
@@ -722,8 +729,8 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 }  // namespace
 
 // Builds the mesh of an object, in full detail and in a simpler version for a distance. Objects that are even
-// farther away are drawn without decorations. So in both lists of indices, the decorations come last, and the
-// renderer can leave them out:
+// farther away are drawn without decorations, which are small details on larger boxes, like handles. So in
+// both lists of indices, the decorations come last, and the renderer can leave them out:
 //
 //     indices:            body | decorations (decorationIndexCount)
 //     lowDetailIndices:   body (lowDetailBodyIndexCount) | decorations
@@ -736,17 +743,20 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
+    // Decorations are nearly inside larger boxes, so they hide hardly anything else when they aren't drawn.
     mesh.occluders = SelectOccluders(allBoxes);
 
-    // AddShapes() appends to `indices` for full detail, and to `lowDetailIndices` for low detail.
-    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Full);
-    const std::size_t bodyIndexCount = mesh.indices.size();
-    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Full);
+    // Adds the body and then the decorations to the list of indices for this level of detail. Returns how
+    // many indices the body has.
+    const auto addBodyAndDecorations = [&](LevelOfDetail detail, const auto& indices) {
+        AddShapes(builder, body, bodyBoxes, detail);
+        const std::size_t bodyIndexCount = indices.size();
+        AddShapes(builder, decorations, allBoxes, detail);
+        return static_cast<std::uint32_t>(bodyIndexCount);
+    };
+    const std::uint32_t bodyIndexCount = addBodyAndDecorations(LevelOfDetail::Full, mesh.indices);
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size() - bodyIndexCount);
-
-    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
-    mesh.lowDetailBodyIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
-    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
+    mesh.lowDetailBodyIndexCount = addBodyAndDecorations(LevelOfDetail::Low, mesh.lowDetailIndices);
     return std::move(mesh);
 }
 

@@ -54,7 +54,7 @@ public:
     // Throws a SourceError if another file has a group of the same name.
     void Add(const std::string& file, JsonNode groups);
 
-    enum class Usage { Rendering, BodyCollisions, ShotCollisions };
+    enum class Usage { Rendering, PlayerCollisions, ShotCollisions };
 
     // Returns the primitives that a source's shapes and groups stand for. `palette` says which colour each
     // colour name in the shapes stands for.

@@ -94,7 +94,7 @@ FIELDS(Part, void, instrument, notes, say, startBeat, repetitions, volume)
 
 // A gunshot. It begins with a sharp crack, followed by the blast, and ends with an echo that rolls away.
 struct Shot {
-    float weight = 0;            // 0: this sound is no shot; 0.2: a small pistol; 1: shakes the ground
+    float weight = 0;            // the shot's power, see Power()
     float crackVolume = 0.5f;    // the louder the crack, the sharper the beginning
     float blastHertz = 700;      // pitch of the blast, by which players recognise a gun
     float blastSeconds = 0.12f;  // length of the blast
@@ -103,6 +103,11 @@ struct Shot {
     float actionVolume = 0.1f;   // volume of the moving metal parts
     float ringHertz = 0;         // pitch of a barrel that rings like a bell; 0: it doesn't
     float hollowVolume = 0;      // volume of a hollow sound, as from a launcher's tube
+
+    // Returns 0.2 for a small pistol, and 1 for a gun that shakes the ground.
+    float Power() const { return weight; }
+    // Returns whether the sound has a shot at all. Without the key "shot", the power is 0.
+    bool Exists() const { return Power() > 0; }
     HAS_FIELDS(Shot)
 };
 FIELDS(Shot, void, weight, crackVolume, blastHertz, blastSeconds, echoSeconds, actionHertz, actionVolume,
@@ -656,17 +661,19 @@ struct ParsedNote {
 };
 
 // Adds notes like "C4+E4" to the mix, all at once. "-" is a rest. In a note like "C4:ao", the vowels after
-// the colon replace the vowels of layers that sing.
-void RenderChord(std::string_view chord, const Instrument& instrument, Note note, RandomNumbers& random,
-                 StereoBuffer& mix) {
+// the colon replace the vowels of layers that sing. `noteWithoutPitch` has the start, length and volume of
+// all notes.
+void RenderChord(std::string_view chord, const Instrument& instrument, const Note& noteWithoutPitch,
+                 RandomNumbers& random, StereoBuffer& mix) {
     for (const std::string_view noteText : Split(chord, '+')) {
         const bool isRest = noteText == "-";
         if (isRest) continue;
-        const ParsedNote parsedNote(noteText);
+        const auto [pitch, vowels] = ParsedNote(noteText);
         for (Layer layer : instrument.layers) {
             const bool isSinging = !layer.vowels.empty();
-            if (isSinging && !parsedNote.vowels.empty()) layer.vowels = parsedNote.vowels;
-            note.hertz = NoteToHertz(parsedNote.pitch);
+            if (isSinging && !vowels.empty()) layer.vowels = vowels;
+            Note note = noteWithoutPitch;
+            note.hertz = NoteToHertz(pitch);
             RenderLayer(layer, note, random, mix);
         }
     }
@@ -772,7 +779,7 @@ Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
 // The thump of a shot, which is felt more than heard: a falling deep tone. Powerful shots have a louder,
 // deeper and longer thump.
 Layer ThumpLayer(const Shot& shot) {
-    const float power = shot.weight;  // 0.2 is a small pistol, and 1 shakes the ground
+    const float power = shot.Power();
     return {.wave = Layer::Wave::Sine,
             .volume = 0.3f + 1.7f * power,
             .decay = std::lerp(0.05f, 0.34f, power),
@@ -784,7 +791,7 @@ Layer ThumpLayer(const Shot& shot) {
 
 // The echo that rolls away after a shot: a soft noise that begins a moment later and slowly becomes dull.
 Layer RollingEchoLayer(const Shot& shot) {
-    const float power = shot.weight;
+    const float power = shot.Power();
     return {.wave = Layer::Wave::Noise,
             .delay = 0.025f,
             .volume = std::lerp(0.2f, 0.5f, power),
@@ -839,7 +846,7 @@ Layer TubeResonanceLayer(const Shot& shot) {
 // Turns the few numbers that describe a gunshot into layers, which are the simple sounds that the synthesiser
 // plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
 std::vector<Layer> ShotLayers(Shot shot) {
-    shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);
+    shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);  // the shot's power
     shot.blastHertz = std::clamp(shot.blastHertz, 100.0f, 6000.0f);
     shot.blastSeconds = std::clamp(shot.blastSeconds, 0.01f, 2.0f);
     // The blast has a second, higher tone, which makes it brighter.
@@ -849,8 +856,8 @@ std::vector<Layer> ShotLayers(Shot shot) {
                               BlastToneLayer(shot, {.pitchRatio = 2.7f, .volume = 1}),
                               ThumpLayer(shot),
                               RollingEchoLayer(shot)};
-    const bool hasMovingParts = shot.actionHertz > 0;
-    if (hasMovingParts) AddMechanismLayers(shot, layers);
+    const bool hasMechanism = shot.actionHertz > 0;
+    if (hasMechanism) AddMechanismLayers(shot, layers);
     if (shot.ringHertz > 0) AddRingLayers(shot, layers);
     if (shot.hollowVolume > 0) layers.push_back(TubeResonanceLayer(shot));
     return layers;
@@ -983,22 +990,22 @@ void AddReverb(StereoBuffer& mix, float volume, float seconds) {
     }
 }
 
-// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `window` is the
-// length of that moment in samples. Leaves out the lowest tones, because people hardly hear them.
-float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
+// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `momentLength`
+// is in samples. Leaves out the lowest tones, because people hardly hear them.
+float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLength) {
     constexpr float kBassHertz = 200;
     Filter bassCut;
     bassCut.Set(kBassHertz, kFlatResonance);
-    double sum = 0, highestSum = 0;  // of the squares in the window, which moves over the sound
+    double sum = 0, highestSum = 0;  // of the squares in a moment that moves over the sound
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
         const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
         squares[i] = sample * sample;
         sum += squares[i];
-        if (i >= window) sum -= squares[i - window];
+        if (i >= momentLength) sum -= squares[i - momentLength];
         highestSum = std::max(highestSum, sum);
     }
-    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(window)));
+    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(momentLength)));
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
@@ -1007,11 +1014,11 @@ float PeakLoudness(const StereoBuffer& mix, std::size_t window) {
 void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
     // Limits the gain, because deep sounds seem soft, and would be amplified until their peaks rattle.
     constexpr float kMaxPeak = 1.2f;
-    const int window = kSampleRate / (description.stereo ? 3 : 20);  // a third or a twentieth of a second
-    const float loudness = PeakLoudness(mix, window);
-    const float peak = mix.Peak();
-    const float gain =
-        loudness > 0 ? std::min(std::pow(10.0f, description.level / 20) / loudness, kMaxPeak / peak) : 0;
+    const int momentLength = kSampleRate / (description.stereo ? 3 : 20);  // 1/3 or 1/20 of a second
+    const float loudness = LoudnessOfLoudestMoment(mix, momentLength);
+    const float wantedLoudness = std::pow(10.0f, description.level / 20);  // converted from decibels
+    const float maxGain = kMaxPeak / mix.Peak();
+    const float gain = loudness > 0 ? std::min(wantedLoudness / loudness, maxGain) : 0;
     for (auto* channel : {&mix.left, &mix.right})
         for (float& sample : *channel) sample *= gain;
 }
@@ -1104,8 +1111,7 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
     StereoBuffer mix;
     for (const Layer& layer : description.layers)
         RenderLayer(layer, {.seconds = layer.duration}, random, mix);
-    const bool hasGunshot = description.shot.weight > 0;  // without the key "shot", the weight is 0
-    if (hasGunshot) RenderShot(description.shot, random, mix);
+    if (description.shot.Exists()) RenderShot(description.shot, random, mix);
     const std::vector<Part>& musicParts = description.play;
     const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
     for (const Part& part : musicParts) RenderPart(part, instruments, secondsPerBeat, random, mix);

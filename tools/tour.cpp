@@ -197,7 +197,7 @@ void Tour::LogSlowFrame(double begin, double end, double busySeconds) const {
 }
 
 // Lets the game go on for so many seconds, without any input.
-void Tour::RunFrames(double seconds) {
+void Tour::RunForSeconds(double seconds) {
     const double end = World::current->clock.realTime + seconds;
     do RunFrame();
     while (World::current->clock.realTime < end);
@@ -289,21 +289,21 @@ bool Tour::WaitForConditionAndSound(const TourStep& step) {
 // Closes `objectToDisappear`, like a popup or a cut scene, by touching the step's close buttons until the
 // object has disappeared. Fails after the step's timeout.
 bool Tour::CloseObject(const TourStep& step) {
-    const auto isClosedOrTryAgain = [&] {
+    const auto tryToClose = [&] {
         if (IsVisible(step.objectToDisappear)) {
-            TouchCloseButton(step);
+            TouchCloseButtonOrPressKey(step);
             return false;
         }
         // A cut scene may hide `objectToDisappear` only for a moment, so the step also waits for
         // `objectToAppear`.
         return step.objectToAppear.empty() || IsVisible(step.objectToAppear);
     };
-    return Wait(step.timeout, "a way to close " + Quote(step.objectToDisappear), isClosedOrTryAgain);
+    return Wait(step.timeout, "a way to close " + Quote(step.objectToDisappear), tryToClose);
 }
 
 // Touches the first of the step's close buttons that is visible, or presses the step's key if none is. Then
 // gives the game some time to react.
-void Tour::TouchCloseButton(const TourStep& step) {
+void Tour::TouchCloseButtonOrPressKey(const TourStep& step) {
     constexpr double kReactionSeconds = 0.5;
     constexpr double kTouchTimeout = 1;  // seconds
     const auto button = std::ranges::find_if(step.closeButtons, IsVisible);
@@ -311,7 +311,7 @@ void Tour::TouchCloseButton(const TourStep& step) {
         ClickOrDrag(*button, kNoDrag, kTouchTimeout);
     else
         PressKey(step);
-    RunFrames(kReactionSeconds);
+    RunForSeconds(kReactionSeconds);
 }
 
 // ---- actions ----
@@ -335,7 +335,7 @@ bool Tour::PerformActions(const TourStep& step) {
     if (!step.action.empty()) actions.at(step.action)();
 
     if (!EnterTextAndClick(step)) return false;
-    // In a step with close buttons, the key is for closing as well: TouchCloseButton() presses it later.
+    // In a step with close buttons, the key is for closing as well, and is pressed later.
     const bool isKeyForClosing = !step.closeButtons.empty();
     if (step.key && !isKeyForClosing) PressKey(step);
     if (step.frameRate) Application::Instance().frameRate = step.frameRate;
@@ -406,16 +406,16 @@ bool Tour::ClickOrDrag(const std::string& name, const glm::vec2& drag, double ti
     PushMouseEvent(program(), SDL_MOUSEMOTION, *start);
     RunFrame();
     PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *start);
-    RunFrames(kTapSeconds);
+    RunForSeconds(kTapSeconds);
     const glm::vec2 dragInPixels = drag * Screen::Instance().PixelsPerUnit();
-    DragPointer(*start, dragInPixels);
+    DragMouse(*start, dragInPixels);
     PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *start + dragInPixels);
     RunFrame();
     return true;
 }
 
 // Moves the pressed mouse in short steps, one in each frame, as a hand does. All lengths are in pixels.
-void Tour::DragPointer(const glm::vec2& from, const glm::vec2& distance) {
+void Tour::DragMouse(const glm::vec2& from, const glm::vec2& distance) {
     constexpr float kPixelsPerMove = 15;
     const int moveCount = static_cast<int>(glm::length(distance) / kPixelsPerMove);
     for (int i = 1; i <= moveCount; ++i) {
@@ -490,7 +490,7 @@ void Tour::PressKey(const TourStep& step) {
     const bool wasHeld = heldKeys_.erase(step.key) > 0;
     if (!wasHeld) {
         PushKeyEvent(step.key, true);
-        RunFrames(kTapSeconds);
+        RunForSeconds(kTapSeconds);
     }
     if (step.holdKey)
         heldKeys_.insert(step.key);
@@ -611,7 +611,7 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
     std::string problems;
     const bool hasSucceeded = PerformActions(step) && WaitForResults(step, oldText);
     if (hasSucceeded)
-        RunFrames(step.pause);
+        RunForSeconds(step.pause);
     else
         problems += "\n    " + failureReason_;  // the reason, which Fail() has stored
     const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
@@ -621,8 +621,8 @@ std::string Tour::PlayAndFindProblems(const TourStep& step) {
     return problems;
 }
 
-// Prints the result of a step. Saves a screenshot, and with it the sound that the step was about, if the step
-// asks for a screenshot or has failed.
+// Prints the result of a step. If the step asks for a screenshot or has failed, also saves a screenshot, and
+// what could be heard if the step waited for a sound.
 void Tour::Report(const TourStep& step, const std::string& problems, double seconds) {
     const std::string number = Format("{0:00}", stepNumber_);
     const std::string slowFrameNote =
@@ -631,9 +631,9 @@ void Tour::Report(const TourStep& step, const std::string& problems, double seco
     const bool needsScreenshot = hasFailed || step.screenshot;
     if (!needsScreenshot) return print(number + "  " + step.description + slowFrameNote);
 
-    const std::string name = number + "-" + ToFileName(step.description) + (hasFailed ? "-failed" : "");
-    const std::string screenshotFile = name + ".png";
-    SaveScreenshotAndSound(step, name);
+    const std::string fileStem = number + "-" + ToFileName(step.description) + (hasFailed ? "-failed" : "");
+    const std::string screenshotFile = fileStem + ".png";
+    SaveScreenshotAndSound(step, fileStem);
     if (hasFailed)
         print(DescribeFailure(step, problems, screenshotFile));
     else
@@ -649,11 +649,14 @@ std::string Tour::DescribeFailure(const TourStep& step, const std::string& probl
            "\n    sounds:" + DescribeStartedSounds();
 }
 
-// Saves a screenshot, and the sounds of the step if it was about a sound.
-void Tour::SaveScreenshotAndSound(const TourStep& step, const std::string& name) {
-    WriteFile(folder_ / (name + ".png"), program().Screenshot()->ToPng());
-    if (!step.soundToHear.empty())
-        WriteFile(folder_ / (name + ".wav"), Sound("", AudioOutput::kSampleRate, 2, recordedSound_).ToWav());
+// Saves a screenshot. If the step waited for a sound, also saves what could be heard during the step, so that
+// developers can listen to it.
+void Tour::SaveScreenshotAndSound(const TourStep& step, const std::string& fileStem) {
+    WriteFile(folder_ / (fileStem + ".png"), program().Screenshot()->ToPng());
+    const bool waitedForSound = !step.soundToHear.empty();
+    if (waitedForSound)
+        WriteFile(folder_ / (fileStem + ".wav"),
+                  Sound("", AudioOutput::kSampleRate, 2, recordedSound_).ToWav());
 }
 
 // Plays a whole tour: all files of a folder, in the order of their names, until one of them fails. Then finds

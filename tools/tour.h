@@ -112,7 +112,7 @@ private:
     bool WaitForTexts(const TourStep& step, const std::string& oldText);
     bool WaitForConditionAndSound(const TourStep& step);
     bool CloseObject(const TourStep& step);
-    void TouchCloseButton(const TourStep& step);
+    void TouchCloseButtonOrPressKey(const TourStep& step);
     int NumberOf(const TourStep& step) const;
     void BeginStep(const TourStep& step);
     std::string PlayAndFindProblems(const TourStep& step);
@@ -120,16 +120,16 @@ private:
     std::string DescribeFailure(const TourStep& step, const std::string& problems,
                                 const std::string& screenshotFile) const;
     void Report(const TourStep& step, const std::string& problems, double seconds);
-    void SaveScreenshotAndSound(const TourStep& step, const std::string& name);
+    void SaveScreenshotAndSound(const TourStep& step, const std::string& fileStem);
     bool PlayErrorCheck(const std::string& player);
 
-    void RunFrames(double seconds);
+    void RunForSeconds(double seconds);
     bool Wait(double timeout, const std::string& description, const std::function<bool()>& isFinished);
     bool Fail(const std::string& reason);
 
     std::optional<glm::vec2> WaitForTouchPoint(const std::string& name, double timeout);
     bool ClickOrDrag(const std::string& name, const glm::vec2& drag, double timeout);
-    void DragPointer(const glm::vec2& from, const glm::vec2& distance);
+    void DragMouse(const glm::vec2& from, const glm::vec2& distance);
     bool PutFingersDown(const TourStep& step);
     void DragFingers(const TourStep& step);
     void LiftFingers();

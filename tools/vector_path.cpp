@@ -165,9 +165,9 @@ private:
                 return QuadraticCurveTo(control, ReadPoint(isRelative));
             }
             case 'A': {  // an arc of an ellipse
-                const float radiusX = ReadNumber(), radiusY = ReadNumber(), rotation = ReadNumber();
+                const float radiusX = ReadNumber(), radiusY = ReadNumber(), ellipseDegrees = ReadNumber();
                 const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
-                return ArcTo({radiusX, radiusY}, rotation, isLarge, isClockwise, ReadPoint(isRelative));
+                return ArcTo({radiusX, radiusY}, ellipseDegrees, isLarge, isClockwise, ReadPoint(isRelative));
             }
             case 'Z':
                 if (subPaths_.empty()) RejectCommand(letter);  // there is nothing to close
@@ -206,14 +206,14 @@ private:
     struct Ellipse {
         glm::vec2 origin;        // where in the path the unit circle's point (0, 0) is
         glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
-        glm::vec2 radius;        // along these axes
+        glm::vec2 radii;         // along these axes
 
         // Converts an offset from `origin` in the path to the unit circle's coordinates.
         glm::vec2 ToCircle(const glm::vec2& offset) const {
-            return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radius;
+            return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radii;
         }
         glm::vec2 ToPath(const glm::vec2& circlePoint) const {
-            const glm::vec2 scaled = circlePoint * radius;
+            const glm::vec2 scaled = circlePoint * radii;
             return origin + xAxis * scaled.x + yAxis * scaled.y;
         }
     };
@@ -232,26 +232,29 @@ private:
         float startAngle, sweep;
     };
 
-    // Appends an arc of an ellipse whose x axis is rotated by so many degrees.
-    void ArcTo(const glm::vec2& radius, float degrees, bool isLarge, bool isClockwise, const glm::vec2& end) {
+    // Appends an arc of an ellipse. `radii` are the ellipse's radii along its own axes, and `ellipseDegrees`
+    // is how far these axes are rotated.
+    void ArcTo(const glm::vec2& radii, float ellipseDegrees, bool isLarge, bool isClockwise,
+               const glm::vec2& end) {
         const glm::vec2 start = pen_;
         if (start == end) return;
-        if (radius.x == 0 || radius.y == 0) return LineTo(end);
-        AddArcCurves(FindArc(start, end, radius, degrees, isLarge, isClockwise), end);
+        if (radii.x == 0 || radii.y == 0) return LineTo(end);
+        AddArcCurves(FindArc(start, end, radii, ellipseDegrees, isLarge, isClockwise), end);
     }
 
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
-    // appendix F.6.5).
-    static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radius, float degrees,
-                       bool isLarge, bool isClockwise) {
-        const float rotation = degrees * std::numbers::pi_v<float> / 180;
+    // appendix F.6.5). First converts the ends to coordinates in which the ellipse is a circle with the
+    // radius 1, and then finds the centre and the angles there.
+    static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
+                       float ellipseDegrees, bool isLarge, bool isClockwise) {
+        const float rotation = ellipseDegrees * std::numbers::pi_v<float> / 180;
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         // The origin is halfway between start and end, so these are opposite points on the unit circle.
-        Ellipse ellipse{(start + end) / 2.0f, xAxis, yAxis, radius};
+        Ellipse ellipse{(start + end) / 2.0f, xAxis, yAxis, radii};
         // SVG enlarges an ellipse that is too small to reach both points.
         const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
         const float enlargement = RequiredEnlargement(startBeforeEnlargement);
-        ellipse.radius *= enlargement;
+        ellipse.radii *= enlargement;
         const glm::vec2 circleStart = startBeforeEnlargement / enlargement, circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
 

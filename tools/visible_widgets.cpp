@@ -150,9 +150,9 @@ std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
         const SceneObject& touchedObject = touchedArea->Owner();
         // The script can name an object around the touched one, like a popup instead of its button, or an
         // object inside the touched one, like a button's label. Both count as touched.
-        const bool touchesChild = IsSameOrInside(touchedObject, *object);
-        const bool touchesParent = IsSameOrInside(*object, touchedObject);
-        if (touchesChild || touchesParent) return centre;
+        const bool namedObjectContainsTouched = IsSameOrInside(touchedObject, *object);
+        const bool touchedObjectContainsNamed = IsSameOrInside(*object, touchedObject);
+        if (namedObjectContainsTouched || touchedObjectContainsNamed) return centre;
     }
     return {};
 }

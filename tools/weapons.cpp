@@ -17,6 +17,9 @@ constexpr const char* kParentKey = "like";  // names the weapon or row from whic
 constexpr const char *kShotPrefix = "fire_", *kReloadPrefix = "reload_", *kEmptyMagazinePrefix = "dry_";
 // The names of a weapon's two 3D models begin with these, like "pv_rifle".
 constexpr const char* kFirstPersonPrefix = "pv_";  // in the player's own hands
+// Keys of "gunSound". The power of a shot is 0.2 for a small pistol, and 1 for a gun that shakes the ground.
+constexpr const char *kShotPowerKey = "weight", *kShotDecibelsKey = "level";
+
 constexpr const char* kThirdPersonPrefix = "gv_";  // as other players see the weapon
 
 struct Weapon {
@@ -193,10 +196,8 @@ private:
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
         if (const JsonNode* gunSound = Find("gunSound")) {
-            // Powerful shots are heard farther. A small pistol has the power 0.2, and a gun that shakes the
-            // ground has the power 1.
-            const double power = gunSound->Number("weight", 0.5);
-            const double shotDistance = 200 + 200 * power;
+            const double power = gunSound->Number(kShotPowerKey, 0.5);
+            const double shotDistance = 200 + 200 * power;  // powerful shots are heard farther
             rows.push_back(GunSoundRow(
                 kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
             rows.push_back(
@@ -379,8 +380,9 @@ private:
     // ---- sounds ----
 
     // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. Sounds are
-    // synthesised, and each kind of reload is an instrument of the synthesiser. All weapons generate a file
-    // with the same path, so that their sounds end up in one bundle.
+    // synthesised, and each kind of reload is an instrument of the synthesiser. The files of all weapons have
+    // the same path, so that their sounds end up in one bundle. None replaces another, because generated
+    // files are only kept in a list, and not written to the disk.
     void AddSounds() {
         constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
@@ -405,12 +407,11 @@ private:
     // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
     // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
-        // From 0.2 for a small pistol to 1 for a gun that shakes the ground.
-        const auto power = static_cast<float>(gunSound.Number("weight", 0.5));
+        const auto power = static_cast<float>(gunSound.Number(kShotPowerKey, 0.5));
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
-        const double decibels = gunSound.Number("level", -12.5 + 2 * power);
+        const double decibels = gunSound.Number(kShotDecibelsKey, -12.5 + 2 * power);
         sound["level"] = JsonNode::MakeNumber(decibels);
         AddReverbAndEchoes(power, sound);
         // The weapon's file can add layers and music to the whole sound, and replace the echoes.
@@ -434,7 +435,7 @@ private:
     // its keys belong to the whole sound, or to the sounds of a reload and an empty magazine.
     static JsonNode ShotDescription(const JsonNode& gunSound) {
         JsonNode shot = gunSound;
-        for (const char* key : {"level", "reload", "handlingNote"}) shot.Remove(key);
+        for (const char* key : {kShotDecibelsKey, "reload", "handlingNote"}) shot.Remove(key);
         for (const char* key : kWholeSoundKeys) shot.Remove(key);
         return shot;
     }
@@ -527,7 +528,8 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
                 files.defaults = std::move(json);
                 return;
             }
-            // The weapon's own id would be negative. A missing "itemId" counts as 0.
+            // The weapon's id is its itemId minus kFirstItemId, and must not be negative. A missing "itemId"
+            // counts as 0.
             if (json.Number("itemId") < kFirstItemId)
                 throw SourceError(file, json.line,
                                   "a weapon needs the \"itemId\" of its item, like 1110000100");
@@ -548,7 +550,7 @@ const Weapon* FindParent(const std::vector<Weapon>& weapons, const Weapon& weapo
 
 struct SortedWeapons {
     std::vector<Weapon> parentsFirst;
-    std::vector<Weapon> orphans;  // weapons that are "like" a weapon that doesn't exist
+    std::vector<Weapon> withMissingParent;  // "like" a weapon that doesn't exist
 };
 
 // Sorts the weapons so that each comes after its parent, because tables can only refer to earlier rows.
@@ -577,23 +579,24 @@ void RejectUnknownWeaponKeys(const Weapon& weapon) {
 }
 
 // Reports the weapons that are "like" a weapon that doesn't exist.
-void ReportOrphans(const std::vector<Weapon>& orphans, const WeaponErrorCallbacks& callbacks) {
-    for (const Weapon& orphan : orphans)
-        RunAndReportErrors(callbacks, orphan.file, [&] {
-            const JsonNode& parent = *orphan.json.Find(kParentKey);
-            throw SourceError(orphan.file, parent.line,
+void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorCallbacks& callbacks) {
+    for (const Weapon& weapon : weapons)
+        RunAndReportErrors(callbacks, weapon.file, [&] {
+            const JsonNode& parent = *weapon.json.Find(kParentKey);
+            throw SourceError(weapon.file, parent.line,
                               "there is no weapon \"" + parent.text + "\" to be like");
         });
 }
 
 }  // namespace
 
-// Generates the tables, texts, models, icons and sounds of all weapons from their files. Parents come before
-// the weapons that are "like" them. Reports weapons with errors, and leaves them out.
+// Generates the tables, texts, models, icons and sounds of all weapons from their files. A weapon that is
+// "like" another one comes after it, because a table's row can only take columns from an earlier row. Reports
+// weapons with errors, and leaves them out.
 std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
                                                const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files = ReadWeaponFiles(content, callbacks);
-    const auto [weapons, orphans] = SortByParents(std::move(files.weapons));
+    const auto [weapons, weaponsWithMissingParent] = SortByParents(std::move(files.weapons));
     std::vector<GeneratedFile> generatedFiles;
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {
@@ -602,7 +605,7 @@ std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
             WeaponFileGenerator generator(content, weapon, files.defaults, FindParent(weapons, weapon));
             std::ranges::move(generator.GenerateFiles(), std::back_inserter(generatedFiles));
         });
-    ReportOrphans(orphans, callbacks);
+    ReportMissingParents(weaponsWithMissingParent, callbacks);
     return generatedFiles;
 }
 
