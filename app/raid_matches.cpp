@@ -288,13 +288,14 @@ private:
         mode_->GetGamePlayer()->EnterMyInfo(kMonsterClient, 0, "nobody");
     }
 
-    // The first player creates a room, which gets the number 1, and the others join. PW is the room's
-    // password, AO allows observers, and RN is the room's number.
+    // The first player creates a room, which gets the number 1, and the others join.
     void CreateRoom() {
         SimulatedPlayer& first = *players_.front();
-        first.CallGameHub("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        constexpr const char* kNoPasswordOrObservers = R"("PW":"","AO":0)";
+        constexpr const char* kRoomNumberAndPassword = R"("RN":1,"PW":"")";
+        first.CallGameHub("ANS_MAKE_ROOM", kNoPasswordOrObservers);
         for (const auto& player : players_)
-            if (player.get() != &first) player->CallGameHub("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+            if (player.get() != &first) player->CallGameHub("ANS_JOIN_ROOM", kRoomNumberAndPassword);
     }
 
     // The first player chooses a raid of that difficulty.
@@ -309,11 +310,13 @@ private:
     }
 
     // The first player begins the countdown. All clients report when their countdown is over, and when they
-    // have loaded the map. RN is the room's number, and UT has no meaning.
+    // have loaded the map.
     void StartMatch() {
-        players_.front()->CallGameHub("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (const auto& player : players_) player->CallGameHub("UPDATE_GAME_START", "\"RN\":1");
-        for (const auto& player : players_) player->CallGameHub("UPDATE_LOADING_END", "\"UT\":0");
+        constexpr const char* kRoomNumber = "\"RN\":1";
+        constexpr const char* kUnusedField = "\"UT\":0";
+        players_.front()->CallGameHub("UPDATE_GAME_START_COUNT", kRoomNumber);
+        for (const auto& player : players_) player->CallGameHub("UPDATE_GAME_START", kRoomNumber);
+        for (const auto& player : players_) player->CallGameHub("UPDATE_LOADING_END", kUnusedField);
     }
 
     // Every few seconds, reports that the client that controls the monsters still runs. Otherwise the servers
@@ -420,8 +423,8 @@ private:
     }
 
     static void HurtMonster(const SYNC_MONSTER_DAMAGE& hit) {
-        const int attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
-        const MonsterRef monster = Monsters().GetLiveNpc(hit.UID);  // the monster's number
+        const int monsterId = hit.UID, attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
+        const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
         zombie->Hit(attacker, damage, {});
@@ -430,13 +433,16 @@ private:
 
     // Lets a monster die. Some monsters then drop a pickup, which disappears after a while.
     void KillMonster(const SYNC_MONSTER_DIE& death) {
-        const MonsterRef monster = Monsters().GetLiveNpc(death.UID);  // the monster's number
+        const int monsterId = death.UID;
+        const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
         constexpr double kDropLifetime = 15;     // seconds
         const int pickupId = death.DropItemUID;  // 0 if the monster drops none
         if (pickupId != 0)
-            pickups_[pickupId] = {zombie->GetPos(), raidTime_ + kDropLifetime, IsHealthPack(pickupId)};
+            pickups_[pickupId] = {.position = zombie->GetPos(),
+                                  .expiry = raidTime_ + kDropLifetime,
+                                  .isHealthPack = IsHealthPack(pickupId)};
         zombie->UpdateDead();
     }
 
@@ -595,9 +601,10 @@ private:
             const int userIndex = user.CI;
             if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();
-            player.weaponItem = weapon.WID;       // item id
-            player.roundsInMagazine = weapon.MG;  // rounds in a full magazine
-            player.spareAmmo = weapon.CMA;        // rounds in reserve
+            const int itemId = weapon.WID, magazineSize = weapon.MG, spareAmmo = weapon.CMA;
+            player.weaponItem = itemId;
+            player.roundsInMagazine = magazineSize;
+            player.spareAmmo = spareAmmo;
         }
     }
 

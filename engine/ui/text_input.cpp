@@ -252,13 +252,13 @@ void TextInput::Submit() {
         UiEvent::Raise(submitButton->onClick, *submitButton);
 }
 
-// Erases the selection or, if nothing is selected, the letters between the caret and `end`.
-void TextInput::Erase(std::size_t end) {
+// Erases the selection or, if nothing is selected, the letters between the caret and this position.
+void TextInput::Erase(std::size_t position) {
     EditState edited{Letters(), 0};
     const bool isAnySelected = caret_ != selectionAnchor_;
-    const auto [first, last] = std::minmax({caret_, isAnySelected ? selectionAnchor_ : end});
+    const auto [first, end] = std::minmax({caret_, isAnySelected ? selectionAnchor_ : position});
     edited.caret = first;
-    edited.letters.erase(first, last - first);
+    edited.letters.erase(first, end - first);
     ApplyEdit(std::move(edited));
 }
 

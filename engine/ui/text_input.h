@@ -78,7 +78,7 @@ private:
     void RestoreLast(std::vector<EditState>& from, std::vector<EditState>& to);
     EditState WithoutSelection();
     bool InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const;
-    void Erase(std::size_t end);
+    void Erase(std::size_t position);
     void EraseSelection() { Erase(caret_); }
     bool CopySelection();
     void PressShortcut(int key, bool shift);
