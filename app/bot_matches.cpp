@@ -190,7 +190,8 @@ private:
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
         bot->CreateGvViewer();  // loads and shows the model, which is created next
         CreateModelAndSetLevel(*bot, index);
-        bot->AIController->Owner().Add<SphereCollider>();  // opens doors
+        // The controller's object is the one that walks. With a collider, it opens doors.
+        bot->AIController->Owner().Add<SphereCollider>();
         return bot;
     }
 

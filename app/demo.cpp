@@ -215,7 +215,7 @@ private:
         crate->Get<MeshRenderer>()->materials = {glass};
     }
 
-    // Adds two figures: one with the default material, and one with a material of its own.
+    // Adds two characters: one with the default material, and one with a material of its own.
     void AddFigures() {
         AddShape("figure", {1.6f, 0, 5.2f}, 200);
         const auto otherFigure = AddShape("figure", {-4.2f, 0, 7.4f}, 150);
