@@ -106,7 +106,7 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
     if (!object.IsActive() || !object.MayContainUi()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
-    InheritedState objectState = parentState;
+    InheritedState objectState = parentState;  // for the object's own widgets and touch area
     if (button) objectState.MoveWithButton(*button);
 
     const bool isLayerVisible = IsLayerInMask(object.layer, layers);
@@ -157,7 +157,7 @@ void VisibleWidget::Draw(Canvas& canvas) const {
     if (!widget || isTouchArea || tint.a <= 0) return;
     const CachedDrawing::Inputs inputs = DrawingInputs();
     auto& cached = widget->cachedDrawing_;
-    const bool isCacheable = inputs.content.source != nullptr;
+    const bool isCacheable = inputs.contentKey.source != nullptr;
     const bool isUpToDate = cached && isCacheable && cached->inputs == inputs;
     if (!isUpToDate) cached = std::make_shared<CachedDrawing>(Redraw(canvas, inputs));
     canvas.Append(*cached);
@@ -170,14 +170,14 @@ CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
     return {.position = pose.position,
             .scale = pose.scale,
             .rotation = pose.rotation,
-            .offset = offset,
+            .buttonOffset = offset,
             .size = widget->size,
             .pivot = widget->pivot,
             .screenSize = Screen::Instance().size,
             .tint = tint,
             .colour = widget->colour,
             .clip = clip,
-            .content = widget->GetCacheKey()};
+            .contentKey = widget->GetCacheKey()};
 }
 
 CachedDrawing VisibleWidget::Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const {
