@@ -86,8 +86,8 @@ void PrintWeaponHeading(BalanceAnalyser::Armour armour) {
     std::printf(" reload kills reach  head  pace\n");
 }
 
-// Prints a table of all weapons. They are sorted by the slot in which players carry them, and an empty line
-// separates the slots.
+// Prints a table of all weapons, with the columns of PrintWeaponHeading(). The weapons are sorted by the slot
+// in which players carry them, and an empty line separates the slots.
 void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armour) {
     PrintWeaponHeading(armour);
     int lastWeaponSlot = -1;
@@ -98,8 +98,10 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
         std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
                     HoursToEarn(analyser, weapon).c_str());
         for (const double seconds : weapon.killTimesByDistance) std::printf(" %6.2f", seconds);
+        const float lostSpeedFraction = weapon.stats->MoveSpeedPenalty;
+        const float remainingSpeedPercent = 100 * (1 - lostSpeedFraction);
         std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reloadTime, weapon.killsPerMagazine,
-                    weapon.effectiveRange, weapon.headDamage, 100 * (1 - weapon.stats->MoveSpeedPenalty));
+                    weapon.effectiveRange, weapon.headDamage, remainingSpeedPercent);
     }
 }
 

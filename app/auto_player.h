@@ -432,7 +432,8 @@ private:
         }
     }
 
-    // Moves the mouse so that the player turns to that direction. Returns the angle that is left, in radians.
+    // Moves the mouse so that the player turns to that direction. Returns the angle between the player's view
+    // and the direction before this movement, in radians.
     static float Turn(const GamePlayer& player, const Vector& direction) {
         using namespace engine;
         const Vector current = ToEuler(player.cameraLookRotation),
@@ -443,14 +444,14 @@ private:
                                                        : QivInputManager::MouseSensitivity();
         constexpr float kTurnedFraction = 0.7f;  // below 1, so that the player doesn't turn too far
         constexpr float kMaxTurn = 0.35f;        // radians in one frame, as fast as a hand
-        const float stepsPerRadian = kTurnedFraction / QivInputManager::RadiansPerMouseStep(sensitivity);
-        const float maxSteps = kMaxTurn * stepsPerRadian;  // steps
+        const float mouseStepsPerRadian = kTurnedFraction / QivInputManager::RadiansPerMouseStep(sensitivity);
+        const float maxMouseSteps = kMaxTurn * mouseStepsPerRadian;
         SDL_Event event{};
         event.type = SDL_MOUSEMOTION;
-        event.motion.xrel =
-            static_cast<int>(std::round(glm::clamp(angle.x * stepsPerRadian, -maxSteps, maxSteps)));
-        event.motion.yrel =
-            static_cast<int>(std::round(glm::clamp(angle.y * stepsPerRadian, -maxSteps, maxSteps)));
+        event.motion.xrel = static_cast<int>(
+            std::round(glm::clamp(angle.x * mouseStepsPerRadian, -maxMouseSteps, maxMouseSteps)));
+        event.motion.yrel = static_cast<int>(
+            std::round(glm::clamp(angle.y * mouseStepsPerRadian, -maxMouseSteps, maxMouseSteps)));
         if (event.motion.xrel || event.motion.yrel) SDL_PushEvent(&event);
         return glm::length(angle);
     }

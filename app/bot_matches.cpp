@@ -117,18 +117,22 @@ private:
     // level of all other bots. Otherwise returns null.
     static const char* LevelOfOtherBots() { return std::getenv("NEWCOMER"); }
 
-    // Loads the game's tables, and creates the parts of the client without which a match can't start: the
-    // loader of assets and the connections, which stay closed.
+    // Prepares the parts of the client without which a match can't start.
     void PrepareClient(const fs::path& packedContent) {
         SetLayerNames(world_.layers);
+        LoadTables(packedContent);
+        Define::CreateQivDataLoader(eDataLoaderType::Predownload);  // the loader of assets
+        QivSignalR::Manager::Init();                                // the connections, which stay closed
+    }
+
+    // Loads the tables that the client downloads when it starts, such as those of the weapons and the bots.
+    static void LoadTables(const fs::path& packedContent) {
         for (const auto& file : BundlePatcher::StartupFiles())
             if (const auto text = ReadFile(packedContent / "files" / file.FileName))
                 file.DecryptAndApply(*text);
-        WeaponButeManager::Initialize();
-        AddNewcomerLevel();  // to the table from which the next line reads the levels
+        WeaponButeManager::Initialize();  // the weapons
+        AddNewcomerLevel();               // to the table from which the next line reads the levels
         BotLevelTableMgr::LoadDataFromJson();
-        Define::CreateQivDataLoader(eDataLoaderType::Predownload);
-        QivSignalR::Manager::Init();
     }
 
     // A beginner needs longer than an easy bot to notice enemies, and doesn't see them at the side of the
@@ -174,9 +178,8 @@ private:
         bots_.push_back(bot);
     }
 
-    // Creates a bot with its model, but without a weapon. In the game, a "3rd player" is a player as others
-    // see him, in third person. In a match against bots, all of them are bots. The "Gv" viewer shows the
-    // model.
+    // Creates a bot with its model, but without a weapon. The client calls all players except the user
+    // "3rd players", because they are seen in third person. In this match, all of them are bots.
     Ref<Bot> CreateBot(int index, int team) {
         const std::string userKey = "bot" + std::to_string(index);
         const std::string& nickname = userKey;
@@ -185,9 +188,10 @@ private:
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
-        bot->CreateGvViewer();  // before the model, which the viewer loads
+        bot->CreateGvViewer();  // loads and shows the model, which is created next
         CreateModelAndSetLevel(*bot, index);
-        bot->AIController->Owner().Add<SphereCollider>();  // opens doors
+        // The controller's object is the one that walks. With a collider, it opens doors.
+        bot->AIController->Owner().Add<SphereCollider>();
         return bot;
     }
 
@@ -299,8 +303,8 @@ struct Statistics {
 };
 
 // Saves a picture of the map from above, with a mark wherever a bot died (red) or got stuck (blue).
-void DrawDeaths(const fs::path& packedContent, const std::string& map, const Statistics& statistics,
-                const fs::path& file) {
+void DrawDeathsAndStuckBots(const fs::path& packedContent, const std::string& map,
+                            const Statistics& statistics, const fs::path& file) {
     constexpr float kDeathRadius = 1.2f, kStuckRadius = 0.8f, kOpacity = 0.4f;
     maps::MapPicture picture(packedContent, map);
     for (const glm::vec3& position : statistics.deaths)
@@ -323,7 +327,7 @@ void PlayMatches(const fs::path& packedContent, const std::string& map, int matc
         statistics.Add(result);
     }
     statistics.Print(map);
-    DrawDeaths(packedContent, map, statistics, pictureFolder / (map + "_deaths.png"));
+    DrawDeathsAndStuckBots(packedContent, map, statistics, pictureFolder / (map + "_deaths.png"));
 }
 
 }  // namespace

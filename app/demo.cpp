@@ -105,6 +105,7 @@ public:
 // shadows, models, transparency, particles, a trail, a second camera and texts.
 class DemoScene {
 public:
+    // `content` is the folder with the font of the texts.
     explicit DemoScene(const std::filesystem::path& content) : fontBundle_(tools::MakeSourceBundle(content)) {
         // The functions below look up shapes and layers by name, so that these have to be there first.
         namedShapes_.Add("demo", tools::ParseSource("demo", kShapes));
@@ -214,7 +215,7 @@ private:
         crate->Get<MeshRenderer>()->materials = {glass};
     }
 
-    // Adds two figures: one with the default material, and one with a material of its own.
+    // Adds two characters: one with the default material, and one with a material of its own.
     void AddFigures() {
         AddShape("figure", {1.6f, 0, 5.2f}, 200);
         const auto otherFigure = AddShape("figure", {-4.2f, 0, 7.4f}, 150);
@@ -353,8 +354,8 @@ void Save(const std::filesystem::path& file, const Texture& screenshot) {
     std::printf("%s\n", file.c_str());
 }
 
-// Saves two screenshots: one from the player's position, and one from above. The third picture shows a figure
-// from near. RenderToTexture() draws it with the first camera only, without the weapon and the texts.
+// Saves three pictures of the scene: from the player's position, from above, and of a character from near.
+// The third one is drawn by the first camera only, so that it lacks the weapon and the texts.
 void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
     const auto runFor = [&](double seconds) {
@@ -365,11 +366,12 @@ void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::
     Save(folder / "yard.png", *program.Screenshot());
     scene.camera->Owner().SetPosition({-11, 5.5f, -2});
     scene.camera->LookAt({2, 0.5f, 9});
-    runFor(0.5);  // because Screenshot() returns the last frame, while RenderToTexture() draws a new picture
+    runFor(0.5);  // because Screenshot() returns the last frame
     Save(folder / "above.png", *program.Screenshot());
     scene.camera->Owner().SetPosition({0.2f, 1.5f, 2.6f});
     scene.camera->LookAt({1.7f, 1.15f, 5.2f});
-    Save(folder / "captured.png", *scene.camera->RenderToTexture());
+    const auto characterPicture = scene.camera->RenderToTexture();  // draws a new picture at once
+    Save(folder / "captured.png", *characterPicture);
 }
 
 void Run(const std::filesystem::path& content, const std::filesystem::path& folder) {

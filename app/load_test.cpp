@@ -138,13 +138,14 @@ struct Client : Object {
         gameConnection->Open();
     }
 
-    // Sends a message to the servers, and runs the world until the answer has come. If none comes in time,
-    // WaitUntil() throws. That destroys this client, so that the handlers below aren't called any more. The
-    // servers name their methods after the answers, so that the type of the answer says which one to call.
+    // Sends a message to the servers, waits for the answer, and returns it. Throws if none comes in time. The
+    // servers name each method after its answer, so that the type `Answer` says which method to call.
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
         std::optional<Answer> answer;
+        // Handlers are only called while this client exists. If WaitUntil() throws, the client is destroyed,
+        // so that a late answer can't write to the variable above.
         const auto onAnswer = [&](HubProxy&, const HubMessage&, const std::string& text) {
             answer = FromJson<Answer>(text);
         };

@@ -186,11 +186,11 @@ void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& servers,
     tour.actions["freeze the servers"] = [&servers] { servers->SetFrozen(true); };
     tour.actions["thaw the servers"] = [&servers] { servers->SetFrozen(false); };
     constexpr int kNoticeSeconds = 60;
-    tour.actions["close the servers"] = [&servers] { servers->SetMaintenance(/*isClosed=*/true); };
-    tour.actions["say that the servers close"] = [&servers] {
+    tour.actions["start maintenance"] = [&servers] { servers->SetMaintenance(/*isClosed=*/true); };
+    tour.actions["announce maintenance"] = [&servers] {
         servers->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
     };
-    tour.actions["open the servers"] = [&servers] { servers->SetMaintenance(/*isClosed=*/false); };
+    tour.actions["end maintenance"] = [&servers] { servers->SetMaintenance(/*isClosed=*/false); };
 }
 
 // Returns the file with the tour's steps, or a folder with several such files.
@@ -230,9 +230,10 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     auto servers = startServers(kAnyPort);
     const std::string serverUrl = servers->Address();
 
-    // The screenshots can show the game on a phone whose notch hides a part of the screen.
-    TourSession session(tour, options.Path("content"), packedContent, data / "player", serverUrl,
-                        ParsePhoneShape(options["phone"]));
+    // Starts the game, which the tour's steps control as long as this object exists. The screenshots can show
+    // the game on a phone whose notch hides a part of the screen.
+    const TourSession game(tour, options.Path("content"), packedContent, data / "player", serverUrl,
+                           ParsePhoneShape(options["phone"]));
     AddServerActions(tour, servers, startServers);
 
     // Some steps are for other players, each of whom plays in a process of his own.
@@ -269,9 +270,9 @@ private:
 int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path tourFolder = options.Path("follow");  // of the tour in which this process takes part
     tools::Tour tour(tourFolder);
-    // The client, which the tour's steps control as long as this object exists.
-    const TourSession session(tour, options.Path("content"), packedContent,
-                              tourFolder / "data" / ProfileName(options), options["server"]);
+    // Starts this player's game, which the steps control as long as this object exists.
+    const TourSession game(tour, options.Path("content"), packedContent,
+                           tourFolder / "data" / ProfileName(options), options["server"]);
     SimulatedFreeze freeze(tour);  // a step can request it, to test how the match goes on without this player
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
@@ -291,8 +292,9 @@ bool IsIgnored(int signal) {
     return action.sa_handler == SIG_IGN;
 }
 
-// Blocks the signals that end the program, so that sigwait() can wait for them.
-sigset_t BlockEndSignals() {
+// Blocks the signals that end the program, so that sigwait() can wait for them. Has to be called before other
+// threads start, because only new threads block the same signals as this one.
+sigset_t BlockTerminationSignals() {
     sigset_t signals;
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
@@ -308,13 +310,13 @@ sigset_t BlockEndSignals() {
 }
 
 // Tells the players that the servers close soon, and waits for that time or for another signal.
-void CloseWithNotice(host::Host& servers, sigset_t endSignals) {
+void CloseWithNotice(host::Host& servers, sigset_t terminationSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
     servers.SetMaintenance(/*isClosed=*/true, static_cast<int>(kNotice.tv_sec));
-    sigdelset(&endSignals, SIGHUP);  // a terminal that closes sends it several times
-    sigtimedwait(&endSignals, nullptr, &kNotice);
+    sigdelset(&terminationSignals, SIGHUP);  // a terminal that closes sends it several times
+    sigtimedwait(&terminationSignals, nullptr, &kNotice);
 }
 
 // Runs the servers until a signal ends them. If players are online, the first signal only announces the end,
@@ -322,30 +324,29 @@ void CloseWithNotice(host::Host& servers, sigset_t endSignals) {
 int RunServers(const fs::path& packedContent, const fs::path& data) {
     // Otherwise SIGPIPE would end the servers when the program that reads their output, like `tee`, ends.
     std::signal(SIGPIPE, SIG_IGN);
-    // Before the servers start their threads, because new threads block the same signals as this one.
-    const sigset_t endSignals = BlockEndSignals();
+    const sigset_t terminationSignals = BlockTerminationSignals();  // before the servers start their threads
     const Servers servers(packedContent, data, Servers::Permanent);
-    if (!servers.AreInThisProcess())
-        throw std::runtime_error("The servers run already, at " + servers.address);
+    const bool isAlreadyRunning = !servers.AreInThisProcess();  // in another process
+    if (isAlreadyRunning) throw std::runtime_error("The servers run already, at " + servers.address);
     // What clients need to connect: where they download the content, and where they exchange messages.
     const char* const address = servers.address.c_str();
     std::printf("content %s\nhub %shub\n", address, address);
     std::fflush(stdout);
 
     int signal = 0;
-    sigwait(&endSignals, &signal);
-    if (servers.localServers->PlayerCount() > 0) CloseWithNotice(*servers.localServers, endSignals);
+    sigwait(&terminationSignals, &signal);
+    if (servers.localServers->PlayerCount() > 0) CloseWithNotice(*servers.localServers, terminationSignals);
     return 0;
 }
 
 // ---- the game in a window ----
 
-volatile std::sig_atomic_t hasEndSignal = 0;
+volatile std::sig_atomic_t hasTerminationSignal = 0;
 
 // A signal ends the whole program in good order, also if it only runs the servers for other games.
-void HandleEndSignals() {
+void HandleTerminationSignals() {
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
-        if (!IsIgnored(signal)) std::signal(signal, [](int) { hasEndSignal = 1; });
+        if (!IsIgnored(signal)) std::signal(signal, [](int) { hasTerminationSignal = 1; });
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
@@ -355,7 +356,7 @@ void KeepServingOtherGames(const Servers& servers) {
     SDL_QuitSubSystem(SDL_INIT_VIDEO);   // otherwise the display keeps sending events that nobody reads
     constexpr int kInterval = 50;        // ms
     constexpr int kMessageDelay = 2000;  // ms, after which the servers know that this player has left
-    for (int waited = 0; !hasEndSignal && servers.HasOtherGames(); waited += kInterval) {
+    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
         if (waited == kMessageDelay)
             std::fprintf(stderr,
                          "Others still play on this program's servers. It ends with the last of them, "
@@ -374,15 +375,15 @@ void PrintTourNotice(const std::string& windowError, const fs::path& screenshots
 // Runs the game until the player closes its window, or until a signal ends the program. `servers` is null if
 // the game uses servers elsewhere.
 void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
-    HandleEndSignals();
+    HandleTerminationSignals();
     while (game.Program().RunFrame()) {
         if (servers) servers->TakeOverIfAbandoned();  // if the game that ran the servers has ended
-        if (hasEndSignal) Application::Instance().Quit();
+        if (hasTerminationSignal) Application::Instance().Quit();
     }
 }
 
 // Plays in a window until the player closes it. If the game can't open one, mostly because the machine has no
-// display, it plays a tour instead, so that the tour's screenshots show the game.
+// display, it plays a tour instead: the game plays by itself, and saves screenshots.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them. If it ends early, another one takes over.
@@ -396,16 +397,17 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
         game.emplace(packedContent, profile, serverUrl, Window::Shown);
     } catch (const std::system_error&) {
         throw;  // the player's files can't be used, and a tour wouldn't help against that
-    } catch (const std::exception& error) {
+    } catch (const std::exception& windowError) {
         const fs::path screenshots = data / "tour";
-        PrintTourNotice(error.what(), screenshots);
+        PrintTourNotice(windowError.what(), screenshots);
         servers.reset();  // the tour starts its own
         return PlayTour(options, packedContent, screenshots);
     }
 
     RunGameLoop(*game, servers);
     game.reset();  // closes the window, and disconnects the player
-    if (servers && servers->AreInThisProcess()) KeepServingOtherGames(*servers);
+    const bool runsServers = servers && servers->AreInThisProcess();
+    if (runsServers) KeepServingOtherGames(*servers);
     return 0;
 }
 
@@ -427,7 +429,8 @@ bool HasWindow(const CommandLine& options) {
 
 // Has to be called before the first window opens. Without a window, only the handling of signals matters.
 void PrepareWindowSystem(const fs::path& content, const fs::path& data, bool hasWindow) {
-    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // SDL would only close the window, see HandleEndSignals()
+    // By default, SDL would only close the window when a signal ends the program.
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     if (hasWindow) SetDesktopNameAndIcon(content, data);
 }
 

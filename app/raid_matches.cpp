@@ -100,13 +100,13 @@ std::string JsonText(const std::string& json, const std::string& key) {
     return json.substr(begin, json.find('"', begin) - begin);
 }
 
-// Fields for messages that need none, because Player::Call() expects at least one.
+// Fields for messages that need none, because SimulatedPlayer::Call() expects at least one.
 constexpr const char* kNoFields = "\"x\":0";
 
-struct Player {
+struct SimulatedPlayer {
     // Signs in as a new player, and enters the lobby. All later messages contain the UKey from the login. The
     // lobby asks for the Token and the HashKey, which show that the player has signed in.
-    Player(Servers& servers, const std::string& name) : servers(servers) {
+    SimulatedPlayer(Servers& servers, const std::string& name) : servers(servers) {
         const std::string device = "\"UDID\":\"" + name + "\"";  // the id of the player's phone
         Call(auth, "ANS_CREATE_GUEST", device);
         const std::string login = Call(auth, "ANS_GUEST_LOGIN", device);
@@ -118,7 +118,7 @@ struct Player {
         game.query = {{"ukey", userKey}, {"nick", name}};
         servers.hubs->OnConnected(game);
     }
-    ~Player() {
+    ~SimulatedPlayer() {
         for (HubLink* hub : {&game, &lobby, &auth}) servers.hubs->OnDisconnected(*hub);
     }
 
@@ -149,7 +149,7 @@ struct Player {
 // The connection of the client that controls the monsters. That client doesn't sign in itself, so that it
 // sends its messages over the connection of the first player.
 struct MonsterClientTransport : HubTransport {
-    static inline Player* sender = nullptr;
+    static inline SimulatedPlayer* sender = nullptr;
 
     void Send(std::uint64_t callId, const std::string& hub, const HubMessage& message) override {
         if (!sender || message.arguments.empty()) return;
@@ -187,7 +187,7 @@ public:
         LoadMonsterModels(packedContent);
         ConnectMonsterClient();
         for (int i = 0; i < players; ++i)
-            players_.push_back(std::make_unique<Player>(servers_, "Raider" + std::to_string(i)));
+            players_.push_back(std::make_unique<SimulatedPlayer>(servers_, "Raider" + std::to_string(i)));
         MonsterClientTransport::sender = players_.front().get();
         MyInfo::Instance().UKey = players_.front()->userKey;
         CreateRoom();
@@ -196,8 +196,8 @@ public:
     }
     ~Raid() { MonsterClientTransport::sender = nullptr; }
 
-    // Runs the raid until it is won or lost. Each step advances the world and the servers by the same time,
-    // so that a raid takes much less time than a real one.
+    // Runs the raid until it is won or lost, or has taken too long. Each step advances the world and the
+    // servers by the same time, without waiting, so that a raid takes much less time than a real one.
     Result Play() {
         constexpr double kFrameTime = 0.04, kLongestRaid = 3000;  // seconds
         Result result;
@@ -207,10 +207,11 @@ public:
             HandleMessages();
             Monsters().Update(kFrameTime);
             if (cutSceneEnd_ && raidTime_ >= *cutSceneEnd_) EndCutScene();
+            // Before the first stage and in cut scenes, nobody moves or fights.
             const bool isInCutScene = cutSceneEnd_.has_value();
             if (hasFirstStageStarted_ && !isInCutScene)
                 for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
-            SendHeartbeatIfDue(kFrameTime);
+            SendHeartbeatIfDue(kFrameTime);  // so that the servers let this process control the monsters
             result.seconds = raidTime_;
         }
         result.isWon = isWon_;
@@ -287,13 +288,14 @@ private:
         mode_->GetGamePlayer()->EnterMyInfo(kMonsterClient, 0, "nobody");
     }
 
-    // The first player creates a room, which gets the number 1, and the others join. PW is the room's
-    // password, AO allows observers, and RN is the room's number.
+    // The first player creates a room, which gets the number 1, and the others join.
     void CreateRoom() {
-        Player& first = *players_.front();
-        first.CallGameHub("ANS_MAKE_ROOM", R"("PW":"","AO":0)");
+        SimulatedPlayer& first = *players_.front();
+        constexpr const char* kNoPasswordOrObservers = R"("PW":"","AO":0)";
+        constexpr const char* kRoomNumberAndPassword = R"("RN":1,"PW":"")";
+        first.CallGameHub("ANS_MAKE_ROOM", kNoPasswordOrObservers);
         for (const auto& player : players_)
-            if (player.get() != &first) player->CallGameHub("ANS_JOIN_ROOM", R"("RN":1,"PW":"")");
+            if (player.get() != &first) player->CallGameHub("ANS_JOIN_ROOM", kRoomNumberAndPassword);
     }
 
     // The first player chooses a raid of that difficulty.
@@ -308,11 +310,13 @@ private:
     }
 
     // The first player begins the countdown. All clients report when their countdown is over, and when they
-    // have loaded the map. RN is the room's number, and UT has no meaning.
+    // have loaded the map.
     void StartMatch() {
-        players_.front()->CallGameHub("UPDATE_GAME_START_COUNT", "\"RN\":1");
-        for (const auto& player : players_) player->CallGameHub("UPDATE_GAME_START", "\"RN\":1");
-        for (const auto& player : players_) player->CallGameHub("UPDATE_LOADING_END", "\"UT\":0");
+        constexpr const char* kRoomNumber = "\"RN\":1";
+        constexpr const char* kUnusedField = "\"UT\":0";
+        players_.front()->CallGameHub("UPDATE_GAME_START_COUNT", kRoomNumber);
+        for (const auto& player : players_) player->CallGameHub("UPDATE_GAME_START", kRoomNumber);
+        for (const auto& player : players_) player->CallGameHub("UPDATE_LOADING_END", kUnusedField);
     }
 
     // Every few seconds, reports that the client that controls the monsters still runs. Otherwise the servers
@@ -344,7 +348,7 @@ private:
     // messages about all players, and ignores those about others. Exception: a pickup that anybody takes
     // disappears for all players.
     void HandlePlayerMessage(int playerIndex, const std::string& messageName, const std::string& json) {
-        Player& player = *players_[playerIndex];
+        SimulatedPlayer& player = *players_[playerIndex];
         const auto isAboutPlayer = [&](int affectedPlayer) { return affectedPlayer == playerIndex; };
         if (messageName == "SYNC_DAMAGE") {
             const auto damage = FromJson<SYNC_DAMAGE>(json);
@@ -356,8 +360,9 @@ private:
             if (isAboutPlayer(FromJson<SYNC_DIE>(json).charIndex)) Die(playerIndex);
         } else if (messageName == "SYNC_RESPAWN") {
             const auto respawn = FromJson<SYNC_RESPAWN>(json);
+            const auto& spawnPoint = respawn.vPos;
             const auto protectionSeconds = respawn.superModeTime;
-            if (isAboutPlayer(respawn.charIndex)) Spawn(playerIndex, respawn.vPos, protectionSeconds);
+            if (isAboutPlayer(respawn.charIndex)) Spawn(playerIndex, spawnPoint, protectionSeconds);
         } else if (messageName == "SYNC_STAGE_GET_ITEM") {
             OnPickupTaken(playerIndex, FromJson<SYNC_STAGE_GET_ITEM>(json));
         }
@@ -387,7 +392,7 @@ private:
             const int nextStage = FromJson<SYNC_STAGE_END>(json).NextStageID;
             const bool wasLastStage = nextStage == 0;  // then SYNC_GAME_END follows
             if (!wasLastStage) ChangeStage(nextStage);
-        } else if (messageName == "SYNC_ITEM_RESPAWN") {
+        } else if (messageName == "SYNC_ITEM_RESPAWN") {  // a new pickup
             const int pickupId = FromJson<SYNC_ITEM_RESPAWN>(json).UID;
             AddPickup(pickupId);
         } else if (messageName == "SYNC_GAME_END") {
@@ -418,8 +423,8 @@ private:
     }
 
     static void HurtMonster(const SYNC_MONSTER_DAMAGE& hit) {
-        const int attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
-        const MonsterRef monster = Monsters().GetLiveNpc(hit.UID);  // the monster's number
+        const int monsterId = hit.UID, attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
+        const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
         zombie->Hit(attacker, damage, {});
@@ -428,13 +433,16 @@ private:
 
     // Lets a monster die. Some monsters then drop a pickup, which disappears after a while.
     void KillMonster(const SYNC_MONSTER_DIE& death) {
-        const MonsterRef monster = Monsters().GetLiveNpc(death.UID);  // the monster's number
+        const int monsterId = death.UID;
+        const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
         if (!zombie) return;
         constexpr double kDropLifetime = 15;     // seconds
         const int pickupId = death.DropItemUID;  // 0 if the monster drops none
         if (pickupId != 0)
-            pickups_[pickupId] = {zombie->GetPos(), raidTime_ + kDropLifetime, IsHealthPack(pickupId)};
+            pickups_[pickupId] = {.position = zombie->GetPos(),
+                                  .expiry = raidTime_ + kDropLifetime,
+                                  .isHealthPack = IsHealthPack(pickupId)};
         zombie->UpdateDead();
     }
 
@@ -554,7 +562,7 @@ private:
     // Puts a player on the map, at the beginning of a stage or after death. Monsters don't see the player
     // during the protection time, and those beside the spawn point are moved away.
     void Spawn(int index, const glm::vec3& position, double protectionSeconds) {
-        Player& player = *players_[index];
+        SimulatedPlayer& player = *players_[index];
         if (player.health == 0) GiveWeapon(index);
         player.health = std::max(player.health, kFullHealth);
         player.position = position;
@@ -588,14 +596,15 @@ private:
 
     // Gives the player the first weapon of the bag with all its ammunition.
     void GiveWeapon(int index) {
-        Player& player = *players_[index];
+        SimulatedPlayer& player = *players_[index];
         for (const auto& user : stageList_.ul) {  // all players
             const int userIndex = user.CI;
             if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();
-            player.weaponItem = weapon.WID;       // item id
-            player.roundsInMagazine = weapon.MG;  // rounds in a full magazine
-            player.spareAmmo = weapon.CMA;        // rounds in reserve
+            const int itemId = weapon.WID, magazineSize = weapon.MG, spareAmmo = weapon.CMA;
+            player.weaponItem = itemId;
+            player.roundsInMagazine = magazineSize;
+            player.spareAmmo = spareAmmo;
         }
     }
 
@@ -603,7 +612,7 @@ private:
 
     // Lets a player move and shoot for one frame, or wait for the revival after death.
     void UpdatePlayer(int index, double frameTime) {
-        Player& player = *players_[index];
+        SimulatedPlayer& player = *players_[index];
         if (player.health <= 0) return ReviveIfDue(index);
         const MonsterRef nearestMonster = FindNearestMonster(player.position),
                          nearestVisibleMonster = FindNearestVisibleMonster(player.position);
@@ -626,18 +635,20 @@ private:
     }
 
     // Returns the nearest monster that the player sees. Ignores monsters that are too far away to hit.
-    MonsterRef FindNearestVisibleMonster(const glm::vec3& position) const {
+    MonsterRef FindNearestVisibleMonster(const glm::vec3& playerPosition) const {
         constexpr glm::vec3 kEyeOffset{0, 3.5f, 0}, kChestOffset{0, 2.5f, 0};
         constexpr float kRange = 55;
-        const LayerMask walls = world_.layers.Mask({"WorldModel"});  // the layer of the map's walls
+        const LayerMask wallLayer = world_.layers.Mask({"WorldModel"});
         MonsterRef nearest;
         float nearestDistance = kRange;
         const auto& monsters = Monsters().GetLiveNpcList();  // also has dead ones that still fall
         for (const MonsterRef& monster : monsters) {
-            const float distance = glm::distance(monster->GetPos(), position);
+            const float distance = glm::distance(monster->GetPos(), playerPosition);
             if (monster->_isDead || distance >= nearestDistance) continue;
-            const glm::vec3 eyes = position + kEyeOffset, toMonster = monster->GetPos() + kChestOffset - eyes;
-            if (CastRay(eyes, toMonster, glm::length(toMonster), walls)) continue;
+            const glm::vec3 eyes = playerPosition + kEyeOffset;
+            const glm::vec3 toMonster = monster->GetPos() + kChestOffset - eyes;
+            const bool isBehindWall = bool(CastRay(eyes, toMonster, glm::length(toMonster), wallLayer));
+            if (isBehindWall) continue;
             nearest = monster;
             nearestDistance = distance;
         }
@@ -652,13 +663,13 @@ private:
     static constexpr float kRunSpeed = 7;          // units of the map per second
     static constexpr float kRetreatDistance = 16;  // players retreat from monsters that are nearer
 
-    static float Distance(const Player& player, const MonsterRef& monster) {
+    static float Distance(const SimulatedPlayer& player, const MonsterRef& monster) {
         return glm::distance(monster->GetPos(), player.position);
     }
 
     // Whether the monster is so near that the player has to retreat. A needed pickup that is even nearer is
     // worth the risk.
-    static bool IsThreatened(const Player& player, const MonsterRef& monster,
+    static bool IsThreatened(const SimulatedPlayer& player, const MonsterRef& monster,
                              const std::optional<glm::vec3>& neededPickup) {
         const float monsterDistance = Distance(player, monster);
         const bool isPickupNearer =
@@ -667,7 +678,7 @@ private:
     }
 
     // Lets the player walk backwards, with the eyes on the monster, or run if the monster is very near.
-    static Movement Retreat(const Player& player, const MonsterRef& monster) {
+    static Movement Retreat(const SimulatedPlayer& player, const MonsterRef& monster) {
         constexpr float kBackwardSpeed = 5.3f;
         const bool isVeryNear = Distance(player, monster) < kRetreatDistance / 2;
         return {.goal = FindRetreat(player.position, monster->GetPos()),
@@ -678,7 +689,7 @@ private:
     // player needs. The player accepts a near monster if the pickup is even nearer. If nothing is needed, the
     // player stands still to shoot at a visible monster in range or, if there is none, goes to the nearest
     // monster.
-    Movement ChooseMovement(const Player& player, const MonsterRef& nearestMonster,
+    Movement ChooseMovement(const SimulatedPlayer& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         const std::optional<glm::vec3> pickup = FindNeededPickup(player);
         if (nearestVisibleMonster && IsThreatened(player, nearestVisibleMonster, pickup))
@@ -693,7 +704,7 @@ private:
     }
 
     // Returns the position of the nearest health pack or ammunition, if the player is short of that.
-    std::optional<glm::vec3> FindNeededPickup(const Player& player) const {
+    std::optional<glm::vec3> FindNeededPickup(const SimulatedPlayer& player) const {
         constexpr int kLowHealth = 60, kLowAmmo = 40;
         constexpr float kMaxPickupDistance = 90;
         const bool needsHealthPack = player.health < kLowHealth;
@@ -712,7 +723,7 @@ private:
 
     // Takes the pickups at the player's feet, but only those that the player needs: no health pack with
     // nearly full health, and no ammunition with enough of it. Also removes expired pickups.
-    void TakePickups(Player& player) {
+    void TakePickups(SimulatedPlayer& player) {
         constexpr float kReach = 3;
         constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughSpareAmmo = 60;
         for (const auto& [pickupId, pickup] : pickups_) {
@@ -728,7 +739,7 @@ private:
     // times a second.
     void Walk(int index, const glm::vec3& goal, float distance) {
         constexpr double kSendInterval = 0.1;  // seconds
-        Player& player = *players_[index];
+        SimulatedPlayer& player = *players_[index];
         player.position = MoveAlongPath(player.position, goal, distance);
         MovePlayerModel(index, player.position);
         if (raidTime_ < player.lastSendTime + kSendInterval) return;
@@ -736,7 +747,7 @@ private:
         SendPosition(player);
     }
 
-    static void SendPosition(Player& player) {
+    static void SendPosition(SimulatedPlayer& player) {
         const QivServerCommon::BaseProtocol::float3 position(player.position);
         player.CallGameHub("UPDATE_VELOCITY_ROTATION", "\"vPos\":" + ToJson(position));
     }
@@ -785,7 +796,7 @@ private:
 
     // Aims at the visible monster, and fires as fast as the weapon can. Reloads when the magazine is empty.
     // An item's LinkID is the id of its weapon.
-    void Shoot(Player& player, const MonsterRef& monster) {
+    void Shoot(SimulatedPlayer& player, const MonsterRef& monster) {
         constexpr int kMinShotsPerMinute = 60;
         if (!monster || !player.weaponItem) return;
         AimAt(player, monster);
@@ -797,20 +808,20 @@ private:
         SendShot(player, monster);
     }
 
-    void AimAt(Player& player, const MonsterRef& monster) const {
+    void AimAt(SimulatedPlayer& player, const MonsterRef& monster) const {
         if (player.target == monster->_uid) return;
         player.target = monster->_uid;
         player.targetTime = raidTime_;
     }
 
     // Whether the player has had enough time to get the target into the sights.
-    bool HasAimed(const Player& player) const {
+    bool HasAimed(const SimulatedPlayer& player) const {
         constexpr double kAimTime = 0.5;  // seconds
         return raidTime_ - player.targetTime >= kAimTime;
     }
 
     // Fills the magazine from the spare ammunition. The player can't fire until that is done.
-    void Reload(Player& player, const QivData::WeaponInfo::Info& weapon) const {
+    void Reload(SimulatedPlayer& player, const QivData::WeaponInfo::Info& weapon) const {
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
         player.roundsInMagazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
         player.spareAmmo -= player.roundsInMagazine;
@@ -826,7 +837,7 @@ private:
     }
 
     // Tells the servers about a shot. Chance decides whether it hits, like with real players.
-    void SendShot(Player& player, const MonsterRef& monster) {
+    void SendShot(SimulatedPlayer& player, const MonsterRef& monster) {
         constexpr float kHeadShotChance = 0.25f;
         const float distance = glm::distance(monster->GetPos(), player.position);
         const bool isHit = random_.NextFraction() < HitChance(distance);
@@ -835,7 +846,7 @@ private:
     }
 
     // Sends the message about a single bullet. `hitMonster` is the id of the monster that was hit, or 0.
-    static void SendAttack(Player& player, int hitMonster, bool isHeadShot) {
+    static void SendAttack(SimulatedPlayer& player, int hitMonster, bool isHeadShot) {
         const std::string hitBox = isHeadShot ? "0" : "1";  // an eHitBoxType: the head or the body
         const std::string noPlayer = "99";
         const std::string bullet = "{\"hitCharIndex\":" + noPlayer + ",\"hitNodeType\":" + hitBox + "}";
@@ -853,7 +864,7 @@ private:
     World world_{[](const std::string&) {}};
     std::shared_ptr<Bundle> animations_, bundle_;
     GameMode* mode_ = nullptr;
-    std::vector<std::unique_ptr<Player>> players_;
+    std::vector<std::unique_ptr<SimulatedPlayer>> players_;
     SYNC_STAGE_LIST_INFO stageList_;
     std::map<int, Pickup> pickups_;       // by their id
     std::map<int, double> revivalTimes_;  // by player index

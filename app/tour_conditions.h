@@ -128,14 +128,14 @@ private:
             model.FindAllInDescendants<engine::SkinnedRenderer>(engine::ObjectFilter::Active);
         if (renderers.empty() || !renderers[0]->IsVisible()) return false;
         const glm::vec3 centre = camera.ToScreen(renderers[0]->Bounds().Centre());
-        const Screenshot with = takeScreenshot_();
-        std::vector<Renderer::Shadows> shadows;
+        const Screenshot withModel = takeScreenshot_();
+        std::vector<Renderer::Shadows> previousShadows;
         for (const auto& renderer : renderers)
-            shadows.push_back(std::exchange(renderer->shadows, Renderer::Shadows::Only));
-        const Screenshot without = takeScreenshot_();
+            previousShadows.push_back(std::exchange(renderer->shadows, Renderer::Shadows::Only));
+        const Screenshot withoutModel = takeScreenshot_();
         for (std::size_t i = 0; i < renderers.size(); ++i)
-            if (renderers[i]) renderers[i]->shadows = shadows[i];
-        return AverageDifference(*with, *without, centre) > kVisibleDifference;
+            if (renderers[i]) renderers[i]->shadows = previousShadows[i];
+        return AverageDifference(*withModel, *withoutModel, centre) > kVisibleDifference;
     }
 
     // Returns how different two colours are: the largest difference of red, green and blue.
@@ -147,16 +147,17 @@ private:
     }
 
     // Returns how different two screenshots are around a position on the screen, in 7 x 7 pixels.
-    static int AverageDifference(const engine::Texture& a, const engine::Texture& b,
+    static int AverageDifference(const engine::Texture& screenshot, const engine::Texture& other,
                                  const glm::vec3& position) {
         constexpr int kRadius = 3;
-        const glm::ivec2 size = a.Size(), centre(position.x, static_cast<float>(size.y) - position.y);
+        const glm::ivec2 size = screenshot.Size(),
+                         centre(position.x, static_cast<float>(size.y) - position.y);
         int sum = 0, count = 0;
         for (int y = centre.y - kRadius; y <= centre.y + kRadius; ++y)
             for (int x = centre.x - kRadius; x <= centre.x + kRadius; ++x) {
                 if (x < 0 || y < 0 || x >= size.x || y >= size.y) continue;
                 const std::size_t offset = static_cast<std::size_t>(y * size.x + x) * 4;
-                sum += Difference(&a.Pixels()[offset], &b.Pixels()[offset]);
+                sum += Difference(&screenshot.Pixels()[offset], &other.Pixels()[offset]);
                 ++count;
             }
         return count > 0 ? sum / count : 0;

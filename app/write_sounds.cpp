@@ -25,7 +25,8 @@ void WriteSound(const std::filesystem::path& folder, const tools::SoundDefinitio
 // none, or if one of them has errors.
 bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix) {
     tools::ContentBuilder builder("content", folder);
-    builder.GenerateWeaponSources();  // has to come first, because weapons also define sounds
+    // Creates the definitions of all weapons. This comes first, because weapons also define sounds.
+    builder.GenerateWeaponSources();
     bool hasMatch = false;
     for (const auto& definition : tools::ReadSoundDefinitions(builder)) {
         const std::string& name = definition.name.text;

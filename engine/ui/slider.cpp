@@ -33,13 +33,13 @@ float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Ar
 
 // Sets the value, rounded to the nearest step. Raises onChange if the value has changed.
 void Slider::Set(float newValue) {
-    Fraction next(newValue);  // clamped between 0 and 1
+    Fraction roundedValue(newValue);  // also clamped between 0 and 1
     if (steps > 1) {
         const auto lastStep = static_cast<float>(steps - 1);
-        next = std::round(next * lastStep) / lastStep;
+        roundedValue = std::round(roundedValue * lastStep) / lastStep;
     }
-    if (value == next) return;
-    value = next;
+    if (value == roundedValue) return;
+    value = roundedValue;
     UiEvent::Raise(onChange, *this);
 }
 

@@ -56,14 +56,16 @@ std::size_t Utf16Units(std::u32string_view letters) {
                            [](std::size_t sum, char32_t letter) { return sum + Utf16Units(letter); });
 }
 
-// Returns the index of the position that is nearest to the point. Only the positions in the line that is
-// nearest to the point are considered.
-std::size_t FindNearestInNearestLine(const std::vector<glm::vec2>& positions, const glm::vec2& point) {
-    const auto distance = [&](const glm::vec2& position) {
-        return std::pair(std::abs(position.y - point.y), std::abs(position.x - point.x));
+// Finds the line that is nearest to the target and, in this line, the letter that begins nearest to it.
+// Returns the index of the letter. `letterPoints` says where each letter begins.
+std::size_t FindNearestInNearestLine(const std::vector<glm::vec2>& letterPoints, const glm::vec2& target) {
+    const auto distance = [&](const glm::vec2& letterPoint) {
+        const float toLine = std::abs(letterPoint.y - target.y);
+        const float alongLine = std::abs(letterPoint.x - target.x);
+        return std::pair(toLine, alongLine);  // the second value only decides between letters of one line
     };
-    const auto nearest = std::ranges::min_element(positions, {}, distance);
-    return static_cast<std::size_t>(nearest - positions.begin());
+    const auto nearest = std::ranges::min_element(letterPoints, {}, distance);
+    return static_cast<std::size_t>(nearest - letterPoints.begin());
 }
 
 }  // namespace
@@ -250,13 +252,13 @@ void TextInput::Submit() {
         UiEvent::Raise(submitButton->onClick, *submitButton);
 }
 
-// Erases the selection or, if nothing is selected, the letters between the caret and `end`.
-void TextInput::Erase(std::size_t end) {
+// Erases the selection or, if nothing is selected, the letters between the caret and this position.
+void TextInput::Erase(std::size_t position) {
     EditState edited{Letters(), 0};
     const bool isAnySelected = caret_ != selectionAnchor_;
-    const auto [first, last] = std::minmax({caret_, isAnySelected ? selectionAnchor_ : end});
+    const auto [first, end] = std::minmax({caret_, isAnySelected ? selectionAnchor_ : position});
     edited.caret = first;
-    edited.letters.erase(first, last - first);
+    edited.letters.erase(first, end - first);
     ApplyEdit(std::move(edited));
 }
 
@@ -378,39 +380,55 @@ std::size_t TextInput::NextPosition(const std::u32string& letters, bool byWord) 
 // A field has several lines if its label wraps the text. The text of a single line is scrolled instead.
 bool TextInput::IsMultiLine() const { return label && label->fit != Label::Fit::NoWrap; }
 
-// Return the letter position directly above or below the caret, in the neighbouring line.
-std::size_t TextInput::PositionAbove() { return PositionNearCaret(/*unitsRight=*/0, /*linesBelow=*/-1); }
-std::size_t TextInput::PositionBelow() { return PositionNearCaret(/*unitsRight=*/0, /*linesBelow=*/1); }
-
-// The first and the last letter position of the caret's line are the nearest ones to a point far away on the
-// left or right, because PositionNearCaret() only looks at the line in which the point is.
-constexpr float kFarAway = 1e6f;  // UI units; longer than any line
-std::size_t TextInput::LineStart() { return PositionNearCaret(-kFarAway, /*linesBelow=*/0); }
-std::size_t TextInput::LineEnd() { return PositionNearCaret(kFarAway, /*linesBelow=*/0); }
-
-// Returns the letter position that is nearest to a point at this distance from the caret. Only the positions
-// in the line that is nearest to the point are considered.
-std::size_t TextInput::PositionNearCaret(float unitsRight, float linesBelow) {
-    const DisplayedText displayed = MakeDisplayedText();
-    const auto positions = label->LetterPositions(ToText(displayed.letters));
-    if (displayed.caret >= positions.size()) return caret_;  // the label has no font: the caret stays
-    const float lineHeight = static_cast<float>(label->fontSize) * label->lineHeight;
-    const glm::vec2 point = positions[displayed.caret] + glm::vec2(unitsRight, -linesBelow * lineHeight);
-    return ToTextPosition(FindNearestInNearestLine(positions, point));
+// Returns the position between two letters that is directly above the caret, in the previous line.
+std::size_t TextInput::PositionAbove() {
+    return PositionAtOffsetFromCaret(/*unitsRight=*/0, /*linesBelow=*/-1);
 }
 
-// Returns the letter position that is nearest to a point of the screen.
-std::size_t TextInput::PositionAt(const glm::vec2& screenPosition) {
+// Returns the position between two letters that is directly below the caret, in the next line.
+std::size_t TextInput::PositionBelow() {
+    return PositionAtOffsetFromCaret(/*unitsRight=*/0, /*linesBelow=*/1);
+}
+
+constexpr float kLongerThanAnyLine = 1e6f;  // UI units
+
+// Returns the start of the caret's line, because that is the position nearest to a point far to the left.
+std::size_t TextInput::LineStart() {
+    return PositionAtOffsetFromCaret(/*unitsRight=*/-kLongerThanAnyLine, /*linesBelow=*/0);
+}
+
+// Returns the end of the caret's line, because that is the position nearest to a point far to the right.
+std::size_t TextInput::LineEnd() {
+    return PositionAtOffsetFromCaret(/*unitsRight=*/kLongerThanAnyLine, /*linesBelow=*/0);
+}
+
+// Returns the position in the text that is nearest to a point at this distance from the caret. If the point
+// is beside a line, that is the start or the end of the line.
+std::size_t TextInput::PositionAtOffsetFromCaret(float unitsRight, float linesBelow) {
+    const DisplayedText displayed = MakeDisplayedText();
+    const std::vector<glm::vec2> letterPoints = label->LetterPositions(ToText(displayed.letters));
+    const bool hasFont = displayed.caret < letterPoints.size();
+    if (!hasFont) return caret_;
+    const float lineSpacing = label->lineHeight;  // a factor of the font size
+    const float unitsPerLine = static_cast<float>(label->fontSize) * lineSpacing;
+    const glm::vec2 target =
+        letterPoints[displayed.caret] + glm::vec2(unitsRight, -linesBelow * unitsPerLine);
+    return ToTextPosition(FindNearestInNearestLine(letterPoints, target));
+}
+
+// Returns the position in the text that is nearest to a point of the screen, for example to a touch.
+std::size_t TextInput::PositionAt(const glm::vec2& screenPoint) {
     const std::u32string letters = MakeDisplayedText().letters;
     const std::size_t firstVisible = std::min(firstVisibleLetter_, letters.size());
-    const auto positions =
+    const auto letterPoints =
         label ? label->LetterPositions(ToText(letters.substr(firstVisible))) : std::vector<glm::vec2>();
-    if (positions.empty()) return ToTextPosition(letters.size());
-    const glm::vec2 point(
-        label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPosition), 0}));
-    const float letterCentre = static_cast<float>(label->fontSize) * 0.35f;  // above the base line
-    return ToTextPosition(firstVisible +
-                          FindNearestInNearestLine(positions, point - glm::vec2(0, letterCentre)));
+    if (letterPoints.empty()) return ToTextPosition(letters.size());
+    const glm::vec2 labelPoint(
+        label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPoint), 0}));
+    // Letters are touched at their centre, while `letterPoints` are on the base line.
+    const float centreAboveBaseline = static_cast<float>(label->fontSize) * 0.35f;
+    const glm::vec2 baselinePoint = labelPoint - glm::vec2(0, centreAboveBaseline);
+    return ToTextPosition(firstVisible + FindNearestInNearestLine(letterPoints, baselinePoint));
 }
 
 void TextInput::OnSelect() {

@@ -78,7 +78,7 @@ private:
     void RestoreLast(std::vector<EditState>& from, std::vector<EditState>& to);
     EditState WithoutSelection();
     bool InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const;
-    void Erase(std::size_t end);
+    void Erase(std::size_t position);
     void EraseSelection() { Erase(caret_); }
     bool CopySelection();
     void PressShortcut(int key, bool shift);
@@ -94,8 +94,8 @@ private:
     std::size_t PositionBelow();
     std::size_t LineStart();
     std::size_t LineEnd();
-    std::size_t PositionNearCaret(float unitsRight, float linesBelow);
-    std::size_t PositionAt(const glm::vec2& screenPosition);
+    std::size_t PositionAtOffsetFromCaret(float unitsRight, float linesBelow);
+    std::size_t PositionAt(const glm::vec2& screenPoint);
 
     // The text as the label shows it: a password consists of dots, and composed letters replace the
     // selection.

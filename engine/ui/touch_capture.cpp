@@ -24,13 +24,14 @@ void PresumeLifted(Ui::Finger& finger) {
 // also be a palm that only brushes the screen. Therefore it must have been down for a moment, or be so close
 // to the holder that both can't be on the screen at once.
 bool WasProbablyLifted(const Ui::Finger& holder) {
-    constexpr double kMinSilence = 0.5, kMaxBrush = 0.2;  // seconds
-    constexpr float kFingertipSize = 10;                  // UI units, if the screen doesn't report a radius
+    constexpr double kMinSilence = 0.5, kMaxBrushTime = 0.2;  // seconds
+    constexpr float kFingertipSize = 10;  // UI units, if the screen doesn't report a radius
     const UiEvent& event = UiEvent::Current();
     if (event.pressTime - holder.lastEventTime < kMinSilence) return false;
-    const bool stays = World::current->clock.realTime - event.pressTime >= kMaxBrush;
+    const bool isMoreThanBrush = World::current->clock.realTime - event.pressTime >= kMaxBrushTime;
     const float fingertip = std::max(2 * holder.radius, kFingertipSize * Screen::Instance().PixelsPerUnit());
-    return stays || glm::distance(event.pressPosition, holder.position) <= fingertip;
+    const bool isAtSamePosition = glm::distance(event.pressPosition, holder.position) <= fingertip;
+    return isMoreThanBrush || isAtSamePosition;
 }
 
 }  // namespace

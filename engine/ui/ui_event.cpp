@@ -22,12 +22,13 @@ const UiEvent& UiEvent::Current() { return EventStack().back(); }  // never empt
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }
 UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }
 
-// Raises an event of a component, such as a slider that has changed. Its handlers get no arguments. They read
-// the sender, and the finger that has caused the event, with Current().
+// Calls the handlers of a component's event, such as the change of a slider. An event passes nothing to its
+// handlers, because layouts can also bind methods that take other arguments. Instead, handlers read the
+// sender, and the finger that has caused the event, with Current().
 void UiEvent::Raise(Event& event, Component& sender) {
-    UiEvent context = Current();  // with the finger and its position
-    context.sender = &sender;
-    const CurrentEventScope scope(context);
+    UiEvent details = Current();  // with the finger and its position
+    details.sender = &sender;
+    const CurrentEventScope scope(details);
     event();
 }
 

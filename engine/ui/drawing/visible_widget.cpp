@@ -25,7 +25,7 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
 
 }  // namespace
 
-// What the parent objects of an object determine for its widgets.
+// What the widgets of an object inherit from its parent objects.
 struct VisibleWidget::InheritedState {
     Widget* parentWidget = nullptr;
     int depth = 0;
@@ -62,12 +62,15 @@ struct VisibleWidget::InheritedState {
                 .clip = clip};
     }
 
-    // Returns the entry of a touch area in the list of visible widgets. `widget` is the widget on the area's
-    // own object or, if that has none, the widget of the nearest parent object that has one.
-    VisibleWidget MakeTouchAreaEntry(TouchArea& area, Widget* widget, int areaDepth,
+    // Returns the entry of a touch area in the list of visible widgets. `index` is the index of the entry.
+    // `childState` is what the children of the area's object inherit. The area is as deep as they are, but a
+    // panel on the object only clips the children and not the area.
+    VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
                                      std::size_t index) const {
-        const std::pair drawOrder(areaDepth, index);
-        return {.widget = widget,
+        const std::pair drawOrder(childState.depth, index);
+        // The widget on the area's own object or, if that has none, the one of the nearest parent object.
+        Widget* const nearestWidget = childState.parentWidget;
+        return {.widget = nearestWidget,
                 .touchArea = &area,
                 .drawOrder = drawOrder,
                 .tint = {},
@@ -103,55 +106,48 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
     if (!object.IsActive() || !object.MayContainUi()) return;
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
-    InheritedState inherited = parentState;
-    if (button) inherited.MoveWithButton(*button);
+    InheritedState objectState = parentState;  // for the object's own widgets and touch area
+    if (button) objectState.MoveWithButton(*button);
 
     const bool isLayerVisible = IsLayerInMask(object.layer, layers);
-    const InheritedState stateForChildren =
-        UpdateAndCollectWidgets(object, isLayerVisible, button, inherited, visible);
-    if (stateForChildren.alpha <= 0) return;  // what is invisible can't be touched either
-    if (area && area->IsRunning() && isLayerVisible) {
-        // The widget on the area's own object or, if that has none, the widget of the nearest parent object.
-        Widget* const nearestWidget = stateForChildren.parentWidget;
-        // The area is as deep as the object's own widget. A panel on the object doesn't clip the area,
-        // because it only clips the object's children.
-        const int areaDepth = stateForChildren.depth;
-        const std::size_t entryIndex = visible.size();
-        visible.push_back(inherited.MakeTouchAreaEntry(*area, nearestWidget, areaDepth, entryIndex));
-    }
+    const InheritedState childState =
+        UpdateAndCollectWidgets(object, isLayerVisible, button, objectState, visible);
+    if (childState.alpha <= 0) return;  // what is invisible can't be touched either
+    const bool isTouchable = area && area->IsRunning() && isLayerVisible;
+    if (isTouchable) visible.push_back(objectState.MakeTouchAreaEntry(*area, childState, visible.size()));
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
-        CollectVisible(*object.Child(i), layers, stateForChildren, visible);
+        CollectVisible(*object.Child(i), layers, childState, visible);
 }
 
-// Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. Returns what the
-// object's children inherit. If the object has several widgets, the children are anchored to the first one,
-// even if it is disabled, because a disabled widget is invisible but keeps its place. The depth, transparency
-// and clipping come from the first enabled one.
+// Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. `objectState`
+// applies to these widgets. Returns the state that applies to the object's children.
 VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
                                                                      const Button* button,
-                                                                     const InheritedState& parentState,
+                                                                     const InheritedState& objectState,
                                                                      std::vector<VisibleWidget>& visible) {
-    InheritedState stateForChildren = parentState;
+    InheritedState childState = objectState;
     // The widgets on a disabled button become more transparent. The button's own widgets get a tint instead.
     if (button && button->VisibleState() == Button::State::Disabled)
-        stateForChildren.alpha *= button->disabledAlpha;
-    const Colour buttonTint = button ? button->Tint() : Colour();
-    Widget *firstWidget = nullptr, *firstEnabledWidget = nullptr;
+        childState.alpha *= button->disabledAlpha;
+    constexpr Colour kNoTint;
+    const Colour buttonTint = button ? button->Tint() : kNoTint;
+    bool hasWidget = false, hasEnabledWidget = false;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
-        widget->UpdateLayout(parentState.parentWidget);
-        if (!firstWidget) firstWidget = widget;
-        if (!widget->IsRunning()) continue;
+        widget->UpdateLayout(objectState.parentWidget);
+        // Children are anchored to the object's first widget, even if it is disabled: it keeps its place.
+        if (!hasWidget) childState.parentWidget = widget;
+        hasWidget = true;
+        const bool isEnabled = widget->IsRunning();
+        if (!isEnabled) continue;
         if (isLayerVisible)
-            visible.push_back(parentState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
-        if (!firstEnabledWidget) {
-            firstEnabledWidget = widget;
-            stateForChildren.InheritFrom(*widget);
-        }
+            visible.push_back(objectState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
+        // Children get their depth, transparency and clipping from the first widget that is enabled.
+        if (!hasEnabledWidget) childState.InheritFrom(*widget);
+        hasEnabledWidget = true;
     }
-    if (firstWidget) stateForChildren.parentWidget = firstWidget;
-    return stateForChildren;
+    return childState;
 }
 
 // Draws the widget, or reuses its last drawing if nothing has changed since. Touch areas draw nothing,
@@ -161,7 +157,7 @@ void VisibleWidget::Draw(Canvas& canvas) const {
     if (!widget || isTouchArea || tint.a <= 0) return;
     const CachedDrawing::Inputs inputs = DrawingInputs();
     auto& cached = widget->cachedDrawing_;
-    const bool isCacheable = inputs.content.source != nullptr;
+    const bool isCacheable = inputs.contentKey.source != nullptr;
     const bool isUpToDate = cached && isCacheable && cached->inputs == inputs;
     if (!isUpToDate) cached = std::make_shared<CachedDrawing>(Redraw(canvas, inputs));
     canvas.Append(*cached);
@@ -174,14 +170,14 @@ CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
     return {.position = pose.position,
             .scale = pose.scale,
             .rotation = pose.rotation,
-            .offset = offset,
+            .buttonOffset = offset,
             .size = widget->size,
             .pivot = widget->pivot,
             .screenSize = Screen::Instance().size,
             .tint = tint,
             .colour = widget->colour,
             .clip = clip,
-            .content = widget->GetCacheKey()};
+            .contentKey = widget->GetCacheKey()};
 }
 
 CachedDrawing VisibleWidget::Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const {

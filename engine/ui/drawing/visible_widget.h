@@ -35,7 +35,7 @@ private:
     static void CollectVisible(SceneObject& object, std::uint32_t layers, const InheritedState& parentState,
                                std::vector<VisibleWidget>& visible);
     static InheritedState UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
-                                                  const Button* button, const InheritedState& parentState,
+                                                  const Button* button, const InheritedState& objectState,
                                                   std::vector<VisibleWidget>& visible);
     CachedDrawing::Inputs DrawingInputs() const;
     CachedDrawing Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const;
