@@ -223,15 +223,15 @@ ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
 
 // Sends a mail in the clan's name. `mentioned` is the name of the clan or player that is inserted into the
 // title and the text. The id of the text is `titleId` + 1.
-void ClanService::SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
+void ClanService::SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId,
                                const std::string& mentioned) {
-    realm_.accounts.SendMail(account,
+    realm_.accounts.SendMail(accountId,
                              {.sender = clanName,
                               .title = text_id::WithArgument(text_id::IdOf(titleId), mentioned),
                               .text = text_id::WithArgument(text_id::IdOf(titleId + 1), mentioned),
                               .box = kClanMail},
                              realm_.UnixTime());
-    if (const PlayerPtr receiver = realm_.players.FindById(account))
+    if (const PlayerPtr receiver = realm_.players.FindById(accountId))
         receiver->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }
 
@@ -253,12 +253,12 @@ std::string ClanService::ClanNameOf(const ClanMembership& member) {
 // Finds a member or applicant by the key that the player's client knows: see Player::KeyShownTo().
 ClanMembership ClanService::FindMemberOrApplicant(const Player& player, const std::string& key,
                                                   std::int64_t clan) {
-    std::int64_t account = 0;
+    std::int64_t accountId = 0;
     if (key == player.account.key)
-        account = player.account.id;
+        accountId = player.account.id;
     else if (key.starts_with('p'))  // another player's key: see PublicKey()
-        std::from_chars(key.data() + 1, key.data() + key.size(), account);
-    const auto membership = realm_.clans.MembershipOf(account);
+        std::from_chars(key.data() + 1, key.data() + key.size(), accountId);
+    const auto membership = realm_.clans.MembershipOf(accountId);
     if (!membership || membership->clan != clan) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     return *membership;
 }

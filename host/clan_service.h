@@ -45,10 +45,10 @@ private:
     std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
     // Sends a mail in the clan's name. `mentioned` is inserted into its title and text: the name of a player
     // or, without this argument, the clan's name.
-    void SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
+    void SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId,
                       const std::string& mentioned);
-    void SendClanMail(std::int64_t account, const std::string& clanName, int titleId) {
-        SendClanMail(account, clanName, titleId, /*mentioned=*/clanName);
+    void SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId) {
+        SendClanMail(accountId, clanName, titleId, /*mentioned=*/clanName);
     }
 
     Realm& realm_;

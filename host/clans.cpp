@@ -152,22 +152,22 @@ std::vector<ClanInfo> Clans::ListClansWithSpace() {
                      std::int64_t{kMaxMembers});
 }
 
-std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {
+std::optional<ClanMembership> Clans::MembershipOf(std::int64_t accountId) {
     std::optional<ClanMembership> membership;
     database_.Run(
         "SELECT number, account, clan, grade, since, seen, won + lost FROM clan_member WHERE account = ?",
-        {account}, [&](const Database::Row& row) { membership = ReadMembership(row); });
+        {accountId}, [&](const Database::Row& row) { membership = ReadMembership(row); });
     return membership;
 }
 
 // Returns the key, name and emblem of the player's clan, or null if he is in none. Applicants, who have a
 // negative value in the column `grade`, are in none.
-std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
+std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t accountId) {
     std::optional<ClanInfo> clan;
     database_.Run(
         "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON id = clan"
         " WHERE account = ? AND grade >= 0",
-        {account}, [&](const Database::Row& row) {
+        {accountId}, [&](const Database::Row& row) {
             enum Column : int { Id, Name, Symbol, Background, Frame };
             const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
             clan.emplace();
@@ -210,19 +210,19 @@ std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     return database_.LastInsertId();
 }
 
-void Clans::Add(std::int64_t account, std::int64_t clan, int rank, std::int64_t now) {
+void Clans::Add(std::int64_t accountId, std::int64_t clan, int rank, std::int64_t now) {
     database_.Run(
         "INSERT OR REPLACE INTO clan_member (account, clan, grade, since, seen) VALUES (?, ?, ?, ?, ?)",
-        {account, clan, std::int64_t{rank}, now, now});
+        {accountId, clan, std::int64_t{rank}, now, now});
 }
-void Clans::SetRank(std::int64_t account, int rank) {
-    database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{rank}, account});
+void Clans::SetRank(std::int64_t accountId, int rank) {
+    database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{rank}, accountId});
 }
-void Clans::SetLastSeen(std::int64_t account, std::int64_t now) {
-    database_.Run("UPDATE clan_member SET seen = ? WHERE account = ?", {now, account});
+void Clans::SetLastSeen(std::int64_t accountId, std::int64_t now) {
+    database_.Run("UPDATE clan_member SET seen = ? WHERE account = ?", {now, accountId});
 }
-void Clans::RemoveMember(std::int64_t account) {
-    database_.Run("DELETE FROM clan_member WHERE account = ?", {account});
+void Clans::RemoveMember(std::int64_t accountId) {
+    database_.Run("DELETE FROM clan_member WHERE account = ?", {accountId});
 }
 void Clans::Delete(std::int64_t clan) { database_.Run("DELETE FROM clan WHERE id = ?", {clan}); }
 
