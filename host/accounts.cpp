@@ -245,12 +245,13 @@ std::int64_t Item::SecondsLeft(std::int64_t now) const {
 // may be wrong.
 InventoryItem Item::ToMessage(std::int64_t now) const {
     constexpr int kMaxHours = std::numeric_limits<std::int16_t>::max();  // the message has only 16 bits
+    const auto lifetimeInHours = static_cast<std::int16_t>(std::min(hours, kMaxHours));
     InventoryItem message;
-    message.UID = uid;                                                   // identifies the item
-    message.ID = id;                                                     // what the item is
-    message.C = count;                                                   // how many of them
-    message.IA = IsActive();                                             // whether its time is running
-    message.EH = static_cast<std::int16_t>(std::min(hours, kMaxHours));  // hours that it lasts
+    message.UID = uid;  // identifies this item
+    message.ID = id;    // the kind of item in the tables
+    message.C = count;
+    message.IA = IsActive();
+    message.EH = lifetimeInHours;
     message.RemainTime = static_cast<int>(SecondsLeft(now));
     return message;
 }

@@ -74,11 +74,11 @@ std::int64_t BuddyService::FindOtherPlayer(const Player& player, const std::stri
 
 // Describes another player for a client. Returns null if his account can't be read.
 std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId, eBuddyState state) {
-    const auto other = realm_.accounts.FindById(accountId);
-    if (!other) return std::nullopt;
-    const std::string& nickname = other->name;
+    const auto account = realm_.accounts.FindById(accountId);
+    if (!account) return std::nullopt;
+    const std::string& nickname = account->name;
     const eUserState onlineState = StateOf(accountId);
-    const int level = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
+    const int level = realm_.tables.LevelForExperience(account->Counter(eFixedItem::Exp));
     QivBuddyInfo info;
     info.UKey = PublicKey(accountId);  // the other player's own key is secret
     info.NN = nickname;

@@ -31,8 +31,8 @@ constexpr const char* kShownWaitingTime = "1";
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
     std::unordered_set<std::int64_t> blockedBy;
-    for (const auto& [other, state] : friends.RelationsTo(accountId))
-        if (state == Friends::State::BlockList) blockedBy.insert(other);
+    for (const auto& [otherId, state] : friends.RelationsTo(accountId))
+        if (state == Friends::State::BlockList) blockedBy.insert(otherId);
     return blockedBy;
 }
 

@@ -36,12 +36,12 @@ private:
 
     void CheckIsInNoClan(const Player& player);
     void CheckNewClan(const clan::REQ_CLAN_CREATE& request);
-    void AddApplicant(const Player& player, std::int64_t clan, const std::string& clanName);
-    void RejectOneIfFull(std::int64_t clan, const std::string& clanName);
-    void CheckSubLeaderLimit(std::int64_t clan);
+    void AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName);
+    void RejectOneIfFull(std::int64_t clanId, const std::string& clanName);
+    void CheckSubLeaderLimit(std::int64_t clanId);
     std::string ClanNameOf(const ClanMembership& member);
     ClanMembership RequireClanRank(const Player& player, int minRank);
-    ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clan);
+    ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clanId);
     std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
     // Sends a mail in the clan's name. `mentioned` is inserted into its title and text: the name of a player
     // or, without this argument, the clan's name.

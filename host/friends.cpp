@@ -4,9 +4,9 @@ namespace host {
 
 Friends::Friends(Database& database) : database_(database) {}
 
-Friends::State Friends::StateOf(std::int64_t accountId, std::int64_t other) {
+Friends::State Friends::StateOf(std::int64_t accountId, std::int64_t otherId) {
     State state = State::None;
-    database_.Run("SELECT state FROM friend WHERE account = ? AND other = ?", {accountId, other},
+    database_.Run("SELECT state FROM friend WHERE account = ? AND other = ?", {accountId, otherId},
                   [&](const Database::Row& row) { state = State(row.Number(0)); });
     return state;
 }
@@ -35,10 +35,10 @@ int Friends::Count(std::int64_t accountId, State state) {
     return count;
 }
 
-bool Friends::CanRecommend(std::int64_t accountId, std::int64_t other) {
-    const State stateForOther = StateOf(other, accountId);
+bool Friends::CanRecommend(std::int64_t accountId, std::int64_t otherId) {
+    const State stateForOther = StateOf(otherId, accountId);
     const bool hasAskedOrIsBlocked = stateForOther == State::Request || stateForOther == State::BlockList;
-    return accountId != other && StateOf(accountId, other) == State::None && !hasAskedOrIsBlocked;
+    return accountId != otherId && StateOf(accountId, otherId) == State::None && !hasAskedOrIsBlocked;
 }
 
 // Returns random players who can be recommended to this one as friends. Searches from a random account on,
@@ -76,12 +76,12 @@ std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t account
     return players;
 }
 
-void Friends::SetState(std::int64_t accountId, std::int64_t other, State state) {
+void Friends::SetState(std::int64_t accountId, std::int64_t otherId, State state) {
     if (state == State::None)
-        database_.Run("DELETE FROM friend WHERE account = ? AND other = ?", {accountId, other});
+        database_.Run("DELETE FROM friend WHERE account = ? AND other = ?", {accountId, otherId});
     else
         database_.Run("INSERT OR REPLACE INTO friend (account, other, state) VALUES (?, ?, ?)",
-                      {accountId, other, std::int64_t(state)});
+                      {accountId, otherId, std::int64_t(state)});
 }
 
 void Friends::RemoveAllWithState(std::int64_t accountId, State state) {

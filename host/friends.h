@@ -21,20 +21,20 @@ public:
 
     explicit Friends(Database& database);
 
-    State StateOf(std::int64_t accountId, std::int64_t other);
-    bool HasBlocked(std::int64_t accountId, std::int64_t other) {
-        return StateOf(accountId, other) == State::BlockList;
+    State StateOf(std::int64_t accountId, std::int64_t otherId);
+    bool HasBlocked(std::int64_t accountId, std::int64_t otherId) {
+        return StateOf(accountId, otherId) == State::BlockList;
     }
     // The state that this player has for each other player, the oldest relation first.
     std::vector<Relation> RelationsFrom(std::int64_t accountId);
     int Count(std::int64_t accountId, State state);
     std::vector<Relation> RelationsTo(std::int64_t accountId);  // the state that others have for this player
 
-    // Whether `other` can be recommended as a friend.
-    bool CanRecommend(std::int64_t accountId, std::int64_t other);
+    // Whether `otherId` can be recommended as a friend.
+    bool CanRecommend(std::int64_t accountId, std::int64_t otherId);
     std::vector<std::int64_t> RandomRecommendablePlayers(std::int64_t accountId, int maxCount);
 
-    void SetState(std::int64_t accountId, std::int64_t other, State state);
+    void SetState(std::int64_t accountId, std::int64_t otherId, State state);
     void RemoveAllWithState(std::int64_t accountId, State state);  // forgets all players with this state
 
 private:

@@ -81,10 +81,11 @@ Fighter* FighterOf(const Player& player) {
 // Tells the players of a room that somebody has left it, and who is the owner now.
 void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
+        const std::string leaverKey = leaver.KeyShownTo(viewer), ownerKey = room.owner->KeyShownTo(viewer);
         SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.Number();                    // room number
-        push.UKey = leaver.KeyShownTo(viewer);      // the leaver's key
-        push.RMU = room.owner->KeyShownTo(viewer);  // the owner's key
+        push.RN = room.Number();
+        push.UKey = leaverKey;
+        push.RMU = ownerKey;
         return push;
     });
 }
@@ -271,11 +272,13 @@ void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
     info.MI = DefaultChoice(modeInfo->MapList);  // map
     // The table has one goal per mode, either kills or rounds. Both fields get it, and the match only reads
     // the one that its mode uses.
-    const int goal = DefaultChoice(modeInfo->DefaultOptionGoal);
+    const int killsToWin = DefaultChoice(modeInfo->DefaultOptionGoal);
+    const auto roundsToWin = static_cast<std::int16_t>(killsToWin);
+    const int matchSeconds = DefaultChoice(modeInfo->DefaultOptionTime);
     auto& rules = info.RO;
-    rules.GK = goal;                                        // kills to win
-    rules.GRW = static_cast<std::int16_t>(goal);            // rounds to win
-    rules.GT = DefaultChoice(modeInfo->DefaultOptionTime);  // seconds
+    rules.GK = killsToWin;
+    rules.GRW = roundsToWin;
+    rules.GT = matchSeconds;
 }
 
 // ---- joining rooms ----

@@ -379,8 +379,9 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = DescribeItems(starters);    // items
-    answer.GD = Accounts::StarterCounts();  // counts of gold and the like
+    const std::vector<int> currencies = Accounts::StarterCounts();  // gold and the like
+    answer.IL = DescribeItems(starters);
+    answer.GD = currencies;
     return answer;
 }
 
