@@ -146,6 +146,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     const bool hasBackup = CheckFile(backup) == FileState::Good;
     if (state == FileState::NoPlayers && !hasBackup) return file;  // no player has ever signed in
 
+    // A file without players gets this name, too, because its accounts were lost.
     const std::string replacedFile = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabase(file.string(), replacedFile);
     if (hasBackup) CopyBackup(backup, file);

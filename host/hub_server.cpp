@@ -412,7 +412,7 @@ Task<> HubServer::WaitForRunningCall(ClientPtr client) {
 }
 
 // Sends the client's messages through this socket from now on. If it is the client's first one, tells the
-// hubs that he is connected.
+// hubs that it is connected.
 void HubServer::StartUsingSocket(const ClientPtr& client, const std::shared_ptr<WebSocket>& socket) {
     if (!client->isKnownToHandler) {
         client->isKnownToHandler = true;

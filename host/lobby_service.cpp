@@ -54,6 +54,7 @@ GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
 // Sets a flag that makes the client check whether the player's SIM card is from a partner company, whose
 // customers get a reward. If it is, the client calls Shop::RewardPartner().
 void AskClientToCheckSimCard(std::vector<std::uint8_t>& clientFlags) {
+    // Each account has at least one byte of flags.
     clientFlags.front() |= kMustCheckSimCard;
 }
 
