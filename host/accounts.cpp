@@ -103,10 +103,10 @@ std::vector<std::string> PlayerKeysIn(const fs::path& file) {
     return keys;
 }
 
-enum class FileState { Good, Empty, Damaged };
+enum class FileState { Good, NoPlayers, Damaged };  // a missing file has no players
 FileState CheckFile(const fs::path& file) {
     try {
-        return PlayerKeysIn(file).empty() ? FileState::Empty : FileState::Good;
+        return PlayerKeysIn(file).empty() ? FileState::NoPlayers : FileState::Good;
     } catch (const DamagedData&) {
         return FileState::Damaged;
     }
@@ -144,8 +144,9 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
     if (state == FileState::Good) return file;
     const fs::path backup = BackupPathFor(file);
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    if (state == FileState::Empty && !hasBackup) return file;  // no player has ever signed in
+    if (state == FileState::NoPlayers && !hasBackup) return file;  // no player has ever signed in
 
+    // A file without players gets this name, too, because its accounts were lost.
     const std::string replacedFile = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabase(file.string(), replacedFile);
     if (hasBackup) CopyBackup(backup, file);
@@ -245,12 +246,13 @@ std::int64_t Item::SecondsLeft(std::int64_t now) const {
 // may be wrong.
 InventoryItem Item::ToMessage(std::int64_t now) const {
     constexpr int kMaxHours = std::numeric_limits<std::int16_t>::max();  // the message has only 16 bits
+    const auto lifetimeInHours = static_cast<std::int16_t>(std::min(hours, kMaxHours));
     InventoryItem message;
-    message.UID = uid;                                                   // identifies the item
-    message.ID = id;                                                     // what the item is
-    message.C = count;                                                   // how many of them
-    message.IA = IsActive();                                             // whether its time is running
-    message.EH = static_cast<std::int16_t>(std::min(hours, kMaxHours));  // hours that it lasts
+    message.UID = uid;  // identifies this item
+    message.ID = id;    // the kind of item in the tables
+    message.C = count;
+    message.IA = IsActive();
+    message.EH = lifetimeInHours;
     message.RemainTime = static_cast<int>(SecondsLeft(now));
     return message;
 }
@@ -289,7 +291,7 @@ void Accounts::BackUpIfDue() {
 // To be called before a new backup replaces the old one. If somebody has replaced the database file by
 // another one, the old backup can contain players whom the present database doesn't have. Such a backup gets
 // another name and stays, because it may be the only copy of their accounts.
-void Accounts::KeepBackupWithOtherPlayers(const fs::path& backup) {
+void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -311,7 +313,9 @@ void Accounts::BackUp() {
         // The backup contains the secret keys of all players. Therefore other users of this machine must not
         // be able to read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        KeepBackupWithOtherPlayers(backup);  // the next line would overwrite that backup
+        // If the old backup has accounts that this database doesn't have, it may be their only copy. It gets
+        // another name, because the next line would overwrite it.
+        KeepBackupOfOtherDatabase(backup);
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(unfinished, ignored);
@@ -366,7 +370,7 @@ std::optional<Account> Accounts::FindById(std::int64_t id) {
 // Finds a player by his present or a former name. There is never more than one, because TryRename() deletes a
 // former name when another player takes it.
 std::optional<std::int64_t> Accounts::FindIdByName(const std::string& name) {
-    const std::string lowerCaseName = ToLower(name);  // as in the columns `plain_name`
+    const std::string lowerCaseName = ToLower(name);  // the columns `plain_name` have names in lower case
     std::optional<std::int64_t> id;
     database_.Run(
         "SELECT id FROM account WHERE plain_name = ?1"
@@ -401,8 +405,7 @@ Account Accounts::Create(std::string_view device, std::string_view email, std::s
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
                   {account.key, nullIfEmpty(device), nullIfEmpty(email), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
-    std::vector<int>& currencies = account.counts;
-    currencies = StarterCounts();
+    account.counts = StarterCounts();  // gold and the like
     // Players are paid for the time since their last training match. For the first one, that is the time
     // since the account was created.
     std::int64_t& lastTrainingEnd = account.trained;
@@ -414,10 +417,10 @@ Account Accounts::Create(std::string_view device, std::string_view email, std::s
 }
 
 // Sends a new player some gifts. A gift that this version of the game doesn't have is left out.
-void Accounts::SendWelcomeMails(std::int64_t account, std::int64_t now) {
+void Accounts::SendWelcomeMails(std::int64_t accountId, std::int64_t now) {
     for (const Mail& mail : kWelcomeMails) {
         const bool hasGameItem = tables_.ItemType(mail.gift.item).has_value();
-        if (hasGameItem) SendMail(account, mail, now);
+        if (hasGameItem) SendMail(accountId, mail, now);
     }
 }
 
@@ -498,21 +501,21 @@ void Accounts::Save(const Account& account) {
 
 // Returns the player's items, without the archived ones, which have a negative date in `ends`: see
 // ArchiveExpiredItem().
-std::vector<Item> Accounts::LoadItems(std::int64_t account) {
+std::vector<Item> Accounts::LoadItems(std::int64_t accountId) {
     std::vector<Item> items;
     database_.Run(
         "SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND ends >= 0 ORDER BY uid",
-        {account}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
+        {accountId}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
     return items;
 }
 
 // Returns null if the player has no such item. The account is compared, too, because a client could send the
 // uid of another player's item.
-std::optional<Item> Accounts::FindItem(std::int64_t account, std::int64_t uid) {
+std::optional<Item> Accounts::FindItem(std::int64_t accountId, std::int64_t uid) {
     std::optional<Item> item;
     database_.Run(
         "SELECT uid, item, count, hours, ends FROM item WHERE uid = ? AND account = ? AND ends >= 0",
-        {uid, account}, [&](const Database::Row& row) { item = ReadItem(row); });
+        {uid, accountId}, [&](const Database::Row& row) { item = ReadItem(row); });
     return item;
 }
 
@@ -527,18 +530,18 @@ std::vector<int> Accounts::StarterCounts() {
     return counts;
 }
 
-Item Accounts::AddItem(std::int64_t account, const Gift& gift, bool isNew) {
+Item Accounts::AddItem(std::int64_t accountId, const Gift& gift, bool isNew) {
     database_.Run("INSERT INTO item (account, item, count, hours, ends, is_new) VALUES (?, ?, ?, ?, 0, ?)",
-                  {account, gift.item, gift.count, gift.hours, isNew});
+                  {accountId, gift.item, gift.count, gift.hours, isNew});
     return {database_.LastInsertId(), gift.item, gift.count, gift.hours, 0};
 }
 
 // Adds the gift to the player's stack of the same item, or creates that stack. Returns the whole stack.
-Item Accounts::AddToStack(std::int64_t account, const Gift& gift) {
+Item Accounts::AddToStack(std::int64_t accountId, const Gift& gift) {
     std::optional<Item> stack;
     database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND item = ? LIMIT 1",
-                  {account, gift.item}, [&](const Database::Row& row) { stack = ReadItem(row); });
-    if (!stack) return AddItem(account, gift);
+                  {accountId, gift.item}, [&](const Database::Row& row) { stack = ReadItem(row); });
+    if (!stack) return AddItem(accountId, gift);
     stack->count += gift.count;
     SetItemCount(stack->uid, stack->count);
     return *stack;
@@ -566,40 +569,40 @@ void Accounts::ExtendItem(Item& item, int hours, std::int64_t now) {
                   {item.hours, item.expiresAt, item.uid});
 }
 
-void Accounts::DeleteItem(std::int64_t account, std::int64_t uid) {
-    database_.Run("DELETE FROM item WHERE uid = ? AND account = ?", {uid, account});
+void Accounts::DeleteItem(std::int64_t accountId, std::int64_t uid) {
+    database_.Run("DELETE FROM item WHERE uid = ? AND account = ?", {uid, accountId});
 }
 
 // Hides an expired item from the player, but keeps it in the database: a negative date in the column `ends`
 // marks it. Only the items that expired last are kept, which are those with the lowest negative dates.
-void Accounts::ArchiveExpiredItem(std::int64_t account, std::int64_t uid) {
-    Unequip(account, uid);
-    database_.Run("UPDATE item SET ends = -ends, is_new = 0 WHERE uid = ? AND account = ?", {uid, account});
+void Accounts::ArchiveExpiredItem(std::int64_t accountId, std::int64_t uid) {
+    Unequip(accountId, uid);
+    database_.Run("UPDATE item SET ends = -ends, is_new = 0 WHERE uid = ? AND account = ?", {uid, accountId});
     database_.Run(
         "DELETE FROM item WHERE account = ?1 AND ends < 0 AND uid NOT IN"
         " (SELECT uid FROM item WHERE account = ?1 AND ends < 0 ORDER BY ends LIMIT ?2)",
-        {account, kMaxExpiredItems});
+        {accountId, kMaxExpiredItems});
 }
 
 // Items may have been archived while the machine's clock was ahead. Returns those that haven't expired by
 // today's date, and removes them from the archive. The caller gives them to the player again. An item whose
 // hours would begin in the future was first used while the clock was ahead. Its end can't be trusted, so
 // that the item stays archived.
-std::vector<Item> Accounts::RestoreItems(std::int64_t account, std::int64_t now) {
+std::vector<Item> Accounts::RestoreItems(std::int64_t accountId, std::int64_t now) {
     std::vector<Item> items;
     database_.Run(
         "DELETE FROM item WHERE account = ?1 AND -ends > ?2 AND -ends - 3600 * hours <= ?2"
         " RETURNING uid, item, count, hours, -ends",
-        {account, now}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
+        {accountId, now}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
     return items;
 }
 
 // Returns the uids of the equipped items, by loadout and slot. An empty slot has 0. Players have several
 // loadouts, and take the one that they chose last into matches.
-Loadouts Accounts::FindLoadouts(std::int64_t account) {
+Loadouts Accounts::FindLoadouts(std::int64_t accountId) {
     Loadouts loadouts(kLoadoutCount);
     for (int index = 0; index < kLoadoutCount; ++index) loadouts[index].Idx = index;
-    database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {account},
+    database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {accountId},
                   [&](const Database::Row& row) {
                       const std::int64_t index = row.Number(0), slot = row.Number(1), itemUid = row.Number(2);
                       std::vector<std::int64_t>& uidsBySlot = loadouts.at(index).UID;
@@ -608,18 +611,18 @@ Loadouts Accounts::FindLoadouts(std::int64_t account) {
     return loadouts;
 }
 
-void Accounts::Equip(std::int64_t account, int loadout, int slot, std::int64_t uid) {
+void Accounts::Equip(std::int64_t accountId, int loadout, int slot, std::int64_t uid) {
     database_.Run("INSERT OR REPLACE INTO slot (account, bag, slot, item) VALUES (?, ?, ?, ?)",
-                  {account, loadout, slot, uid});
+                  {accountId, loadout, slot, uid});
 }
 
-void Accounts::Unequip(std::int64_t account, std::int64_t uid) {
-    database_.Run("DELETE FROM slot WHERE item = ? AND account = ?", {uid, account});
+void Accounts::Unequip(std::int64_t accountId, std::int64_t uid) {
+    database_.Run("DELETE FROM slot WHERE item = ? AND account = ?", {uid, accountId});
 }
 
-std::vector<std::int64_t> Accounts::NewItems(std::int64_t account) {
+std::vector<std::int64_t> Accounts::NewItems(std::int64_t accountId) {
     std::vector<std::int64_t> uids;
-    database_.Run("SELECT uid FROM item WHERE account = ? AND is_new = 1", {account},
+    database_.Run("SELECT uid FROM item WHERE account = ? AND is_new = 1", {accountId},
                   [&](const Database::Row& row) { uids.push_back(row.Number(0)); });
     return uids;
 }
@@ -627,10 +630,10 @@ std::vector<std::int64_t> Accounts::NewItems(std::int64_t account) {
 // Marks these items as new, and all other items of the player as seen. Clients always send the whole list,
 // although little of it has changed. Therefore only the differences are written to the database. Archived
 // items have a negative date in `ends`, and are left out.
-void Accounts::UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& newItems) {
+void Accounts::UpdateNewItemFlags(std::int64_t accountId, const std::vector<std::int64_t>& newItems) {
     const std::set<std::int64_t> newUids(newItems.begin(), newItems.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
-    database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {account},
+    database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {accountId},
                   [&](const Database::Row& row) {
                       const std::int64_t uid = row.Number(0);
                       const bool wasNew = row.Number(1) != 0, isNew = newUids.contains(uid);
@@ -648,33 +651,33 @@ void Accounts::UpdateNewItemFlags(std::int64_t account, const std::vector<std::i
 // Makes room for one more mail. A box keeps only as many mails as fit on its first page, because clients
 // show only that page. Mails with an item that the player hasn't taken are never deleted. Nothing is deleted
 // because of its date, which may be wrong.
-void Accounts::MakeSpaceInBox(std::int64_t account, int box) {
+void Accounts::MakeSpaceInBox(std::int64_t accountId, int box) {
     database_.Run(
         "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (item = 0 OR taken != 0) AND uid <="
         " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?3)",
-        {account, box, kMailsPerPage - 1});
+        {accountId, box, kMailsPerPage - 1});
 }
 
 // Puts a mail into one of the player's boxes. If the box is full, its oldest mail is deleted. The caller has
 // to notify the player's client.
-void Accounts::SendMail(std::int64_t account, const Mail& mail, std::int64_t now) {
+void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t now) {
     // A clan's mail replaces an older one with the same title, so that a player who asks to join the clan
     // again and again doesn't fill the box.
     if (mail.box == kClanMail)
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
-                      {account, mail.box, mail.title});
-    MakeSpaceInBox(account, mail.box);
+                      {accountId, mail.box, mail.title});
+    MakeSpaceInBox(accountId, mail.box);
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
-        {account, mail.box, mail.sender, mail.title, mail.text, now, mail.gift.item, mail.gift.count,
+        {accountId, mail.box, mail.sender, mail.title, mail.text, now, mail.gift.item, mail.gift.count,
          mail.gift.hours});
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0. If the box has more mails than fit on the first page, those whose item the
-// player hasn't taken are chosen first, so that he never loses an item because of newer mails.
-std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std::int64_t now,
+// or the first page if that is 0. Clients show only the first page. If the box has more mails, those whose
+// item the player hasn't taken are chosen first, so that he never loses an item because of newer mails.
+std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0, prefersUntakenItems = isFirstPage;
     const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
@@ -685,7 +688,7 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std:
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
-        {account, box, endUid, oldestDate, std::int64_t{prefersUntakenItems}, kMailsPerPage},
+        {accountId, box, endUid, oldestDate, std::int64_t{prefersUntakenItems}, kMailsPerPage},
         [&](const Database::Row& row) {
             const std::string title = row.Text(2), text = row.Text(3);
             textLength += title.size() + text.size();
@@ -700,9 +703,9 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t account, int box, std:
 
 // Returns the mail with this uid, or null if the box doesn't have it. ListMails() returns the mails before a
 // uid, the newest first. Therefore the first mail before `uid` + 1 is the wanted one.
-std::optional<MailMessage> Accounts::FindMail(std::int64_t account, int box, std::int64_t now,
+std::optional<MailMessage> Accounts::FindMail(std::int64_t accountId, int box, std::int64_t now,
                                               std::int64_t uid) {
-    auto mails = ListMails(account, box, now, uid + 1);
+    auto mails = ListMails(accountId, box, now, uid + 1);
     if (mails.empty() || mails.front().UID != uid) return std::nullopt;
     return std::move(mails.front());
 }
@@ -731,13 +734,13 @@ bool Accounts::HasUnreadMail(const Account& account) {
 
 // Remembers that the player has taken the item of a mail. What he has got is stored, too, because it can be
 // gold instead of an item that he had already.
-void Accounts::MarkMailTaken(std::int64_t account, const MailMessage& taken) {
+void Accounts::MarkMailTaken(std::int64_t accountId, const MailMessage& taken) {
     const std::string& text = taken.DES;
     const int uid = taken.UID;
     const int item = taken.ID, count = taken.C, hours = taken.IEH;  // what the player has taken
     database_.Run(
         "UPDATE mail SET taken = 1, text = ?, item = ?, count = ?, hours = ? WHERE uid = ? AND account = ?",
-        {text, item, count, hours, uid, account});
+        {text, item, count, hours, uid, accountId});
 }
 
 // Sets the date of two kinds of expired mails to now, so that the player sees them again: those with an item
@@ -772,7 +775,7 @@ bool Accounts::CanReceiveNote(const Account& receiver, const std::string& sender
     const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
     bool canReceive = true;
     database_.Run(
-        "SELECT COUNT(*), TOTAL(sender = ?) FROM mail"
+        "SELECT COUNT(*), COUNT(*) FILTER (WHERE sender = ?) FROM mail"
         " WHERE account = ? AND box = ? AND uid > ? AND sent >= ?",
         {sender, receiver.id, kNotes, newestReadUid, oldestDate}, [&](const Database::Row& row) {
             const std::int64_t unread = row.Number(0), unreadFromSender = row.Number(1);
@@ -794,25 +797,27 @@ bool Accounts::SendNote(const Account& receiver, const std::string& sender, cons
 
 // Returns one page of the notes from other players, the newest first: those that came before the one with
 // `beforeUid`, or the first page if that is 0.
-std::vector<NoteMessage> Accounts::ListNotes(std::int64_t account, std::int64_t now, std::int64_t beforeUid) {
+std::vector<NoteMessage> Accounts::ListNotes(std::int64_t accountId, std::int64_t now,
+                                             std::int64_t beforeUid) {
     const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
     std::vector<NoteMessage> notes;
     database_.Run(
         "SELECT uid, sender, text, sent FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5",
-        {account, kNotes, beforeUid, oldestDate, kMailsPerPage},
+        {accountId, kNotes, beforeUid, oldestDate, kMailsPerPage},
         [&](const Database::Row& row) { notes.push_back(DescribeNote(row, now)); });
     return notes;
 }
 
 // Deletes these mails of a box. Returns the uids of those that existed, because the client removes the
 // returned ones from its list.
-std::vector<int> Accounts::DeleteMails(std::int64_t account, int box, const std::set<int>& uids) {
+std::vector<int> Accounts::DeleteMails(std::int64_t accountId, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
     Transaction([&] {
         for (const int uid : uids) {
-            database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?", {uid, account, box});
+            database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?",
+                          {uid, accountId, box});
             if (database_.LastChangedRowCount() > 0) deleted.push_back(uid);
         }
     });

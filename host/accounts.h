@@ -152,32 +152,32 @@ public:
 
     // ---- items ----
 
-    std::vector<Item> LoadItems(std::int64_t account);
-    std::optional<Item> FindItem(std::int64_t account, std::int64_t uid);
+    std::vector<Item> LoadItems(std::int64_t accountId);
+    std::optional<Item> FindItem(std::int64_t accountId, std::int64_t uid);
     static bool IsStarter(const Item& item);  // whether every new player gets this item
     static std::vector<int> StarterCounts();  // the counters of a new player: see Account::counts
     // Items that are marked as new are highlighted until the player has seen them.
-    Item AddItem(std::int64_t account, const Gift& gift, bool isNew = true);
+    Item AddItem(std::int64_t accountId, const Gift& gift, bool isNew = true);
     // Increases the count of an item that the player has already, or adds the item if he has none.
-    Item AddToStack(std::int64_t account, const Gift& gift);
+    Item AddToStack(std::int64_t accountId, const Gift& gift);
     void SetItemCount(std::int64_t uid, int count);
     // The time of a time-limited item starts with its first use.
     void StartExpiryIfNotStarted(Item& item, std::int64_t now);
     void ExtendItem(Item& item, int hours, std::int64_t now);  // -1: forever
-    void DeleteItem(std::int64_t account, std::int64_t uid);
+    void DeleteItem(std::int64_t accountId, std::int64_t uid);
     // Expired items are kept for a while in an archive that the player doesn't see. If an item was archived
     // only because the machine's clock was wrong, RestoreItems() removes it from the archive and returns it.
-    void ArchiveExpiredItem(std::int64_t account, std::int64_t uid);
-    std::vector<Item> RestoreItems(std::int64_t account, std::int64_t now);
+    void ArchiveExpiredItem(std::int64_t accountId, std::int64_t uid);
+    std::vector<Item> RestoreItems(std::int64_t accountId, std::int64_t now);
 
-    Loadouts FindLoadouts(std::int64_t account);
+    Loadouts FindLoadouts(std::int64_t accountId);
     // Puts an item into a slot of a loadout, in place of the old one. An item can only be in one slot, so
     // that it leaves its earlier slot.
-    void Equip(std::int64_t account, int loadout, int slot, std::int64_t uid);
-    void Unequip(std::int64_t account, std::int64_t uid);
+    void Equip(std::int64_t accountId, int loadout, int slot, std::int64_t uid);
+    void Unequip(std::int64_t accountId, std::int64_t uid);
 
-    std::vector<std::int64_t> NewItems(std::int64_t account);  // uids of the items that are marked as new
-    void UpdateNewItemFlags(std::int64_t account, const std::vector<std::int64_t>& newItems);
+    std::vector<std::int64_t> NewItems(std::int64_t accountId);  // uids of the items that are marked as new
+    void UpdateNewItemFlags(std::int64_t accountId, const std::vector<std::int64_t>& newItems);
 
     // ---- mails ----
 
@@ -188,15 +188,15 @@ public:
         Gift gift = {};  // the attached item; its id is 0 if there is none
         int box = kItemMail;
     };
-    void SendMail(std::int64_t account, const Mail& mail, std::int64_t now);
+    void SendMail(std::int64_t accountId, const Mail& mail, std::int64_t now);
     // Returns one page, the newest mail first. With `beforeUid`, only mails that came before the one with
     // that uid; otherwise mails whose item hasn't been taken yet have priority.
-    std::vector<MailMessage> ListMails(std::int64_t account, int box, std::int64_t now,
+    std::vector<MailMessage> ListMails(std::int64_t accountId, int box, std::int64_t now,
                                        std::int64_t beforeUid = 0);
     // Stores what the player has taken. That can differ from what was sent: for example, he gets gold if he
     // had the item already.
-    void MarkMailTaken(std::int64_t account, const MailMessage& taken);
-    std::optional<MailMessage> FindMail(std::int64_t account, int box, std::int64_t now, std::int64_t uid);
+    void MarkMailTaken(std::int64_t accountId, const MailMessage& taken);
+    std::optional<MailMessage> FindMail(std::int64_t accountId, int box, std::int64_t now, std::int64_t uid);
     // Both are called when the player enters the lobby. RenewExpiredMails() comes first, because it compares
     // dates with the visit before, which RecordVisit() overwrites.
     void RenewExpiredMails(const Account& account, std::int64_t now);
@@ -207,10 +207,10 @@ public:
     // Returns false if the receiver has too many unread notes, from this sender or altogether.
     bool SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                   std::int64_t now);
-    std::vector<NoteMessage> ListNotes(std::int64_t account, std::int64_t now, std::int64_t beforeUid = 0);
+    std::vector<NoteMessage> ListNotes(std::int64_t accountId, std::int64_t now, std::int64_t beforeUid = 0);
 
     // Deletes mails or notes, and returns the uids of those that existed.
-    std::vector<int> DeleteMails(std::int64_t account, int box, const std::set<int>& uids);
+    std::vector<int> DeleteMails(std::int64_t accountId, int box, const std::set<int>& uids);
 
     void Transaction(const std::function<void()>& work) { database_.Transaction(work); }
     void AfterCommit(std::function<void()> action) { database_.AfterCommit(std::move(action)); }
@@ -218,14 +218,14 @@ public:
 
 private:
     void BackUp();
-    void KeepBackupWithOtherPlayers(const std::filesystem::path& backup);
+    void KeepBackupOfOtherDatabase(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
     Account Create(std::string_view device, std::string_view email, std::string_view passwordHash);
     void AddStarterItems(Account& account);
-    void SendWelcomeMails(std::int64_t account, std::int64_t now);
+    void SendWelcomeMails(std::int64_t accountId, std::int64_t now);
     void KeepFormerName(const Account& account);
-    void MakeSpaceInBox(std::int64_t account, int box);
+    void MakeSpaceInBox(std::int64_t accountId, int box);
     bool CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now);
 
     const std::filesystem::path file_;

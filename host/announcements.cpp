@@ -67,8 +67,9 @@ void Announcements::OnPlayerEntered(Player& player) {
 // are closing.
 void Announcements::SendNotice(Player& player, const std::string& text) const {
     SYNC_NOTICE notice;
-    notice.M = realm_.tables.LocalisedText(text, player.language);  // text
-    notice.I = kPauseBetweenPasses;                                 // seconds between two passes
+    const std::string localisedText = realm_.tables.LocalisedText(text, player.language);
+    notice.M = localisedText;
+    notice.I = kPauseBetweenPasses;
     notice.PlayCnt = 1;  // how often the text scrolls over the screen
     if (IsClosing()) {
         const int secondsLeft = static_cast<int>(closingTime_ - realm_.timers.Now());

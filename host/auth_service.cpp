@@ -86,9 +86,10 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
 
 // Adds to an answer the key and the token, which the client has to send when it enters the lobby.
 template <class Answer>
-void AddCredentials(Answer& answer, const Player& player) {
-    answer.UKey = player.account.key;  // identifies the player
-    answer.XjToken = player.token;     // proves that the client has signed in
+void AddLobbyCredentials(Answer& answer, const Player& player) {
+    const std::string &playerKey = player.account.key, &signInToken = player.token;
+    answer.UKey = playerKey;
+    answer.XjToken = signInToken;
     answer.XjExpire = kTokenLifetime;  // seconds
 }
 
@@ -262,7 +263,7 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
         return answer;
     }
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
-    AddCredentials(answer, *player);
+    AddLobbyCredentials(answer, *player);
     return answer;
 }
 
@@ -294,23 +295,30 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 }
 
-// Creates an account with an email address, a password and a nickname, and signs the player in. Everything
-// above RunInBackgroundAndRestartCall() runs twice, because that interrupts the call while the password is
-// hashed. Therefore the limit of new accounts is only consumed below.
-ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
+// Throws if the player can't create this account. Otherwise returns the hash of his password, which is
+// computed on another thread. Until it is ready, this interrupts the client's call by an exception, and the
+// call runs again from its start. Therefore nothing is changed here.
+std::string AuthService::CheckNewAccountAndHashPassword(Connection& connection,
+                                                        const REQ_XJ_REGISTER& request,
+                                                        const std::string& limitKey) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     CheckNewAccount(email, password, name);
-    const std::string limitKey = "new accounts from " + connection.address;
     if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
-    // The first run of this call ends here by an exception. The second run gets the hash.
-    const std::string hash =
-        RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
+    return RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
+}
+
+// Creates an account with an email address, a password and a nickname, and signs the player in.
+ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
+    const std::string &email = request.Email, &name = request.NN;
+    const std::string limitKey = "new accounts from " + connection.address;
+    // The call is interrupted here until the password is hashed, and then runs again from its start.
+    const std::string hash = CheckNewAccountAndHashPassword(connection, request, limitKey);
     realm_.rateLimiter.Consume(kNewAccountLimit, limitKey);
     // CheckNewAccount() has made sure that the address is free.
     Account account = realm_.accounts.CreateForEmail(email, hash, name).value();
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
     ANS_XJ_REGISTER answer;
-    AddCredentials(answer, *player);
+    AddLobbyCredentials(answer, *player);
     return answer;
 }
 

@@ -19,11 +19,12 @@ constexpr std::int64_t kWeek = 7 * Date::kDay;
 EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t length, Bonus::Kind kind,
                      int percent) {
     const Date localStart{number * length}, localEnd{(number + 1) * length};
+    const std::int64_t utcStartTicks = localStart.ToUtc().ticks, utcEndTicks = localEnd.ToUtc().ticks;
     EventInfo event;
-    event.ID = id;                        // identifies the event
-    event.T = kMatchBonusEvent;           // type
-    event.TS = localStart.ToUtc().ticks;  // start
-    event.TE = localEnd.ToUtc().ticks;    // end
+    event.ID = id;
+    event.T = kMatchBonusEvent;
+    event.TS = utcStartTicks;
+    event.TE = utcEndTicks;
     event.contents.push_back({.Key = kind, .Value = percent});
     return event;
 }

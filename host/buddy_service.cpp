@@ -46,20 +46,20 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
 // Returns all players who are in one of this player's lists: friends, blocked players, recommended players
 // and so on. Recommends new players if there are none left.
 ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) {
-    std::vector<QivBuddyInfo> contacts;
+    std::vector<QivBuddyInfo> buddies;
     bool hasRecommendations = false;
-    for (const auto& [contact, state] : realm_.friends.RelationsFrom(player.account.id)) {
-        const auto info = DescribePlayer(contact, state);
+    for (const auto& [buddyId, state] : realm_.friends.RelationsFrom(player.account.id)) {
+        const auto info = DescribePlayer(buddyId, state);
         if (!info) continue;
-        contacts.push_back(*info);
+        buddies.push_back(*info);
         if (state == kRecommended) hasRecommendations = true;
     }
     if (!hasRecommendations) {
-        const std::vector<QivBuddyInfo> recommended = ReplaceRecommendations(player);
-        contacts.insert(contacts.end(), recommended.begin(), recommended.end());
+        const std::vector<QivBuddyInfo> recommended = RecommendNewPlayers(player);
+        buddies.insert(buddies.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
-    answer.bi = std::move(contacts);
+    answer.bi = std::move(buddies);
     return answer;
 }
 
@@ -73,16 +73,18 @@ std::int64_t BuddyService::FindOtherPlayer(const Player& player, const std::stri
 }
 
 // Describes another player for a client. Returns null if his account can't be read.
-std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t account, eBuddyState state) {
-    const auto other = realm_.accounts.FindById(account);
-    if (!other) return std::nullopt;
+std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId, eBuddyState state) {
+    const auto account = realm_.accounts.FindById(accountId);
+    if (!account) return std::nullopt;
+    const std::string& nickname = account->name;
+    const eUserState onlineState = StateOf(accountId);
+    const int level = realm_.tables.LevelForExperience(account->Counter(eFixedItem::Exp));
     QivBuddyInfo info;
-    info.UKey = PublicKey(account);  // the other player's own key is secret
-    info.NN = other->name;           // nickname
-    info.BS = state;                 // in which list the player is
-    info.US = StateOf(account);      // online, in a room or playing
-    const int level = realm_.tables.LevelForExperience(other->Counter(eFixedItem::Exp));
-    info.E = level;  // level
+    info.UKey = PublicKey(accountId);  // the other player's own key is secret
+    info.NN = nickname;
+    info.BS = state;
+    info.US = onlineState;
+    info.E = level;
     return info;
 }
 
@@ -106,7 +108,7 @@ ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PRO
 
 // Chooses random players who can be recommended to this one as friends. Players who are online come first,
 // because they can answer a friend request at once. If there are too few of them, others are added.
-std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t account) {
+std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accountId) {
     std::vector<std::int64_t> chosen;
     auto online = realm_.players.All();  // contains at least this player
     // Begins at a random player, so that the recommendations change.
@@ -115,11 +117,11 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
         if (chosen.size() >= kMaxRecommendations) break;
         const std::int64_t otherId = other->account.id;
         // Players who are still signing in are left out. The flag stays set in rooms and matches.
-        if (other->hasEnteredLobby && realm_.friends.CanRecommend(account, otherId))
+        if (other->hasEnteredLobby && realm_.friends.CanRecommend(accountId, otherId))
             chosen.push_back(otherId);
     }
     for (const std::int64_t otherId :
-         realm_.friends.RandomRecommendablePlayers(account, kMaxRecommendations)) {
+         realm_.friends.RandomRecommendablePlayers(accountId, kMaxRecommendations)) {
         if (chosen.size() >= kMaxRecommendations) break;
         const bool isChosen = std::ranges::count(chosen, otherId) > 0;
         if (!isChosen) chosen.push_back(otherId);
@@ -130,15 +132,15 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
 // Recommends other players to this one as friends, instead of those who were recommended before. They are
 // stored, because the player can ask all of them at once with RequestAllRecommended(). If storing fails, for
 // example because the disk is full, that is only logged: the player can still ask each of them by name.
-std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
-    const std::int64_t account = player.account.id;
+std::vector<QivBuddyInfo> BuddyService::RecommendNewPlayers(Player& player) {
+    const std::int64_t ownId = player.account.id;
     std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
-        realm_.friends.RemoveAllWithState(account, kRecommended);
-        for (const std::int64_t other : ChooseRecommendations(account)) {
-            const auto info = DescribePlayer(other, kRecommended);
+        realm_.friends.RemoveAllWithState(ownId, kRecommended);
+        for (const std::int64_t otherId : ChooseRecommendations(ownId)) {
+            const auto info = DescribePlayer(otherId, kRecommended);
             if (!info) continue;
-            realm_.friends.SetState(account, other, kRecommended);
+            realm_.friends.SetState(ownId, otherId, kRecommended);
             recommended.push_back(*info);
         }
     });
@@ -148,7 +150,7 @@ std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
                                                                   const REQ_REFRESH_RECOMMEND_FRIEND&) {
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    answer.bi = ReplaceRecommendations(player);  // the recommended players
+    answer.bi = RecommendNewPlayers(player);  // the recommended players
     return answer;
 }
 
@@ -156,46 +158,46 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player
 
 // Counts a new friend for the player's missions. The progress of the missions is also saved if the player is
 // offline.
-void BuddyService::AddFriendToMissions(std::int64_t account) {
-    PlayerPtr player = realm_.players.FindById(account);
+void BuddyService::AddFriendToMissions(std::int64_t accountId) {
+    PlayerPtr player = realm_.players.FindById(accountId);
     const bool isOffline = player == nullptr;
-    if (isOffline) player = std::make_shared<Player>(realm_.accounts.FindById(account).value());
+    if (isOffline) player = std::make_shared<Player>(realm_.accounts.FindById(accountId).value());
     realm_.missions.AddProgress(*player,
                                 {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
 }
 
 // Makes two players friends, even if one of them is offline.
-void BuddyService::BecomeFriends(std::int64_t account, std::int64_t other) {
+void BuddyService::BecomeFriends(std::int64_t accountId, std::int64_t otherId) {
     realm_.accounts.Transaction([&] {
-        SetStateAndNotify(account, other, kFriend);
-        SetStateAndNotify(other, account, kFriend);
+        SetStateAndNotify(accountId, otherId, kFriend);
+        SetStateAndNotify(otherId, accountId, kFriend);
     });
-    AddFriendToMissions(account);
-    AddFriendToMissions(other);
+    AddFriendToMissions(accountId);
+    AddFriendToMissions(otherId);
 }
 
-bool BuddyService::IsFriendListFull(std::int64_t account) {
-    return realm_.friends.Count(account, kFriend) >= kMaxFriends;
+bool BuddyService::IsFriendListFull(std::int64_t accountId) {
+    return realm_.friends.Count(accountId, kFriend) >= kMaxFriends;
 }
 
 // Asks another player to become a friend, and returns a result code. If the other player has already asked
 // this one, both become friends at once.
-int BuddyService::RequestFriendship(const Player& player, std::int64_t other) {
-    const std::int64_t account = player.account.id;
+int BuddyService::RequestFriendship(const Player& player, std::int64_t otherId) {
+    const std::int64_t ownId = player.account.id;
     // A friend request is stored in the list of the player who has received it.
-    const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
+    const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
     const bool wasAskedByOther = stateInOwnList == kRequestReceived;
     if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
-    if (IsFriendListFull(account)) return eRtn_My_Buddy_Max;
-    if (wasAskedByOther && !IsFriendListFull(other)) {
-        BecomeFriends(account, other);
+    if (IsFriendListFull(ownId)) return eRtn_My_Buddy_Max;
+    if (wasAskedByOther && !IsFriendListFull(otherId)) {
+        BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    // The other player leaves this player's lists, even if the new request fails. If he was blocked, he no
-    // longer is, because this player wants him as a friend. If he had sent a request himself, that one is
-    // dropped: it can't be accepted, because his list of friends is full.
-    realm_.friends.SetState(account, other, kNoRelation);
-    return AddFriendRequest(player, other);
+    // The other player leaves this player's lists, for example that of the blocked players, even if the new
+    // request fails. A request that he had sent himself can't be accepted, because his list of friends is
+    // full.
+    realm_.friends.SetState(ownId, otherId, kNoRelation);
+    return AddFriendRequest(player, otherId);
 }
 
 // Adds a friend request of this player to the other player's list, and returns a result code. If the other
@@ -218,13 +220,13 @@ int BuddyService::AddFriendRequest(const Player& player, std::int64_t receiver) 
 // If there are too many friend requests to that player, deletes one, so that there is space for a new one.
 // That is the oldest request of a player who has never finished a match against others. If there is none, it
 // is the oldest of all.
-void BuddyService::MakeSpaceForRequest(std::int64_t account) {
-    auto requests = realm_.friends.RelationsFrom(account);
+void BuddyService::MakeSpaceForRequest(std::int64_t accountId) {
+    auto requests = realm_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });
     if (requests.size() < kMaxRequests) return;
     const std::int64_t droppedSender = realm_.RequestToDrop(requests);
-    SetStateAndNotify(account, droppedSender, kNoRelation);
+    SetStateAndNotify(accountId, droppedSender, kNoRelation);
 }
 
 ANS_REQUEST_BUDDY BuddyService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
@@ -239,11 +241,11 @@ ANS_REQUEST_BUDDY BuddyService::SendFriendRequest(Player& player, const REQ_REQU
 ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& player,
                                                                    const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
-    for (const auto& [other, state] : realm_.friends.RelationsFrom(player.account.id)) {
+    for (const auto& [otherId, state] : realm_.friends.RelationsFrom(player.account.id)) {
         if (state != kRecommended) continue;
-        const int result = RequestFriendship(player, other);
+        const int result = RequestFriendship(player, otherId);
         if (result == eRtn_My_Buddy_Max) throw Refusal{result};
-        if (const auto info = DescribePlayer(other, state)) answer.isn.push_back(info->NN);  // nicknames
+        if (const auto info = DescribePlayer(otherId, state)) answer.isn.push_back(info->NN);  // nicknames
     }
     return answer;
 }
@@ -253,18 +255,18 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& playe
 ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerFriendRequest(Player& player,
                                                             const REQ_PROCESS_BUDDY_REQUEST& request) {
     const std::string& otherName = request.NN;
-    const std::int64_t account = player.account.id, other = FindOtherPlayer(player, otherName);
+    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
     const bool isAccepted = request.R != 0;  // the decision
-    const bool wasAskedByOther = realm_.friends.StateOf(account, other) == kRequestReceived;
+    const bool wasAskedByOther = realm_.friends.StateOf(ownId, otherId) == kRequestReceived;
     if (!wasAskedByOther) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
         // A friend request is only stored in the list of the player who has received it.
-        realm_.friends.SetState(account, other, kNoRelation);
+        realm_.friends.SetState(ownId, otherId, kNoRelation);
         return {};
     }
-    if (IsFriendListFull(account)) throw Refusal{eRtn_My_Buddy_Max};
-    if (IsFriendListFull(other)) throw Refusal{kOtherFriendListFull};
-    BecomeFriends(account, other);
+    if (IsFriendListFull(ownId)) throw Refusal{eRtn_My_Buddy_Max};
+    if (IsFriendListFull(otherId)) throw Refusal{kOtherFriendListFull};
+    BecomeFriends(ownId, otherId);
     return {};
 }
 
@@ -272,11 +274,11 @@ ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerFriendRequest(Player& player,
 // for both players.
 ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDDY& request) {
     const std::string& otherName = request.NN;
-    const std::int64_t account = player.account.id, other = FindOtherPlayer(player, otherName);
-    const eBuddyState stateInOwnList = realm_.friends.StateOf(account, other);
+    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
+    const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
     if (stateInOwnList == kNoRelation) throw Refusal{eRtn_DB_Friend_Dont_Find};
-    realm_.friends.SetState(account, other, kNoRelation);
-    if (stateInOwnList == kFriend) SetStateAndNotify(other, account, kNoRelation);
+    realm_.friends.SetState(ownId, otherId, kNoRelation);
+    if (stateInOwnList == kFriend) SetStateAndNotify(otherId, ownId, kNoRelation);
     return {};
 }
 
@@ -284,26 +286,26 @@ ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDD
 // blocked there himself.
 ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
     const std::string& otherName = request.NN;
-    const std::int64_t account = player.account.id, other = FindOtherPlayer(player, otherName);
-    const eBuddyState stateInOthersList = realm_.friends.StateOf(other, account);  // this player's state
-    realm_.friends.SetState(account, other, kBlocked);
+    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
+    const eBuddyState stateInOthersList = realm_.friends.StateOf(otherId, ownId);  // this player's state
+    realm_.friends.SetState(ownId, otherId, kBlocked);
     if (stateInOthersList != kNoRelation && stateInOthersList != kBlocked)
-        SetStateAndNotify(other, account, kNoRelation);
+        SetStateAndNotify(otherId, ownId, kNoRelation);
     return {};
 }
 
 // ---- telling players about others ----
 
-// Stores the state that `account` has for `other` (friend, blocked …), and sends it to the client of
-// `account`, if that player is online.
-void BuddyService::SetStateAndNotify(std::int64_t account, std::int64_t other, eBuddyState state) {
-    realm_.friends.SetState(account, other, state);
-    if (const PlayerPtr player = realm_.players.FindById(account))
-        realm_.accounts.AfterCommit([=, this] { SendInfo(*player, other, state); });
+// Stores the state that `accountId` has for `otherId` (friend, blocked …), and sends it to the client of
+// `accountId`, if that player is online.
+void BuddyService::SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, eBuddyState state) {
+    realm_.friends.SetState(accountId, otherId, state);
+    if (const PlayerPtr player = realm_.players.FindById(accountId))
+        realm_.accounts.AfterCommit([=, this] { SendInfo(*player, otherId, state); });
 }
 
-void BuddyService::SendInfo(Player& player, std::int64_t other, eBuddyState state) {
-    const auto info = DescribePlayer(other, state);
+void BuddyService::SendInfo(Player& player, std::int64_t otherId, eBuddyState state) {
+    const auto info = DescribePlayer(otherId, state);
     if (!info) return;
     SYNC_NEW_REQUEST_BUDDY push;
     push.bi = *info;  // the other player
@@ -311,13 +313,13 @@ void BuddyService::SendInfo(Player& player, std::int64_t other, eBuddyState stat
 }
 
 // Sends this player's name, level and state to all players who have him in a list.
-void BuddyService::SendInfoToOthers(std::int64_t account) {
-    for (const auto& [other, state] : realm_.friends.RelationsTo(account))
-        if (const PlayerPtr player = realm_.players.FindById(other)) SendInfo(*player, account, state);
+void BuddyService::SendInfoToOthers(std::int64_t accountId) {
+    for (const auto& [otherId, state] : realm_.friends.RelationsTo(accountId))
+        if (const PlayerPtr player = realm_.players.FindById(otherId)) SendInfo(*player, accountId, state);
 }
 
-eUserState BuddyService::StateOf(std::int64_t account) const {
-    const PlayerPtr player = realm_.players.FindById(account);
+eUserState BuddyService::StateOf(std::int64_t accountId) const {
+    const PlayerPtr player = realm_.players.FindById(accountId);
     if (!player || !player->hasEnteredLobby) return eUserState::LogOut;
     const Room* room = player->room;
     if (!room) return eUserState::Lobby;
@@ -335,12 +337,12 @@ void BuddyService::SendChanges() {
 
 // Tells others when a player has reached a new level, because their lists show it.
 void BuddyService::SendLevelChange(const Player& player) {
-    const std::int64_t account = player.account.id;
+    const std::int64_t ownId = player.account.id;
     const int level = realm_.tables.LevelForExperience(player.Experience());
-    const auto sentLevel = sentLevels_.try_emplace(account, level).first;
+    const auto sentLevel = sentLevels_.try_emplace(ownId, level).first;
     if (sentLevel->second == level) return;
     sentLevel->second = level;
-    SendInfoToOthers(account);
+    SendInfoToOthers(ownId);
 }
 
 // Tells others when a player comes online, starts to play, or leaves. When he starts to play, also adds the
@@ -361,8 +363,8 @@ void BuddyService::SendState(const Player& player, eUserState state) {
     SYNC_CHANGE_USER_STATE push;
     push.NN = player.account.name;  // nickname
     push.US = state;                // online, in a room or playing
-    for (const auto& [other, relation] : realm_.friends.RelationsTo(player.account.id)) {
-        const PlayerPtr receiver = realm_.players.FindById(other);
+    for (const auto& [otherId, relation] : realm_.friends.RelationsTo(player.account.id)) {
+        const PlayerPtr receiver = realm_.players.FindById(otherId);
         if (receiver && (relation == kFriend || relation == kInLastMatch)) receiver->Send(Hub::Buddy, push);
     }
 }
@@ -371,41 +373,41 @@ void BuddyService::SendState(const Player& player, eUserState state) {
 // new Room::matchId. If it is the same as before, the player has only reconnected, and keeps the list, which
 // contains players who have left since.
 void BuddyService::ForgetLastMatchPlayers(Player& player) {
-    const std::int64_t account = player.account.id;
+    const std::int64_t ownId = player.account.id;
     const int match = player.room->matchId;
-    int& lastMatch = lastMatches_[account];
+    int& lastMatch = lastMatches_[ownId];
     const bool isNewMatch = match != lastMatch;
     lastMatch = match;
     if (!isNewMatch) return;
-    realm_.friends.RemoveAllWithState(account, kInLastMatch);
+    realm_.friends.RemoveAllWithState(ownId, kInLastMatch);
     player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
 }
 
 // Adds another player to a player's list of those from his last match, unless he is in one of the player's
 // other lists, for example as a friend.
-void BuddyService::AddMatchPlayer(std::int64_t listOwner, std::int64_t other) {
-    const eBuddyState state = realm_.friends.StateOf(listOwner, other);
+void BuddyService::AddMatchPlayer(std::int64_t listOwner, std::int64_t otherId) {
+    const eBuddyState state = realm_.friends.StateOf(listOwner, otherId);
     const bool isInOtherList = state != kNoRelation && state != kRecommended;
-    if (!isInOtherList) SetStateAndNotify(listOwner, other, kInLastMatch);
+    if (!isInOtherList) SetStateAndNotify(listOwner, otherId, kInLastMatch);
 }
 
 // Whether a player in a match already has his list of the match's players. HandleStateChange() makes that
 // list with RememberMatchPlayers(), right after it has set the player's entry in sentStates_ to Playing.
-bool BuddyService::HasMatchPlayerList(std::int64_t account) {
-    return sentStates_[account] == eUserState::Playing;
+bool BuddyService::HasMatchPlayerList(std::int64_t accountId) {
+    return sentStates_[accountId] == eUserState::Playing;
 }
 
 // Players of the same match can find each other afterwards, in a list that lasts until their next match. This
 // makes the list of a player who starts to play.
 void BuddyService::RememberMatchPlayers(Player& player) {
-    const std::int64_t account = player.account.id;
+    const std::int64_t ownId = player.account.id;
     ForgetLastMatchPlayers(player);
     for (const Seat& seat : player.room->seats) {
-        const std::int64_t other = seat.player->account.id;
-        if (other == account) continue;
-        AddMatchPlayer(account, other);
+        const std::int64_t otherId = seat.player->account.id;
+        if (otherId == ownId) continue;
+        AddMatchPlayer(ownId, otherId);
         // If this player has joined late, the others made their lists without him.
-        if (HasMatchPlayerList(other)) AddMatchPlayer(other, account);
+        if (HasMatchPlayerList(otherId)) AddMatchPlayer(otherId, ownId);
     }
 }
 

@@ -34,29 +34,29 @@ private:
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
-    std::vector<std::int64_t> ChooseRecommendations(std::int64_t account);
-    std::vector<buddy::QivBuddyInfo> ReplaceRecommendations(Player& player);
-    bool IsFriendListFull(std::int64_t account);
-    int RequestFriendship(const Player& player, std::int64_t other);
+    std::vector<std::int64_t> ChooseRecommendations(std::int64_t accountId);
+    std::vector<buddy::QivBuddyInfo> RecommendNewPlayers(Player& player);
+    bool IsFriendListFull(std::int64_t accountId);
+    int RequestFriendship(const Player& player, std::int64_t otherId);
     int AddFriendRequest(const Player& player, std::int64_t receiver);
-    void MakeSpaceForRequest(std::int64_t account);
-    void AddFriendToMissions(std::int64_t account);
-    void BecomeFriends(std::int64_t account, std::int64_t other);
+    void MakeSpaceForRequest(std::int64_t accountId);
+    void AddFriendToMissions(std::int64_t accountId);
+    void BecomeFriends(std::int64_t accountId, std::int64_t otherId);
 
     // ---- telling players about others ----
-    void SetStateAndNotify(std::int64_t account, std::int64_t other, buddy::eBuddyState state);
-    void SendInfo(Player& player, std::int64_t other, buddy::eBuddyState state);
-    void SendInfoToOthers(std::int64_t account);
-    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t account, buddy::eBuddyState state);
-    buddy::eUserState StateOf(std::int64_t account) const;
+    void SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, buddy::eBuddyState state);
+    void SendInfo(Player& player, std::int64_t otherId, buddy::eBuddyState state);
+    void SendInfoToOthers(std::int64_t accountId);
+    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t accountId, buddy::eBuddyState state);
+    buddy::eUserState StateOf(std::int64_t accountId) const;
 
     void SendChanges();
     void SendLevelChange(const Player& player);
     void HandleStateChange(Player& player);
     void SendState(const Player& player, buddy::eUserState state);
     void ForgetLastMatchPlayers(Player& player);
-    void AddMatchPlayer(std::int64_t listOwner, std::int64_t other);
-    bool HasMatchPlayerList(std::int64_t account);
+    void AddMatchPlayer(std::int64_t listOwner, std::int64_t otherId);
+    bool HasMatchPlayerList(std::int64_t accountId);
     void RememberMatchPlayers(Player& player);
 
     Realm& realm_;

@@ -14,7 +14,7 @@ namespace {
 
 // UPDATE_USER_CHAT::CT. The last type is for messages of the server, all others are for players.
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
-bool CanPlayersSend(int chatType) { return chatType < kSystemMessage; }
+bool IsPlayerChatType(int chatType) { return chatType < kSystemMessage; }
 
 constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
@@ -24,13 +24,15 @@ constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
 
 // Ids of the texts that tell a player why his message wasn't sent.
 constexpr int kTooManyMessagesTextId = 200172, kUnknownPlayerTextId = 1759, kPlayerIsOfflineTextId = 1760;
-constexpr const char* kSecondsUntilNextMessage = "1";  // is inserted into kTooManyMessagesTextId
+// Seconds until the player can write again, inserted into the first of these texts. With kMessageLimit, it is
+// always less than one, which is rounded up.
+constexpr const char* kShownWaitingTime = "1";
 
 // Returns the accounts of all players who have blocked this one.
-std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t account, Friends& friends) {
+std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
     std::unordered_set<std::int64_t> blockedBy;
-    for (const auto& [other, state] : friends.RelationsTo(account))
-        if (state == Friends::State::BlockList) blockedBy.insert(other);
+    for (const auto& [otherId, state] : friends.RelationsTo(accountId))
+        if (state == Friends::State::BlockList) blockedBy.insert(otherId);
     return blockedBy;
 }
 
@@ -103,10 +105,10 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
     return receivers;
 }
 
-// Returns what identifies a message's receivers for the rate limit: the type of the chat, and the number of a
-// room or player. The receivers matter because new players behind one IP address share a limit for messages
-// to the same ones: see Realm::TryConsumeRateLimit().
-std::string ChatService::RateLimitRecipientOf(const Player& sender, const UPDATE_USER_CHAT& message) const {
+// Returns a text that identifies a message's receivers for the rate limit: the type of the chat, and the
+// number of a room or player. The receivers matter because new players behind one IP address share a limit
+// for messages to the same ones: see Realm::TryConsumeRateLimit().
+std::string ChatService::ReceiversKeyFor(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
     const std::string& receiverName = message.UN;  // of a whispered message
     std::int64_t number = 0;
@@ -136,11 +138,11 @@ void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
 void ChatService::SendChatMessage(Player& player, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    if (!CanPlayersSend(chatType) || IsBlank(text) || Utf16Length(text) > kMaxMessageLength) return;
-    const std::string rateLimitRecipient = RateLimitRecipientOf(player, message);
+    if (!IsPlayerChatType(chatType) || IsBlank(text) || Utf16Length(text) > kMaxMessageLength) return;
+    const std::string receiversKey = ReceiversKeyFor(player, message);
     const bool isWithinLimit =
-        realm_.TryConsumeRateLimit(player, kMessageLimit, "chat messages", rateLimitRecipient);
-    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessagesTextId, kSecondsUntilNextMessage);
+        realm_.TryConsumeRateLimit(player, kMessageLimit, "chat messages", receiversKey);
+    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessagesTextId, kShownWaitingTime);
     const std::vector<PlayerPtr> receivers = ReceiversOf(player, message);
     if (chatType == kWhisper && receivers.empty()) {
         const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();

@@ -77,10 +77,11 @@ ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
 // Describes the clan that the player belongs to, or has applied to.
 ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
-    answer.S = kNoClan;  // state of the membership
+    auto& membershipState = answer.S;
+    membershipState = kNoClan;
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership) return answer;
-    answer.S = membership->IsMember() ? kJoined : kApplied;                    // state of the membership
+    membershipState = membership->IsMember() ? kJoined : kApplied;
     answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());  // the clan
     answer.cm = DescribeMember(player, *membership).value();                   // the player as a member
     if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
@@ -137,9 +138,9 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
     ANS_CLAN_CREATE answer;
     realm_.accounts.Transaction([&] {
         const std::int64_t now = realm_.UnixTime();
-        const std::int64_t clan = realm_.clans.Create(request, now);
-        realm_.clans.Add(player.account.id, clan, kLeader, now);
-        answer.CU = ClanKey(clan);  // key of the new clan
+        const std::int64_t clanId = realm_.clans.Create(request, now);
+        realm_.clans.Add(player.account.id, clanId, kLeader, now);
+        answer.CU = ClanKey(clanId);  // key of the new clan
     });
     return answer;
 }
@@ -171,18 +172,18 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
 }
 
 // Adds the player to those who wait for the clan's approval, and tells its leader and subleaders by mail.
-void ClanService::AddApplicant(const Player& player, std::int64_t clan, const std::string& clanName) {
-    RejectOneIfFull(clan, clanName);
-    realm_.clans.Add(player.account.id, clan, kApplicant, realm_.UnixTime());
-    for (const ClanMembership& member : realm_.clans.MembersOf(clan))
+void ClanService::AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName) {
+    RejectOneIfFull(clanId, clanName);
+    realm_.clans.Add(player.account.id, clanId, kApplicant, realm_.UnixTime());
+    for (const ClanMembership& member : realm_.clans.MembersOf(clanId))
         if (member.rank >= kSubLeader)
             SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
 }
 
 // If too many players have applied to a clan, rejects one of them, so that there is always space for a new
 // application.
-void ClanService::RejectOneIfFull(std::int64_t clan, const std::string& clanName) {
-    const auto applicants = realm_.clans.ApplicantsOf(clan);
+void ClanService::RejectOneIfFull(std::int64_t clanId, const std::string& clanName) {
+    const auto applicants = realm_.clans.ApplicantsOf(clanId);
     if (applicants.size() < kMaxApplicants) return;
     const std::int64_t rejected = realm_.RequestToDrop(applicants);
     realm_.clans.RemoveApplicant(rejected);
@@ -223,15 +224,15 @@ ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
 
 // Sends a mail in the clan's name. `mentioned` is the name of the clan or player that is inserted into the
 // title and the text. The id of the text is `titleId` + 1.
-void ClanService::SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
+void ClanService::SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId,
                                const std::string& mentioned) {
-    realm_.accounts.SendMail(account,
+    realm_.accounts.SendMail(accountId,
                              {.sender = clanName,
                               .title = text_id::WithArgument(text_id::IdOf(titleId), mentioned),
                               .text = text_id::WithArgument(text_id::IdOf(titleId + 1), mentioned),
                               .box = kClanMail},
                              realm_.UnixTime());
-    if (const PlayerPtr receiver = realm_.players.FindById(account))
+    if (const PlayerPtr receiver = realm_.players.FindById(accountId))
         receiver->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }
 
@@ -252,14 +253,14 @@ std::string ClanService::ClanNameOf(const ClanMembership& member) {
 
 // Finds a member or applicant by the key that the player's client knows: see Player::KeyShownTo().
 ClanMembership ClanService::FindMemberOrApplicant(const Player& player, const std::string& key,
-                                                  std::int64_t clan) {
-    std::int64_t account = 0;
+                                                  std::int64_t clanId) {
+    std::int64_t accountId = 0;
     if (key == player.account.key)
-        account = player.account.id;
+        accountId = player.account.id;
     else if (key.starts_with('p'))  // another player's key: see PublicKey()
-        std::from_chars(key.data() + 1, key.data() + key.size(), account);
-    const auto membership = realm_.clans.MembershipOf(account);
-    if (!membership || membership->clan != clan) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+        std::from_chars(key.data() + 1, key.data() + key.size(), accountId);
+    const auto membership = realm_.clans.MembershipOf(accountId);
+    if (!membership || membership->clan != clanId) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     return *membership;
 }
 
@@ -268,19 +269,25 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
                                                             const ClanMembership& member) {
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
-    clan::ClanMember message;
-    message.Idx = member.joinNumber;  // orders the members
     // The viewer himself gets his own key, by which his client finds him in the list. All other members are
     // identified by a public key, because the own key of a player is secret.
-    message.UKey = Player::KeyShownTo(viewer, member.account);
-    message.NN = account->name;  // nickname
+    const std::string memberKey = Player::KeyShownTo(viewer, member.account);
+    const std::string& nickname = account->name;
     const int experience = account->Counter(eFixedItem::Exp);
-    message.P = experience;                           // points, which are the member's experience here
-    message.TE = experience;                          // total experience
-    message.G = std::max(member.rank, int{kMember});  // applicants are shown as members
-    message.JD = FormatDay(member.since);             // day on which he joined
-    message.VD = FormatDay(member.lastSeen);          // day on which he was last seen
-    message.CMC = member.matches;                     // matches played as a member of the clan
+    const int shownRank = std::max(member.rank, int{kMember});  // applicants are shown as members
+    const std::string joinDay = FormatDay(member.since), lastVisitDay = FormatDay(member.lastSeen);
+    const int matchesForClan = member.matches;
+
+    clan::ClanMember message;
+    message.Idx = member.joinNumber;  // orders the members
+    message.UKey = memberKey;
+    message.NN = nickname;
+    message.P = experience;  // a member's points are his experience
+    message.TE = experience;
+    message.G = shownRank;
+    message.JD = joinDay;
+    message.VD = lastVisitDay;
+    message.CMC = matchesForClan;
     return message;
 }
 
@@ -335,10 +342,10 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
 }
 
 // Throws if the clan can't have one more subleader.
-void ClanService::CheckSubLeaderLimit(std::int64_t clan) {
-    const auto members = realm_.clans.MembersOf(clan);
+void ClanService::CheckSubLeaderLimit(std::int64_t clanId) {
+    const auto members = realm_.clans.MembersOf(clanId);
     const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::rank);
-    const int clanLevel = realm_.clans.FindById(clan)->L;
+    const int clanLevel = realm_.clans.FindById(clanId)->L;
     if (subLeaders >= MaxSubLeaders(clanLevel)) throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
 }
 

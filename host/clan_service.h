@@ -36,19 +36,19 @@ private:
 
     void CheckIsInNoClan(const Player& player);
     void CheckNewClan(const clan::REQ_CLAN_CREATE& request);
-    void AddApplicant(const Player& player, std::int64_t clan, const std::string& clanName);
-    void RejectOneIfFull(std::int64_t clan, const std::string& clanName);
-    void CheckSubLeaderLimit(std::int64_t clan);
+    void AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName);
+    void RejectOneIfFull(std::int64_t clanId, const std::string& clanName);
+    void CheckSubLeaderLimit(std::int64_t clanId);
     std::string ClanNameOf(const ClanMembership& member);
     ClanMembership RequireClanRank(const Player& player, int minRank);
-    ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clan);
+    ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clanId);
     std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
     // Sends a mail in the clan's name. `mentioned` is inserted into its title and text: the name of a player
     // or, without this argument, the clan's name.
-    void SendClanMail(std::int64_t account, const std::string& clanName, int titleId,
+    void SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId,
                       const std::string& mentioned);
-    void SendClanMail(std::int64_t account, const std::string& clanName, int titleId) {
-        SendClanMail(account, clanName, titleId, /*mentioned=*/clanName);
+    void SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId) {
+        SendClanMail(accountId, clanName, titleId, /*mentioned=*/clanName);
     }
 
     Realm& realm_;

@@ -106,20 +106,23 @@ std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Val
         const auto number = [&](Column column) { return static_cast<int>(row.Number(column)); };
         const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
         const int won = number(WonMatches), lost = number(LostMatches), points = number(Points);
+        const std::string clanKey = ClanKey(row.Number(Id));
+        const ClanMarkInfo emblem = {byte(Symbol), byte(Background), byte(Frame)};
+        const int level = std::min(1 + points / kPointsPerLevel, kMaxLevel);
         ClanInfo& clan = clans.emplace_back();
-        clan.CU = ClanKey(row.Number(Id));  // identifies the clan in messages
+        clan.CU = clanKey;
         clan.CN = row.Text(Name);
         clan.DSC = row.Text(Description);
-        clan.JT = byte(JoinType);                                 // whether applicants need approval
-        clan.MI = {byte(Symbol), byte(Background), byte(Frame)};  // emblem
-        clan.DD = FormatDay(row.Number(FoundedAt));               // day of its foundation
+        clan.JT = byte(JoinType);  // whether applicants need approval
+        clan.MI = emblem;
+        clan.DD = FormatDay(row.Number(FoundedAt));
         clan.MC = number(MemberCount);
-        clan.MMC = kMaxMembers;  // how many members it can have
+        clan.MMC = kMaxMembers;
         clan.MN = row.Text(LeaderName);
         clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
         clan.CP = points;
-        clan.CR = number(Rank);                                      // by points, among all clans
-        clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
+        clan.CR = number(Rank);  // by points, among all clans
+        clan.L = level;
     });
     return clans;
 }
@@ -152,47 +155,49 @@ std::vector<ClanInfo> Clans::ListClansWithSpace() {
                      std::int64_t{kMaxMembers});
 }
 
-std::optional<ClanMembership> Clans::MembershipOf(std::int64_t account) {
+std::optional<ClanMembership> Clans::MembershipOf(std::int64_t accountId) {
     std::optional<ClanMembership> membership;
     database_.Run(
         "SELECT number, account, clan, grade, since, seen, won + lost FROM clan_member WHERE account = ?",
-        {account}, [&](const Database::Row& row) { membership = ReadMembership(row); });
+        {accountId}, [&](const Database::Row& row) { membership = ReadMembership(row); });
     return membership;
 }
 
 // Returns the key, name and emblem of the player's clan, or null if he is in none. Applicants, who have a
 // negative value in the column `grade`, are in none.
-std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t account) {
+std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t accountId) {
     std::optional<ClanInfo> clan;
     database_.Run(
         "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON id = clan"
         " WHERE account = ? AND grade >= 0",
-        {account}, [&](const Database::Row& row) {
+        {accountId}, [&](const Database::Row& row) {
             enum Column : int { Id, Name, Symbol, Background, Frame };
             const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
+            const std::string clanKey = ClanKey(row.Number(Id)), clanName = row.Text(Name);
+            const ClanMarkInfo emblem = {byte(Symbol), byte(Background), byte(Frame)};
             clan.emplace();
-            clan->CU = ClanKey(row.Number(Id));  // identifies the clan in messages
-            clan->CN = row.Text(Name);
-            clan->MI = {byte(Symbol), byte(Background), byte(Frame)};  // emblem
+            clan->CU = clanKey;
+            clan->CN = clanName;
+            clan->MI = emblem;
         });
     return clan;
 }
 
-std::vector<ClanMembership> Clans::MembersOf(std::int64_t clan) {
-    return ReadMemberships(clan, /*areApplicants=*/false);
+std::vector<ClanMembership> Clans::MembersOf(std::int64_t clanId) {
+    return ReadMemberships(clanId, /*areApplicants=*/false);
 }
-std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clan) {
-    return ReadMemberships(clan, /*areApplicants=*/true);
+std::vector<ClanMembership> Clans::ApplicantsOf(std::int64_t clanId) {
+    return ReadMemberships(clanId, /*areApplicants=*/true);
 }
 
 // Returns either the members of a clan or its applicants, in the order in which they came. Applicants have a
 // negative value in the column `grade`.
-std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clan, bool areApplicants) {
+std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clanId, bool areApplicants) {
     std::vector<ClanMembership> memberships;
     database_.Run(
         "SELECT number, account, clan, grade, since, seen, won + lost FROM clan_member"
         " WHERE clan = ? AND (grade < 0) = ? ORDER BY number",
-        {clan, std::int64_t{areApplicants}},
+        {clanId, std::int64_t{areApplicants}},
         [&](const Database::Row& row) { memberships.push_back(ReadMembership(row)); });
     return memberships;
 }
@@ -210,20 +215,20 @@ std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     return database_.LastInsertId();
 }
 
-void Clans::Add(std::int64_t account, std::int64_t clan, int rank, std::int64_t now) {
+void Clans::Add(std::int64_t accountId, std::int64_t clanId, int rank, std::int64_t now) {
     database_.Run(
         "INSERT OR REPLACE INTO clan_member (account, clan, grade, since, seen) VALUES (?, ?, ?, ?, ?)",
-        {account, clan, std::int64_t{rank}, now, now});
+        {accountId, clanId, std::int64_t{rank}, now, now});
 }
-void Clans::SetRank(std::int64_t account, int rank) {
-    database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{rank}, account});
+void Clans::SetRank(std::int64_t accountId, int rank) {
+    database_.Run("UPDATE clan_member SET grade = ? WHERE account = ?", {std::int64_t{rank}, accountId});
 }
-void Clans::SetLastSeen(std::int64_t account, std::int64_t now) {
-    database_.Run("UPDATE clan_member SET seen = ? WHERE account = ?", {now, account});
+void Clans::SetLastSeen(std::int64_t accountId, std::int64_t now) {
+    database_.Run("UPDATE clan_member SET seen = ? WHERE account = ?", {now, accountId});
 }
-void Clans::RemoveMember(std::int64_t account) {
-    database_.Run("DELETE FROM clan_member WHERE account = ?", {account});
+void Clans::RemoveMember(std::int64_t accountId) {
+    database_.Run("DELETE FROM clan_member WHERE account = ?", {accountId});
 }
-void Clans::Delete(std::int64_t clan) { database_.Run("DELETE FROM clan WHERE id = ?", {clan}); }
+void Clans::Delete(std::int64_t clanId) { database_.Run("DELETE FROM clan WHERE id = ?", {clanId}); }
 
 }  // namespace host

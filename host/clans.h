@@ -37,26 +37,26 @@ public:
     bool IsNameTaken(const std::string& name);  // also by a clan whose name looks the same
     std::vector<Info> ListClansWithSpace();     // for more members, the largest clan first
 
-    std::optional<ClanMembership> MembershipOf(std::int64_t account);
+    std::optional<ClanMembership> MembershipOf(std::int64_t accountId);
     // Returns the clan that the player is a member of, with its key, name and emblem only. Applicants get
     // null.
-    std::optional<Info> ClanOfMember(std::int64_t account);
-    std::vector<ClanMembership> MembersOf(std::int64_t clan);
-    std::vector<ClanMembership> ApplicantsOf(std::int64_t clan);
+    std::optional<Info> ClanOfMember(std::int64_t accountId);
+    std::vector<ClanMembership> MembersOf(std::int64_t clanId);
+    std::vector<ClanMembership> ApplicantsOf(std::int64_t clanId);
 
     std::int64_t Create(const QivServerCommon::ClanProtocol::REQ_CLAN_CREATE& request, std::int64_t now);
-    void Add(std::int64_t account, std::int64_t clan, int rank, std::int64_t now);
-    void SetRank(std::int64_t account, int rank);
-    void SetLastSeen(std::int64_t account, std::int64_t now);
-    void AcceptApplicant(std::int64_t account) { SetRank(account, kMember); }
+    void Add(std::int64_t accountId, std::int64_t clanId, int rank, std::int64_t now);
+    void SetRank(std::int64_t accountId, int rank);
+    void SetLastSeen(std::int64_t accountId, std::int64_t now);
+    void AcceptApplicant(std::int64_t accountId) { SetRank(accountId, kMember); }
     // Removes the player from the clan that he belongs to, or withdraws or rejects his application.
-    void RemoveMember(std::int64_t account);
-    void RemoveApplicant(std::int64_t account) { RemoveMember(account); }
-    void Delete(std::int64_t clan);  // with all memberships
+    void RemoveMember(std::int64_t accountId);
+    void RemoveApplicant(std::int64_t accountId) { RemoveMember(accountId); }
+    void Delete(std::int64_t clanId);  // with all memberships
 
 private:
     std::vector<Info> ReadClans(std::string_view sql, const Database::Value& sqlParameter);
-    std::vector<ClanMembership> ReadMemberships(std::int64_t clan, bool areApplicants);
+    std::vector<ClanMembership> ReadMemberships(std::int64_t clanId, bool areApplicants);
 
     Database& database_;
 };

@@ -4,87 +4,88 @@ namespace host {
 
 Friends::Friends(Database& database) : database_(database) {}
 
-Friends::State Friends::StateOf(std::int64_t account, std::int64_t other) {
+Friends::State Friends::StateOf(std::int64_t accountId, std::int64_t otherId) {
     State state = State::None;
-    database_.Run("SELECT state FROM friend WHERE account = ? AND other = ?", {account, other},
+    database_.Run("SELECT state FROM friend WHERE account = ? AND other = ?", {accountId, otherId},
                   [&](const Database::Row& row) { state = State(row.Number(0)); });
     return state;
 }
 
-std::vector<Friends::Relation> Friends::ReadRelations(std::string_view sql, std::int64_t account) {
+std::vector<Friends::Relation> Friends::ReadRelations(std::string_view sql, std::int64_t accountId) {
     std::vector<Relation> relations;
-    database_.Run(sql, {account}, [&](const Database::Row& row) {
+    database_.Run(sql, {accountId}, [&](const Database::Row& row) {
         relations.push_back({.account = row.Number(0), .state = State(row.Number(1))});
     });
     return relations;
 }
 
-std::vector<Friends::Relation> Friends::RelationsFrom(std::int64_t account) {
-    return ReadRelations("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", account);
+std::vector<Friends::Relation> Friends::RelationsFrom(std::int64_t accountId) {
+    return ReadRelations("SELECT other, state FROM friend WHERE account = ? ORDER BY rowid", accountId);
 }
 
-std::vector<Friends::Relation> Friends::RelationsTo(std::int64_t account) {
-    return ReadRelations("SELECT account, state FROM friend WHERE other = ?", account);
+std::vector<Friends::Relation> Friends::RelationsTo(std::int64_t accountId) {
+    return ReadRelations("SELECT account, state FROM friend WHERE other = ?", accountId);
 }
 
-int Friends::Count(std::int64_t account, State state) {
+int Friends::Count(std::int64_t accountId, State state) {
     int count = 0;
     database_.Run("SELECT COUNT(*) FROM friend WHERE account = ? AND state = ?",
-                  {account, std::int64_t(state)},
+                  {accountId, std::int64_t(state)},
                   [&](const Database::Row& row) { count = static_cast<int>(row.Number(0)); });
     return count;
 }
 
-bool Friends::CanRecommend(std::int64_t account, std::int64_t other) {
-    const State stateForOther = StateOf(other, account);
+bool Friends::CanRecommend(std::int64_t accountId, std::int64_t otherId) {
+    const State stateForOther = StateOf(otherId, accountId);
     const bool hasAskedOrIsBlocked = stateForOther == State::Request || stateForOther == State::BlockList;
-    return account != other && StateOf(account, other) == State::None && !hasAskedOrIsBlocked;
+    return accountId != otherId && StateOf(accountId, otherId) == State::None && !hasAskedOrIsBlocked;
 }
 
 // Returns random players who can be recommended to this one as friends. Searches from a random account on,
 // and then from the first account up to there. That way, only as many accounts are read as are needed.
-std::vector<std::int64_t> Friends::RandomRecommendablePlayers(std::int64_t account, int maxCount) {
+std::vector<std::int64_t> Friends::RandomRecommendablePlayers(std::int64_t accountId, int maxCount) {
     std::int64_t lastId = 0;
     database_.Run("SELECT MAX(id) FROM account", {},
                   [&](const Database::Row& row) { lastId = row.Number(0); });
     const std::int64_t start = random_.NextInt(0, static_cast<int>(lastId) + 1);
-    std::vector<std::int64_t> players = FindRecommendablePlayers(account, start, lastId + 1, maxCount);
+    std::vector<std::int64_t> players = FindRecommendablePlayers(accountId, start, lastId + 1, maxCount);
     const int missingCount = maxCount - static_cast<int>(players.size());
-    const std::vector<std::int64_t> others = FindRecommendablePlayers(account, 0, start, missingCount);
+    const std::vector<std::int64_t> others = FindRecommendablePlayers(accountId, 0, start, missingCount);
     players.insert(players.end(), others.begin(), others.end());
     return players;
 }
 
-// Returns players with an id from `firstId` to below `endId` who can be recommended to `account` as friends.
-// The caller begins at a random id, so that the recommendations change. Left out are players without a name,
-// players who are in a list of `account`, and those who have blocked it or got a friend request from it.
-std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t account, std::int64_t firstId,
+// Returns players with an id from `firstId` to below `endId` who can be recommended to `accountId` as
+// friends. The caller begins at a random id, so that the recommendations change. Left out are players without
+// a name, players who are in a list of `accountId`, and those who have blocked it or got a friend request
+// from it.
+std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t accountId, std::int64_t firstId,
                                                             std::int64_t endId, int maxCount) {
     const auto request = std::int64_t(State::Request), blocked = std::int64_t(State::BlockList);
     std::vector<std::int64_t> players;
     // In the table `friend`, `account` is the owner of a list, and `other` a player in it.
     database_.Run(
         "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
-        // players in a list of `account`
+        // players in a list of `accountId`
         " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
-        // players who have blocked `account`, or got a request from it
+        // players who have blocked `accountId`, or got a request from it
         " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
         " ORDER BY id LIMIT ?6",
-        {firstId, endId, account, request, blocked, std::int64_t{maxCount}},
+        {firstId, endId, accountId, request, blocked, std::int64_t{maxCount}},
         [&](const Database::Row& row) { players.push_back(row.Number(0)); });
     return players;
 }
 
-void Friends::SetState(std::int64_t account, std::int64_t other, State state) {
+void Friends::SetState(std::int64_t accountId, std::int64_t otherId, State state) {
     if (state == State::None)
-        database_.Run("DELETE FROM friend WHERE account = ? AND other = ?", {account, other});
+        database_.Run("DELETE FROM friend WHERE account = ? AND other = ?", {accountId, otherId});
     else
         database_.Run("INSERT OR REPLACE INTO friend (account, other, state) VALUES (?, ?, ?)",
-                      {account, other, std::int64_t(state)});
+                      {accountId, otherId, std::int64_t(state)});
 }
 
-void Friends::RemoveAllWithState(std::int64_t account, State state) {
-    database_.Run("DELETE FROM friend WHERE account = ? AND state = ?", {account, std::int64_t(state)});
+void Friends::RemoveAllWithState(std::int64_t accountId, State state) {
+    database_.Run("DELETE FROM friend WHERE account = ? AND state = ?", {accountId, std::int64_t(state)});
 }
 
 }  // namespace host

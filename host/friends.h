@@ -21,25 +21,25 @@ public:
 
     explicit Friends(Database& database);
 
-    State StateOf(std::int64_t account, std::int64_t other);
-    bool HasBlocked(std::int64_t account, std::int64_t other) {
-        return StateOf(account, other) == State::BlockList;
+    State StateOf(std::int64_t accountId, std::int64_t otherId);
+    bool HasBlocked(std::int64_t accountId, std::int64_t otherId) {
+        return StateOf(accountId, otherId) == State::BlockList;
     }
     // The state that this player has for each other player, the oldest relation first.
-    std::vector<Relation> RelationsFrom(std::int64_t account);
-    int Count(std::int64_t account, State state);
-    std::vector<Relation> RelationsTo(std::int64_t account);  // the state that others have for this player
+    std::vector<Relation> RelationsFrom(std::int64_t accountId);
+    int Count(std::int64_t accountId, State state);
+    std::vector<Relation> RelationsTo(std::int64_t accountId);  // the state that others have for this player
 
-    // Whether `other` can be recommended as a friend.
-    bool CanRecommend(std::int64_t account, std::int64_t other);
-    std::vector<std::int64_t> RandomRecommendablePlayers(std::int64_t account, int maxCount);
+    // Whether `otherId` can be recommended as a friend.
+    bool CanRecommend(std::int64_t accountId, std::int64_t otherId);
+    std::vector<std::int64_t> RandomRecommendablePlayers(std::int64_t accountId, int maxCount);
 
-    void SetState(std::int64_t account, std::int64_t other, State state);
-    void RemoveAllWithState(std::int64_t account, State state);  // forgets all players with this state
+    void SetState(std::int64_t accountId, std::int64_t otherId, State state);
+    void RemoveAllWithState(std::int64_t accountId, State state);  // forgets all players with this state
 
 private:
-    std::vector<Relation> ReadRelations(std::string_view sql, std::int64_t account);
-    std::vector<std::int64_t> FindRecommendablePlayers(std::int64_t account, std::int64_t firstId,
+    std::vector<Relation> ReadRelations(std::string_view sql, std::int64_t accountId);
+    std::vector<std::int64_t> FindRecommendablePlayers(std::int64_t accountId, std::int64_t firstId,
                                                        std::int64_t endId, int maxCount);
 
     Database& database_;

@@ -37,7 +37,7 @@ constexpr double kMaxCountdownDifference = 2;
 constexpr double kLockoutTime = 60;
 // During a training match, a client regularly asks for the list of rooms if its player still waits for
 // others. If it hasn't asked for this long, the player no longer counts as waiting.
-constexpr double kMaxTrainingSilence = 30;
+constexpr double kTrainingPresenceTimeout = 30;
 // A player who has entered the room of a running match can first choose his team. If he joins the match
 // within this time, he is let in even if it is about to end, when other new players are refused.
 constexpr double kLateJoinDecisionTime = 20;
@@ -81,10 +81,11 @@ Fighter* FighterOf(const Player& player) {
 // Tells the players of a room that somebody has left it, and who is the owner now.
 void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
+        const std::string leaverKey = leaver.KeyShownTo(viewer), ownerKey = room.owner->KeyShownTo(viewer);
         SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.Number();                    // room number
-        push.UKey = leaver.KeyShownTo(viewer);      // the leaver's key
-        push.RMU = room.owner->KeyShownTo(viewer);  // the owner's key
+        push.RN = room.Number();
+        push.UKey = leaverKey;
+        push.RMU = ownerKey;
         return push;
     });
 }
@@ -97,7 +98,7 @@ QivRoomInfo NewRoomInfo(int number, const std::string& password) {
     info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;  // number of observers that fit
     info.PW = password;                                   // empty for none
     info.HasPW = !password.empty();                       // whether it has a password
-    info.AI = 1;                                          // players can join the running match
+    info.AI = true;                                       // players can join the running match
     return info;
 }
 
@@ -164,11 +165,11 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 // ---- the list of rooms ----
 
 // To be called when a client asks for the list of rooms. If its player trains against bots because a quick
-// join has found nobody, that shows that he still waits for others: see HandleNoRoomFound().
+// join has found nobody, that shows that he still waits for others.
 void GameService::ExtendWaitDuringTraining(Player& player) {
     const auto waiting = playersWaitingInTraining_.find(&player);
     if (waiting != playersWaitingInTraining_.end())
-        waiting->second = realm_.timers.Now() + kMaxTrainingSilence;
+        waiting->second = realm_.timers.Now() + kTrainingPresenceTimeout;
 }
 
 // Describes a room for the list, and how this player can join it. `canReturn` says that the player was
@@ -271,11 +272,13 @@ void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
     info.MI = DefaultChoice(modeInfo->MapList);  // map
     // The table has one goal per mode, either kills or rounds. Both fields get it, and the match only reads
     // the one that its mode uses.
-    const int goal = DefaultChoice(modeInfo->DefaultOptionGoal);
+    const int killsToWin = DefaultChoice(modeInfo->DefaultOptionGoal);
+    const auto roundsToWin = static_cast<std::int16_t>(killsToWin);
+    const int matchSeconds = DefaultChoice(modeInfo->DefaultOptionTime);
     auto& rules = info.RO;
-    rules.GK = goal;                                        // kills to win
-    rules.GRW = static_cast<std::int16_t>(goal);            // rounds to win
-    rules.GT = DefaultChoice(modeInfo->DefaultOptionTime);  // seconds
+    rules.GK = killsToWin;
+    rules.GRW = roundsToWin;
+    rules.GT = matchSeconds;
 }
 
 // ---- joining rooms ----
@@ -303,10 +306,20 @@ void GameService::CheckCanJoinAsNewcomer(const Player& player, const Room& room,
     if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
 }
 
-// Lets the player enter the room that he has chosen. A player who returns to the match that he was
-// disconnected from needs no password, and the match can't refuse him. Nobody can enter a room during its
-// countdown, and those who left during one are locked out for a while. That ends when the match runs, so that
-// it never affects a returning player.
+// Throws if the player can't enter the room now. `isReturning` says that he was disconnected from its match:
+// then he needs no password, and the match can't refuse him.
+void GameService::CheckCanEnter(const Player& player, const Room& room, bool isReturning,
+                                const std::string& password) {
+    // A room without players is only kept for those who were disconnected from its match.
+    if (room.seats.empty() && !isReturning) throw Refusal{eRtn_JoinRoom_EmptyRoom};
+    if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
+    // Nobody is locked out of a running match. Therefore this never affects a returning player.
+    if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
+        throw Refusal{eRtn_JoinRoom_Already_Started};
+    if (!isReturning) CheckCanJoinAsNewcomer(player, room, password);
+}
+
+// Lets the player enter the room that he has chosen, and answers with the room and its players.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
     const int roomNumber = request.RN;
     const std::string& password = request.PW;
@@ -314,12 +327,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     const bool isReturning = RoomToReturnTo(player) == &room;
-    // A room without players is only kept for those who were disconnected from its match.
-    if (room.seats.empty() && !isReturning) throw Refusal{eRtn_JoinRoom_EmptyRoom};
-    if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
-        throw Refusal{eRtn_JoinRoom_Already_Started};
-    if (!isReturning) CheckCanJoinAsNewcomer(player, room, password);
+    CheckCanEnter(player, room, isReturning, password);
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
     answer.RI = room.UpdateAndGetInfo();    // the room
@@ -426,8 +434,8 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
 
     using Rating = std::tuple<bool, bool, bool, int>;  // the most important part first
     const auto rate = [&](const Room& room) {
-        // The room has an entry for each player who has left it: see RecordDeparture().
-        const bool hasNeverLeft = !room.unsuccessfulWaits.contains(player.account.id);
+        const auto& departedPlayers = room.unsuccessfulWaits;  // has an entry for each player who has left
+        const bool hasNeverLeft = !departedPlayers.contains(player.account.id);
         const bool isOwnerOnline = !room.owner->IsDisconnected(realm_.timers.Now());
         const bool hasFriendOrParty = std::ranges::any_of(room.seats, isFriendOrInParty);
         return Rating{hasNeverLeft, isOwnerOnline, hasFriendOrParty, room.PlayerCount()};
@@ -445,8 +453,8 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     return best;
 }
 
-// The player has pressed the button for a quick join, which leads him to a room with others. If there is
-// none, HandleNoRoomFound() creates one, or throws. While the player waits, the server repeats this call.
+// The player has pressed the button for a quick join, which leads him to a room with others, or to a new one
+// if others can come to it. While he waits for them, the server repeats this call.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
@@ -454,54 +462,58 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
     const double searchDeadline = search->second;
 
-    Room* const openRoom = FindRoomForQuickJoin(player);
-    if (openRoom) {
-        EndQuickJoinSearch(player);
+    Room* room = FindRoomForQuickJoin(player);
+    if (room) {
+        StopWaitingForRoom(player);
         // The player is in that room already if he waits there to join the running match.
-        if (openRoom != player.room) EnterRoom(player, *openRoom);
+        if (room != player.room) EnterRoom(player, *room);
     } else {
-        HandleNoRoomFound(player, /*isSearchOver=*/now >= searchDeadline);
+        const bool isSearchOver = now >= searchDeadline;
+        room = &CreateRoomOrThrowIfAlone(player, isSearchOver);
     }
-    // The player is in a room now: otherwise, HandleNoRoomFound() has thrown.
     ANS_QUICK_JOIN answer;
-    answer.RI = player.room->UpdateAndGetInfo();    // the room
-    answer.UL = player.room->UserInfosFor(player);  // the players in it
+    answer.RI = room->UpdateAndGetInfo();    // the room
+    answer.UL = room->UserInfosFor(player);  // the players in it
     return answer;
 }
 
-// A quick join has found no room for the player. Creates one if others could come to it. If nobody waits for
-// a match, throws a Refusal that makes the player's client start a training match.
-void GameService::HandleNoRoomFound(Player& player, bool isSearchOver) {
+// A quick join has found no room for the player. Creates one if others can come to it: members of his party,
+// or players who wait for a room, too. Otherwise throws RetryLater, so that the search goes on, and at its
+// end a Refusal that makes the player's client start a training match.
+Room& GameService::CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver) {
     const double now = realm_.timers.Now();
-    const bool hasParty = IsPartyInLobby(player);
-    if (hasParty || IsAnyoneWaiting(playersSearching_, now, &player)) {
-        EndQuickJoinSearch(player);
-        return CreateRoomForQuickJoin(player, hasParty);
+    const bool isPartyInLobby = IsPartyInLobby(player);
+    if (isPartyInLobby || IsAnyoneWaiting(playersSearching_, now, &player)) {
+        StopWaitingForRoom(player);
+        return CreateRoomForQuickJoin(player, isPartyInLobby);
     }
     // Friends often press the button at the same time. Therefore the server repeats the call for a moment.
     if (!isSearchOver) throw RetryLater();
 
-    EndQuickJoinSearch(player);  // also removes him from playersWaitingInTraining_
+    StopWaitingForRoom(player);  // otherwise he could be the one who waits in the next line
     // Players who train against bots while they wait can come to the new room.
-    if (IsAnyoneWaiting(playersWaitingInTraining_, now)) return CreateRoomForQuickJoin(player, hasParty);
+    if (IsAnyoneWaiting(playersWaitingInTraining_, now))
+        return CreateRoomForQuickJoin(player, isPartyInLobby);
     // During the training, his client asks for the list of rooms, which extends this time.
-    playersWaitingInTraining_[&player] = now + kMaxTrainingSilence;
+    playersWaitingInTraining_[&player] = now + kTrainingPresenceTimeout;
     throw Refusal{eRtn_Room_User_Go_To_Training};
 }
 
-void GameService::EndQuickJoinSearch(Player& player) {
+// The player no longer waits for others, neither in a search nor while he trains against bots.
+void GameService::StopWaitingForRoom(Player& player) {
     playersSearching_.erase(&player);
     playersWaitingInTraining_.erase(&player);
 }
 
 // Creates a room for a player who searches for others. A party plays by the rules of its last match again,
 // strangers by the default rules.
-void GameService::CreateRoomForQuickJoin(Player& player, bool hasParty) {
+Room& GameService::CreateRoomForQuickJoin(Player& player, bool isForParty) {
     CreateRoom(player, {});  // with the rules of the player's last match
-    if (hasParty) return;
-    QivRoomInfo& info = player.room->info;
-    info.RO = {};  // goal, time and other options
-    SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
+    Room& room = *player.room;
+    if (isForParty) return room;
+    room.info.RO = {};  // goal, time and other options
+    SetModeAndDefaultRules(room.info, ModeIndex_TeamDeath);
+    return room;
 }
 
 // ---- leaving rooms ----
@@ -526,7 +538,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     const bool wasOwner = room.owner == &player;
     room.Remove(player);  // if he was the owner, chooses another one
     // The visit is counted, so that quick joins don't lead the player again and again to a room where no
-    // match starts.
+    // match starts. During a match, that has no effect, because the room is closed afterwards.
     if (!canReturn) RecordDeparture(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
@@ -901,18 +913,18 @@ bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int 
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, supplyIndex = request.GI, targetIndex = request.CI;
+    const int countOnClient = request.C;
+    const bool isValidIndex = supplyIndex >= 0 && supplyIndex < kCounterCount;
+    const bool isUsed = isValidIndex && TryUseSupply(player, supplyIndex, effect, targetIndex);
+    const int remainingCount = isValidIndex ? player.account.counts[supplyIndex] : countOnClient;
+
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.T = request.T;                        // effect
-    answer.GI = supplyIndex;                     // which kind of supply
-    answer.CI = targetIndex;                     // index of the player whom it helps
-    answer.C = request.C;                        // how many the client believes to have
-    answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code, until the item was used
-    if (supplyIndex < 0 || supplyIndex >= kCounterCount) return answer;
-    const bool isUsed = TryUseSupply(player, supplyIndex, effect, targetIndex);
-    answer.C = player.account.counts[supplyIndex];  // how many are left
-    if (!isUsed) return answer;
-    answer.V = MatchOf(player)->HealthOf(targetIndex);  // the target player's new health
-    answer.RS = eRtn_Success;
+    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
+    answer.T = request.T;  // effect
+    answer.GI = supplyIndex;
+    answer.CI = targetIndex;  // the player whom the item helps
+    answer.C = remainingCount;
+    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
     return answer;
 }
 
@@ -1013,13 +1025,14 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
-    // The client reports the match to the missions with its next message: see Missions::OnTrainingReported().
+    // The missions count the match when the client's next message reports it to them.
     player.hasUncountedTraining = duration >= kMinMatchTime;
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     answer.Death = std::max(request.Death, 0);
 
-    const TrainingReward reward = RewardForTraining(duration, answer.Kill, Bonus(realm_.LocalTime()));
+    const Bonus todaysEventBonus(realm_.LocalTime());
+    const TrainingReward reward = RewardForTraining(duration, answer.Kill, todaysEventBonus);
     answer.GainExp = reward.experience;
     answer.GainGold = reward.gold;
     answer.ISLVUP = AddTrainingReward(player, reward);  // whether he has reached a new level

@@ -74,6 +74,7 @@ private:
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
     bool IsLockedOutForLeaving(const Player& player, const Room& room) const;
+    void CheckCanEnter(const Player& player, const Room& room, bool isReturning, const std::string& password);
     void CheckCanJoinAsNewcomer(const Player& player, const Room& room, const std::string& password);
     void CheckRoomPassword(const Player& player, const Room& room, const std::string& password);
     bool AllowsLateJoin(const Room& room) const;
@@ -93,9 +94,9 @@ private:
     lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool canReturn) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     Room* FindRoomForQuickJoin(const Player& player);
-    void HandleNoRoomFound(Player& player, bool isSearchOver);
-    void EndQuickJoinSearch(Player& player);
-    void CreateRoomForQuickJoin(Player& player, bool hasParty);
+    Room& CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver);
+    void StopWaitingForRoom(Player& player);
+    Room& CreateRoomForQuickJoin(Player& player, bool isForParty);
     void RememberParty(Player& player, const Room& room) const;
     bool AreInSameParty(const Player& player, const Player& other) const;
     bool IsPartyInLobby(const Player& player) const;

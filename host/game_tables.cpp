@@ -145,16 +145,16 @@ bool GameTables::IsForbiddenName(const std::string& name) const {
     return false;
 }
 
-std::optional<eItemCode> GameTables::ItemType(int item) const {
+std::optional<eItemCode> GameTables::ItemType(int itemId) const {
     constexpr int kLinkIdsPerType = 10'000'000;
-    const auto* row = items.GetItem(item);
+    const auto* row = items.GetItem(itemId);
     if (!row) return std::nullopt;
     return static_cast<eItemCode>(row->LinkID / kLinkIdsPerType);
 }
 
-int GameTables::CounterIndex(int item) const {
+int GameTables::CounterIndex(int itemId) const {
     const auto& rows = fixedItems.Infos.Info;
-    const auto row = std::ranges::find(rows, item, &QivData::FixedItemTable::Info::ItemID);
+    const auto row = std::ranges::find(rows, itemId, &QivData::FixedItemTable::Info::ItemID);
     const bool isCounter = row != rows.end() && row->Index >= 0 && row->Index < kCounterCount;
     return isCounter ? row->Index : -1;
 }
@@ -169,30 +169,30 @@ bool WeaponFitsSlot(const QivData::WeaponInfo::Info& weapon, int slot) {
 }  // namespace
 
 // Whether an item can be put into a slot of a loadout. Only weapons and parts of costumes can.
-bool GameTables::FitsSlot(int item, int slot) const {
-    const auto* row = items.GetItem(item);
+bool GameTables::FitsSlot(int itemId, int slot) const {
+    const auto* row = items.GetItem(itemId);
     if (!row) return false;
     const int definitionId = row->LinkID;  // in the table of weapons or costumes
-    if (ItemType(item) == eItemCode::weapon) {
+    if (ItemType(itemId) == eItemCode::weapon) {
         const auto* weapon = weapons.GetItem(definitionId);
         return weapon && WeaponFitsSlot(*weapon, slot);
     }
-    if (ItemType(item) != eItemCode::costumeItem) return false;
+    if (ItemType(itemId) != eItemCode::costumeItem) return false;
     const auto* costume = costumes.GetItem(definitionId);
     return costume && costume->EquipSlot == slot;
 }
 
-const QivData::WeaponInfo::Info* GameTables::FindWeaponData(int item) const {
-    const auto* row = items.GetItem(item);
+const QivData::WeaponInfo::Info* GameTables::FindWeaponData(int itemId) const {
+    const auto* row = items.GetItem(itemId);
     return row ? weapons.GetItem(row->LinkID) : nullptr;
 }
 
 // Returns the rounds that a weapon starts with. Some weapons have a buff that enlarges their magazine.
-QivData::WeaponInfo::Ammo GameTables::StartingAmmo(int item) const {
-    const auto* weapon = FindWeaponData(item);
+QivData::WeaponInfo::Ammo GameTables::StartingAmmo(int itemId) const {
+    const auto* weapon = FindWeaponData(itemId);
     if (!weapon) return {0, 0};
     const int extraRounds =
-        buffs.EffectValue(items.GetItem(item)->BuffList, ItemFuncType::AdditionalAmmo_Absolute);
+        buffs.EffectValue(items.GetItem(itemId)->BuffList, ItemFuncType::AdditionalAmmo_Absolute);
     return {weapon->MaxAmmo, std::max(weapon->AmmoPerMagazine, 1) + extraRounds};
 }
 

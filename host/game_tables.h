@@ -78,13 +78,13 @@ struct GameTables {
     // `json` is what the packer wrote: an object with the rows of each table.
     explicit GameTables(std::string_view json);
 
-    std::optional<eItemCode> ItemType(int item) const;  // null for an unknown item
-    int CounterIndex(int item) const;  // index of the account's counter for this item; -1 if it has none
-    bool FitsSlot(int item, int slot) const;  // whether the item can be put into that slot of a loadout
+    std::optional<eItemCode> ItemType(int itemId) const;  // null for an unknown item
+    int CounterIndex(int itemId) const;  // index of the account's counter for this item; -1 if it has none
+    bool FitsSlot(int itemId, int slot) const;  // whether the item can be put into that slot of a loadout
 
-    const QivData::WeaponInfo::Info* FindWeaponData(int item) const;  // null if the item isn't a weapon
+    const QivData::WeaponInfo::Info* FindWeaponData(int itemId) const;  // null if the item isn't a weapon
     // The ammunition that a player has at the start, with the weapon's own buffs.
-    QivData::WeaponInfo::Ammo StartingAmmo(int item) const;
+    QivData::WeaponInfo::Ammo StartingAmmo(int itemId) const;
 
     // Returns the text with the given number: "#110708 3" is text 110708 with "3" inserted, which is "Day 3".
     // The inserted part can also be the number of another text. A text without "#" is returned unchanged.

@@ -50,11 +50,18 @@ std::size_t StartOfRange(const HttpServerConnection::Request& request, std::size
     return start < fileSize ? start : 0;
 }
 
+// Answers of the hubs are JSON texts, all others are files. A file that begins with "{" gets the same type as
+// the answers, which does no harm, because clients accept every type except that of web pages.
+std::string_view ContentTypeOf(std::string_view body) {
+    return body.starts_with('{') ? "application/json" : "application/octet-stream";
+}
+
 // Returns the header of a response that contains `body` from the byte `start` on. Files have an etag, other
 // answers have none. Clients must not cache files, but use the etag to continue a broken download: see
 // StartOfRange().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
                            std::size_t start, const std::string& etag) {
+    // The space belongs there, though the text that may follow the status code is left out.
     std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
     const auto add = [&header](std::string_view name, std::string_view value) {
         header.append(name).append(": ").append(value).append("\r\n");
@@ -65,10 +72,7 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
         add("Content-Range",
             "bytes " + std::to_string(start) + "-" + std::to_string(size - 1) + "/" + std::to_string(size));
     add("Connection", request.keepsAlive ? "keep-alive" : "close");
-    // Answers of the hubs are JSON. Another file that begins with "{" gets the same type, which does no harm,
-    // because clients accept every type except that of web pages.
-    const bool isJson = body.starts_with('{');
-    add("Content-Type", isJson ? "application/json" : "application/octet-stream");
+    add("Content-Type", ContentTypeOf(body));
     add("Cache-Control", "no-store");
     add("Content-Length", std::to_string(size - start));
     header += "\r\n";
@@ -117,19 +121,19 @@ struct HttpServer::Impl {
 
     // Advances the servers' timers and their date. While the machine is suspended, the timers stand still: no
     // client could be answered then, and all of them would time out. The date goes on. Tests can speed up the
-    // timers by `timeScale`, and change `testDateOffset`, which is in seconds, on their own thread.
+    // timers by `timeScale`, and shift the date by `testDateOffset`, which is in seconds.
     Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* testDateOffset) {
         using SystemClock = std::chrono::system_clock;
-        const auto startDate = SystemClock::now();
+        const auto startDate = SystemClock::now();  // by the machine's clock
         AwakeTime awakeTimer;
         for (;;) {
             co_await Pause(kTickInterval);
             const AwakeTime::Seconds awakeTime = awakeTimer.Update();
             const AwakeTime::Seconds timeByDate = SystemClock::now() - startDate;
             // How much further the date has advanced, because the machine was suspended or its date changed.
-            const double dateOffset = (timeByDate - awakeTime).count();
-            // Realm::UnixTime() adds this offset to the timers' time.
-            timers->calendarOffset = dateOffset + *testDateOffset;
+            const AwakeTime::Seconds missedTime = timeByDate - awakeTime;
+            // The servers' date is their start date + the timers' time + this offset.
+            timers->calendarOffset = missedTime.count() + *testDateOffset;
             try {
                 timers->AdvanceTo(awakeTime.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
@@ -282,17 +286,18 @@ unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
 // Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads
-// testDateOffset, which tests change at any time through Host::SetDateOffset().
-void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers, const ServerSettings& limits,
-                       Log log) {
+// testDateOffset, by which tests shift the servers' date. It is atomic, so that they can change it at any
+// time.
+void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
+                       const ServerSettings& settings, Log log) {
     impl_->files = &files;
     impl_->log = log;
     // With the next two settings, tests simulate a slow network.
-    impl_->bytesPerSecond = limits.fileBytesPerSecond;
-    impl_->latency = Milliseconds(static_cast<int>(limits.latency * 1000));
+    impl_->bytesPerSecond = settings.fileBytesPerSecond;
+    impl_->latency = Milliseconds(static_cast<int>(settings.latency * 1000));
     impl_->hubServer =
-        std::make_unique<HubServer>(std::string(kHubPath), handler, timers, limits, std::move(log));
-    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, limits.timeScale, &testDateOffset), asio::detached);
+        std::make_unique<HubServer>(std::string(kHubPath), handler, timers, settings, std::move(log));
+    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale, &testDateOffset), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
     impl_->thread = std::thread([io = &impl_->io] { io->run(); });
 }

@@ -33,7 +33,7 @@ public:
     std::atomic<double> testDateOffset = 0;
 
     // The first three arguments must outlive the server.
-    void Start(const Files& files, HubHandler& handler, Timers& timers, const ServerSettings& limits,
+    void Start(const Files& files, HubHandler& handler, Timers& timers, const ServerSettings& settings,
                Log log);
 
 private:

@@ -39,14 +39,14 @@ std::uint64_t ReadNumber(std::string_view text) {
 // Creates the answer that tells a client how to open its new connection, and how long it can be silent or
 // broken.
 NegotiateResponse MakeNegotiateResponse(const std::string& path, const std::string& token,
-                                        const std::string& protocolVersion, const ServerSettings& limits) {
+                                        const std::string& protocolVersion, const ServerSettings& settings) {
     NegotiateResponse response;
     response.Url = path;
     response.ConnectionToken = token;
     response.ConnectionId = RandomToken();  // the protocol demands an id, but nothing uses it
     // Both timeouts are in seconds.
-    response.KeepAliveTimeout = limits.connectionTimeout;
-    response.DisconnectTimeout = limits.reconnectTimeout;
+    response.KeepAliveTimeout = settings.connectionTimeout;
+    response.DisconnectTimeout = settings.reconnectTimeout;
     // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
     response.TakesCallsAgain = true;
     // If the client's protocol version is unknown, the answer names the default version.
@@ -85,11 +85,11 @@ void RemoveProtocolParameters(UrlQuery& query) {
         query.erase(protocolParameter);
 }
 
-WebSocket::Options SocketOptions(const ServerSettings& limits) {
+WebSocket::Options SocketOptions(const ServerSettings& settings) {
     return {.handshakeTimeout = kHandshakeTimeout,
-            .idleTimeout = Milliseconds(static_cast<int>(limits.connectionTimeout * 1000)),
+            .idleTimeout = Milliseconds(static_cast<int>(settings.connectionTimeout * 1000)),
             .sendsPings = true,
-            .maxMessageSize = limits.maxMessageSize};
+            .maxMessageSize = settings.maxMessageSize};
 }
 
 // Waits for a time in seconds of the servers' clock, which runs faster in tests.
@@ -109,7 +109,7 @@ public:
     using Message = ResendBuffer::Message;
 
     ClientConnection(HubServer& server, std::string token)
-        : token(std::move(token)), server_(server), allowedCalls_(2 * server.limits_.callsPerSecond) {
+        : token(std::move(token)), server_(server), allowedCalls_(2 * server.settings_.callsPerSecond) {
         lastReceived = server.timers_.Now();
     }
 
@@ -121,7 +121,7 @@ public:
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
         // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
-        const std::size_t maxQueuedBytesForUnreliable = server_.limits_.maxUnsentBytes / 4;
+        const std::size_t maxQueuedBytesForUnreliable = server_.settings_.maxUnsentBytes / 4;
         const bool cannotSendNow = !socket || buffer_.QueuedBytes() > maxQueuedBytesForUnreliable;
         if (isUnreliable && cannotSendNow) return;
         Message message{.json = PushToJson(hub, method, argumentJson), .isUnreliable = isUnreliable};
@@ -180,7 +180,7 @@ public:
     // seconds in one burst. Further calls are delayed, but the client isn't disconnected, because its calls
     // may also have piled up while the server was busy.
     double CountCallAndGetDelay(double now) {
-        const double rate = server_.limits_.callsPerSecond;
+        const double rate = server_.settings_.callsPerSecond;
         const double pause = OnDataReceived(now);
         allowedCalls_ = std::min(allowedCalls_ + pause * rate, 2 * rate) - 1;
         return std::max(0.0, -allowedCalls_ / rate);
@@ -227,7 +227,7 @@ private:
     void Send(Message message) {
         if (isClosed) return;
         buffer_.Add(std::move(message));
-        if (buffer_.QueuedBytes() > server_.limits_.maxUnsentBytes) {
+        if (buffer_.QueuedBytes() > server_.settings_.maxUnsentBytes) {
             server_.log_("a client reads too slowly, its connection is closed");
             Close("too slow");
         }
@@ -275,8 +275,8 @@ private:
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
 };
 
-HubServer::HubServer(std::string path, HubHandler& handler, Timers& timers, ServerSettings limits, Log log)
-    : path_(std::move(path)), handler_(handler), timers_(timers), limits_(limits), log_(std::move(log)) {
+HubServer::HubServer(std::string path, HubHandler& handler, Timers& timers, ServerSettings settings, Log log)
+    : path_(std::move(path)), handler_(handler), timers_(timers), settings_(settings), log_(std::move(log)) {
     SendKeepAlives();
 }
 
@@ -284,7 +284,7 @@ HubServer::~HubServer() { timers_.Cancel(nextKeepAlive_); }
 
 void HubServer::SendKeepAlives() {
     for (const auto& [token, client] : std::unordered_map(clients_)) client->SendKeepAlive();
-    nextKeepAlive_ = timers_.After(limits_.keepAliveInterval, [this] { SendKeepAlives(); });
+    nextKeepAlive_ = timers_.After(settings_.keepAliveInterval, [this] { SendKeepAlives(); });
 }
 
 // ---- opening connections ----
@@ -330,7 +330,7 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     clients_[client->token] = client;
     RemoveIfNotOpenedInTime(client);
 
-    const NegotiateResponse response = MakeNegotiateResponse(path_, client->token, version, limits_);
+    const NegotiateResponse response = MakeNegotiateResponse(path_, client->token, version, settings_);
     return {.status = 200, .body = ToJson(response)};
 }
 
@@ -344,7 +344,7 @@ void HubServer::RemoveIfNotOpenedInTime(const ClientPtr& newClient) {
         if (oldest && !oldest->hasConnectedBefore) Remove(oldest);
         unopened_.pop_front();
     }
-    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(newClient)] {
+    timers_.After(settings_.reconnectTimeout, [this, weak = std::weak_ptr(newClient)] {
         const ClientPtr client = weak.lock();
         if (client && !client->hasConnectedBefore) Remove(client);
     });
@@ -361,7 +361,7 @@ bool HubServer::CanServeWebSocket(const std::string& endpoint, const UrlQuery& q
 // Prepares a reconnected client for its new socket. `lastReceivedMessage` is the number of the last message
 // that the client has received. If the buffer no longer has all messages that followed, removes the client
 // and returns false.
-bool HubServer::TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage) {
+bool HubServer::ResumeOrRemove(const ClientPtr& client, std::uint64_t lastReceivedMessage) {
     if (client->Resume(lastReceivedMessage)) return true;
     log_("a broken connection came back too late to go on without a gap");
     Remove(client);
@@ -377,16 +377,15 @@ Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connectio
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->newestSocketNumber;
     const std::uint64_t lastReceivedMessage = ReadNumber(query["messageId"]);
-    // A client that has missed messages which are no longer in the buffer gets no new socket. TryResume() has
-    // removed that client, so that nothing else is left to do.
-    if (isReconnect && !TryResume(client, lastReceivedMessage)) co_return;
+    // A client that has missed messages which are no longer in the buffer can't go on, and is removed.
+    if (isReconnect && !ResumeOrRemove(client, lastReceivedMessage)) co_return;
     try {
-        const auto socket = co_await connection->UpgradeToWebSocket(SocketOptions(limits_));
+        const auto socket = co_await connection->UpgradeToWebSocket(SocketOptions(settings_));
         // The client may have opened a newer socket during the upgrade.
         const bool isNewestSocket = socketNumber == client->newestSocketNumber;
         if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
-        log_("a client sent a message of more than " + std::to_string(limits_.maxMessageSize) + " bytes");
+        log_("a client sent a message of more than " + std::to_string(settings_.maxMessageSize) + " bytes");
         client->isClosed = true;  // the client can't reconnect: OnSocketClosed() removes it
     } catch (const std::exception&) {
         // The socket broke. The client can reconnect.
@@ -400,7 +399,7 @@ void HubServer::OnSocketClosed(const ClientPtr& client, int socketNumber) {
     if (hasNewerSocket) return;
     if (client->isClosed) return Remove(client);
     client->DropSocket();
-    timers_.After(limits_.reconnectTimeout, [this, weak = std::weak_ptr(client), socketNumber] {
+    timers_.After(settings_.reconnectTimeout, [this, weak = std::weak_ptr(client), socketNumber] {
         const ClientPtr disconnected = weak.lock();
         if (disconnected && socketNumber == disconnected->newestSocketNumber) Remove(disconnected);
     });
@@ -412,22 +411,28 @@ Task<> HubServer::WaitForRunningCall(ClientPtr client) {
     while (client->isHandlingMessage) co_await Pause(kPollInterval);
 }
 
-// Handles the messages of a client's newest socket. Returns when the client uses another socket, and throws
-// when this one breaks.
-Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> socket) {
+// Sends the client's messages through this socket from now on. If it is the client's first one, tells the
+// hubs that it is connected.
+void HubServer::StartUsingSocket(const ClientPtr& client, const std::shared_ptr<WebSocket>& socket) {
     if (!client->isKnownToHandler) {
         client->isKnownToHandler = true;
         handler_.OnConnected(*client);
     }
     client->UseSocket(socket);
-    co_await WaitForRunningCall(client);  // a client's calls run one after the other
+}
+
+// Handles the messages of a client's newest socket. Returns when the client uses another socket, and throws
+// when this one breaks.
+Task<> HubServer::ReadMessages(ClientPtr client, std::shared_ptr<WebSocket> socket) {
+    StartUsingSocket(client, socket);
+    co_await WaitForRunningCall(client);  // after a reconnect, a call from the older socket may still run
     while (client->socket == socket) {
         const std::string_view text = co_await socket->Read();  // valid until the next Read()
-        // If the client uses a newer socket by now, it sends this message there again.
-        const bool isSocketInUse = client->socket == socket;
+        const bool hasNewerSocket = client->socket != socket;
+        if (hasNewerSocket) co_return;  // the client sends this message there again
         // A closed connection keeps its socket until the client has been told the reason. What the client
         // sends until then is ignored.
-        if (isSocketInUse && !client->isClosed) co_await HandleMessage(client, text);
+        if (!client->isClosed) co_await HandleMessage(client, text);
     }
 }
 
@@ -455,13 +460,13 @@ double HubServer::DelayForRateLimit(ClientConnection& client) {
 namespace {
 // Marks that a client's message is being handled, as long as this object exists. The client's next message
 // waits until then, so that calls run in their order.
-class HoldNextMessageScope {
+class MessageOrderLock {
 public:
-    explicit HoldNextMessageScope(ClientConnection& client) : client_(client) {
+    explicit MessageOrderLock(ClientConnection& client) : client_(client) {
         client_.isHandlingMessage = true;
     }
-    ~HoldNextMessageScope() { client_.isHandlingMessage = false; }
-    HoldNextMessageScope(const HoldNextMessageScope&) = delete;
+    ~MessageOrderLock() { client_.isHandlingMessage = false; }
+    MessageOrderLock(const MessageOrderLock&) = delete;
 
 private:
     ClientConnection& client_;
@@ -469,8 +474,10 @@ private:
 }  // namespace
 
 // Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
+// After a reconnect, the client repeats calls that weren't answered. They count for the limit, too, but don't
+// run again: the answer of the first run is sent from the resend buffer.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
-    const HoldNextMessageScope scope(*client);  // calls run in the order in which the client sent them
+    const MessageOrderLock lock(*client);  // the client's next message waits until this one is handled
     HubCall call;
     try {
         call = HubCall::Parse(text);
@@ -478,13 +485,10 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
         log_("a client sent an invalid call, its connection is closed: " + std::string(error.what()));
         co_return client->Close("not a call");
     }
-    // The call is registered before the delay, because the client may reconnect and send it again during the
-    // delay.
+    // Comes before the delay, because the client may reconnect and repeat the call during the delay.
     const bool isNewCall = client->RegisterCall(call.id);
     const double delay = DelayForRateLimit(*client);
-    if (delay > 0) co_await PauseInServerTime(delay, limits_.timeScale);
-    // A repeated call counts for the limit, too, but doesn't run again. The answer of its first run is in the
-    // resend buffer, or will be, and is sent from there.
+    if (delay > 0) co_await PauseInServerTime(delay, settings_.timeScale);
     if (isNewCall) co_await RunCall(client, std::move(call));
 }
 
@@ -498,10 +502,10 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
             co_await Pause(kRetryInterval);
             continue;
         }
-        const bool isStillConnected = co_await RunInBackground(client, std::move(result.backgroundWork));
-        // After a reconnect, the client repeats the call. If the first one weren't forgotten, the repeated
-        // call would be taken for a duplicate, and never answered.
-        if (!isStillConnected) co_return client->ForgetCall(call.id);
+        const bool hasWorkRun = co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
+        // The client has disconnected, and repeats the call after a reconnect. Then it has to count as new.
+        if (!hasWorkRun) co_return client->ForgetCall(call.id);
+        // Now the handler runs again, and finds the result of the work.
     }
 }
 
@@ -511,10 +515,11 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
 HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     CallResult result;
-    client.StartHoldingPushes();
+    client.StartHoldingPushes();  // the client gets the answer before the handler's other messages
     try {
         const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
-        client.backgroundResult.reset();  // it was for this call only, even if the handler hasn't used it
+        // The result was for this call only. Without an answer it stays, because the next run may need it.
+        client.backgroundResult.reset();
         client.AnswerCallAndSendHeldPushes(call.id, answer);
         result.outcome = CallOutcome::Answered;
         return result;
@@ -531,7 +536,7 @@ HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const 
 // Runs slow work on the background thread, for one client at a time. If the client has disconnected while it
 // waited for its turn, returns false without running the work: the client sends the call again when it
 // reconnects.
-Task<bool> HubServer::RunInBackground(ClientPtr client, std::function<std::string()> work) {
+Task<bool> HubServer::RunInBackgroundIfConnected(ClientPtr client, std::function<std::string()> work) {
     while (!backgroundLock_.IsFree()) co_await Pause(kPollInterval);
     if (client->socket && client->socket->IsDisconnected()) {
         client->DropSocket();  // otherwise later calls, which have already arrived, would run before this one

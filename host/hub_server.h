@@ -35,7 +35,7 @@ private:
 
 class HubServer {
 public:
-    HubServer(std::string path, HubHandler& handler, Timers& timers, ServerSettings limits, Log log);
+    HubServer(std::string path, HubHandler& handler, Timers& timers, ServerSettings settings, Log log);
     ~HubServer();
 
     // `endpoint` is the last part of the URL's path: "negotiate", "start", "abort" or "ping".
@@ -57,8 +57,9 @@ private:
     void Remove(ClientPtr client);
 
     static engine::Task<> WaitForRunningCall(ClientPtr client);
+    void StartUsingSocket(const ClientPtr& client, const std::shared_ptr<engine::WebSocket>& socket);
     engine::Task<> ReadMessages(ClientPtr client, std::shared_ptr<engine::WebSocket> socket);
-    bool TryResume(const ClientPtr& client, std::uint64_t lastReceivedMessage);
+    bool ResumeOrRemove(const ClientPtr& client, std::uint64_t lastReceivedMessage);
     void OnSocketClosed(const ClientPtr& client, int socketNumber);
 
     // What RunHandlerOnce() has achieved. If the call isn't answered yet, its handler has to run again.
@@ -72,13 +73,13 @@ private:
     engine::Task<> HandleMessage(ClientPtr client, std::string_view text);
     engine::Task<> RunCall(ClientPtr client, engine::HubCall call);
     CallResult RunHandlerOnce(ClientConnection& client, const engine::HubCall& call);
-    engine::Task<bool> RunInBackground(ClientPtr client, std::function<std::string()> work);
+    engine::Task<bool> RunInBackgroundIfConnected(ClientPtr client, std::function<std::string()> work);
 
     const std::string path_;
     HubHandler& handler_;
     Timers& timers_;
     Timers::Id nextKeepAlive_;
-    const ServerSettings limits_;
+    const ServerSettings settings_;
     const Log log_;
     std::unordered_map<std::string, ClientPtr> clients_;    // by connection token
     std::deque<std::weak_ptr<ClientConnection>> unopened_;  // the oldest first; some may be open by now

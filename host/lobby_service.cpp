@@ -20,7 +20,7 @@ constexpr double kReturnTime = 600;
 
 // Flags that clients keep on the server, in the first byte of Account::state.
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
-constexpr std::uint8_t kChecksForPartnerSim = 1 << 2;  // see AskForPartnerSimCheck()
+constexpr std::uint8_t kMustCheckSimCard = 1 << 2;  // see AskClientToCheckSimCard()
 constexpr std::size_t kMaxFlagBytes = 64;
 
 // The popups of the lobby, as bits in ANS_USER_BLOB_DATA::BPB.
@@ -37,20 +37,25 @@ bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& loadout, std::in
 
 // What the lobby shows of an account at first: its statistics, and the active loadout and character.
 GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
+    const std::vector<int>& statistics = account.baseLog;
+    const int kills = statistics[kKills], deaths = statistics[kDeaths], assists = statistics[kAssists];
+    const auto activeLoadoutIndex = account.bag;
+    const auto activeCharacterUid = account.character;
     GameInfo info;
-    info.K = account.baseLog[kKills];    // kills
-    info.D = account.baseLog[kDeaths];   // deaths
-    info.A = account.baseLog[kAssists];  // assists
-    info.LBP = account.bag;              // index of the active loadout
-    info.CUID = account.character;       // uid of the active character
-    info.CU = clanKey;                   // empty if the player is in no clan
+    info.K = kills;
+    info.D = deaths;
+    info.A = assists;
+    info.LBP = activeLoadoutIndex;
+    info.CUID = activeCharacterUid;
+    info.CU = clanKey;  // empty if the player is in no clan
     return info;
 }
 
 // Sets a flag that makes the client check whether the player's SIM card is from a partner company, whose
 // customers get a reward. If it is, the client calls Shop::RewardPartner().
-void AskForPartnerSimCheck(std::vector<std::uint8_t>& clientFlags) {
-    clientFlags.front() |= kChecksForPartnerSim;
+void AskClientToCheckSimCard(std::vector<std::uint8_t>& clientFlags) {
+    // Each account has at least one byte of flags.
+    clientFlags.front() |= kMustCheckSimCard;
 }
 
 // The item that is attached to a mail.
@@ -89,10 +94,10 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
     return player;
 }
 
-// Removes what has expired since the player's last visit. Corrects what has expired wrongly, because the
-// machine's clock was wrong for a while. Mails whose item the player hasn't taken are renewed, so that he
-// never loses it.
-void LobbyService::RemoveExpiredItemsAndRenewMails(Player& player) {
+// Removes the items that have expired since the player's last visit. Gives him back those that had expired
+// only because the server's clock was wrong. Expired mails whose item he hasn't taken get today's date, so
+// that he sees them again and never loses the item.
+void LobbyService::HandleExpiredItemsAndMails(Player& player) {
     ReturnWronglyExpiredItems(player);
     RemoveExpiredItems(player);
     realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
@@ -107,7 +112,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.hasEnteredLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items",
-                            [&] { RemoveExpiredItemsAndRenewMails(player); });
+                            [&] { HandleExpiredItemsAndMails(player); });
 
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
     player.isVip = WearsPremiumItem(player);  // VIPs are players with premium items
@@ -127,14 +132,21 @@ ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     const Account& account = player.account;
     const auto clan = realm_.clans.ClanOfMember(account.id);
     const std::string clanKey = clan ? clan->CU : "";
+    const std::string& nickname = account.name;
+    const OptionData& gameOptions = account.options;
+    const std::vector<int>& currencies = account.counts;  // gold, experience and the like
+    const std::vector<Item> items = realm_.accounts.LoadItems(account.id);
+    const Loadouts loadouts = realm_.accounts.FindLoadouts(account.id);
+    const Bonus eventCalendar(realm_.LocalTime());
+
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;                  // nickname
-    answer.GI = GameInfoOf(account, clanKey);  // statistics, active loadout and character
-    answer.OD = account.options;               // game options
-    answer.GD = account.counts;                // gold, experience and the like
-    answer.IL = DescribeItems(realm_.accounts.LoadItems(account.id));  // items
-    answer.BPL = realm_.accounts.FindLoadouts(account.id);             // loadouts
-    answer.ES = Bonus(realm_.LocalTime()).events;                      // events of today and tomorrow
+    answer.NN = nickname;
+    answer.GI = GameInfoOf(account, clanKey);
+    answer.OD = gameOptions;
+    answer.GD = currencies;
+    answer.IL = DescribeItems(items);
+    answer.BPL = loadouts;
+    answer.ES = eventCalendar.events;
     return answer;
 }
 
@@ -181,7 +193,8 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
     std::vector<std::uint8_t> clientFlags = player.account.state;
     // The client sets this flag when the player has got the welcome gift, which is on his first visit.
     const bool isFirstVisit = (clientFlags.front() & kHasSeenWelcomeGift) == 0;
-    AskForPartnerSimCheck(clientFlags);
+    // Changes only the answer's copy of the flags: the stored ones are those that the client has set.
+    AskClientToCheckSimCard(clientFlags);
 
     std::int64_t& dailyRewardsShownOn = player.account.greeted;  // a day
     const std::int64_t today = realm_.LocalDayNumber();
@@ -254,10 +267,10 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
-// Starts the time of a time-limited item anew if the machine's clock was behind when that time started. Such
+// Starts the time of a time-limited item anew if the server's clock was behind when that time started. Such
 // an item seems to have expired before the player's last visit. That can't be true, because that visit would
 // have removed it.
-void LobbyService::RestartExpiryIfClockWasWrong(const Account& account, Item& item, std::int64_t now) {
+void LobbyService::RestartExpiryIfServerClockWasBehind(const Account& account, Item& item, std::int64_t now) {
     const std::int64_t lastVisit = account.latest;
     const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
     if (!hasWrongDate) return;
@@ -276,15 +289,17 @@ void LobbyService::ReplaceExpiredCharacter(Account& account) {
     account.character = firstCharacter;
 }
 
-// Removes the player's expired items, and returns their uids. Makes sure that he still has a character, and a
-// weapon in each slot of his loadouts that had one. The caller saves the account.
+// Takes the player's expired items away, and returns their uids. They stay in an archive, in case the
+// server's clock was wrong. Makes sure that he still has a character, and a weapon in each slot of his
+// loadouts that had one. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     std::vector<std::int64_t> removed;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
     const Loadouts loadoutsBefore = realm_.accounts.FindLoadouts(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        RestartExpiryIfClockWasWrong(account, item, now);  // if so, its time starts anew
+        // An item that was first used while the clock was behind would expire too early.
+        RestartExpiryIfServerClockWasBehind(account, item, now);
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
         removed.push_back(item.uid);
@@ -295,8 +310,8 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
 }
 
 // Returns the starter items that are in none of the player's loadouts.
-std::vector<Item> LobbyService::SpareStarterItems(std::int64_t account, const Loadouts& loadouts) {
-    std::vector<Item> items = realm_.accounts.LoadItems(account);
+std::vector<Item> LobbyService::SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts) {
+    std::vector<Item> items = realm_.accounts.LoadItems(accountId);
     std::erase_if(items, [&](const Item& item) {
         const bool isInLoadout =
             std::ranges::any_of(loadouts, [&](const auto& loadout) { return Contains(loadout, item.uid); });
@@ -318,9 +333,9 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
 // Puts spare starter items into the weapon slots that have become empty since `before`, because an item has
 // expired. Otherwise the player could be without a weapon in the next match. Slots that he has emptied
 // himself stay empty, except those for knives: every player has a knife.
-void LobbyService::ReplaceExpiredWeapons(std::int64_t account, const Loadouts& before) {
-    const Loadouts loadouts = realm_.accounts.FindLoadouts(account);
-    std::vector<Item> spareItems = SpareStarterItems(account, loadouts);
+void LobbyService::ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& before) {
+    const Loadouts loadouts = realm_.accounts.FindLoadouts(accountId);
+    std::vector<Item> spareItems = SpareStarterItems(accountId, loadouts);
     for (int loadout = 0; loadout < kLoadoutCount; ++loadout) {
         const std::vector<std::int64_t>& itemsBySlot = loadouts[loadout].UID;
         const std::vector<std::int64_t>& itemsBefore = before[loadout].UID;
@@ -330,7 +345,7 @@ void LobbyService::ReplaceExpiredWeapons(std::int64_t account, const Loadouts& b
             const bool needsItem = isEmpty && (isForKnife || !wasEmpty);
             if (!needsItem) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
-            if (replacement) realm_.accounts.Equip(account, loadout, slot, replacement->uid);
+            if (replacement) realm_.accounts.Equip(accountId, loadout, slot, replacement->uid);
         }
     }
 }
@@ -365,8 +380,9 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    answer.IL = DescribeItems(starters);    // items
-    answer.GD = Accounts::StarterCounts();  // counts of gold and the like
+    const std::vector<int> currencies = Accounts::StarterCounts();  // gold and the like
+    answer.IL = DescribeItems(starters);
+    answer.GD = currencies;
     return answer;
 }
 
@@ -386,19 +402,12 @@ void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW
 ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK_EVENT& request) {
     const std::vector<LoadoutChange>& changes = request.EL;
     if (changes.size() > kMaxLoadoutChanges) throw Refusal{eRtn_Fail_BagpackEventInvalid};
-    const std::int64_t account = player.account.id;
+    const std::int64_t accountId = player.account.id;
     std::vector<Item> newlyActivatedItems;
     realm_.accounts.Transaction([&] {
         for (const LoadoutChange& change : changes) {
-            auto item = realm_.accounts.FindItem(account, change.uid);
-            const bool isLoadout = change.bagpackIndex >= 0 && change.bagpackIndex < kLoadoutCount;
-            if (!item || !isLoadout) throw Refusal{eRtn_Fail_BagpackEventInvalid};
-            if (!change.equip) {
-                realm_.accounts.Unequip(account, item->uid);
-                continue;
-            }
-            const bool hasExpiryStarted = EquipAndStartExpiryOnFirstUse(account, change, *item);
-            if (hasExpiryStarted) newlyActivatedItems.push_back(*item);
+            const std::optional<Item> activatedItem = ApplyLoadoutChange(accountId, change);
+            if (activatedItem) newlyActivatedItems.push_back(*activatedItem);
         }
     });
     AddLoadoutMissionProgress(player, changes);
@@ -408,14 +417,28 @@ ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK
     return answer;
 }
 
+// Equips or unequips one item. Returns it if this has started its time, otherwise null. An item can only be
+// in one slot of one loadout. Throws if the change isn't valid.
+std::optional<Item> LobbyService::ApplyLoadoutChange(std::int64_t accountId, const LoadoutChange& change) {
+    auto item = realm_.accounts.FindItem(accountId, change.uid);
+    const bool isLoadout = change.bagpackIndex >= 0 && change.bagpackIndex < kLoadoutCount;
+    if (!item || !isLoadout) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+    if (!change.equip) {
+        realm_.accounts.Unequip(accountId, item->uid);
+        return std::nullopt;
+    }
+    const bool hasExpiryStarted = EquipAndStartExpiryOnFirstUse(accountId, change, *item);
+    return hasExpiryStarted ? item : std::nullopt;
+}
+
 // Puts an item into a slot of a loadout. Returns whether this has started the item's time, which happens when
 // the item is used for the first time.
-bool LobbyService::EquipAndStartExpiryOnFirstUse(std::int64_t account, const LoadoutChange& change,
+bool LobbyService::EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const LoadoutChange& change,
                                                  Item& item) {
     const int slot = change.slotIndex;
     if (slot < 0 || slot >= kSlotsPerLoadout || !realm_.tables.FitsSlot(item.id, slot))
         throw Refusal{eRtn_Fail_BagpackEventInvalid};
-    realm_.accounts.Equip(account, change.bagpackIndex, slot, item.uid);
+    realm_.accounts.Equip(accountId, change.bagpackIndex, slot, item.uid);
     if (item.IsActive()) return false;
     realm_.accounts.StartExpiryIfNotStarted(item, realm_.UnixTime());
     return true;
@@ -495,7 +518,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 // If the player owns the attached item forever, another one would be worth nothing to him: `mail` gets gold
 // instead, and a text that explains that. The stored mail stays as it is until TakeItem() gives the player
 // the gold.
-void LobbyService::ReplaceOwnedItemByCompensation(const Player& player, MailMessage& mail) {
+void LobbyService::ReplaceOwnedItemByGold(const Player& player, MailMessage& mail) {
     const bool hasNothingToTake = mail.IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) return;
     const Gift attached = GiftIn(mail);
@@ -503,6 +526,7 @@ void LobbyService::ReplaceOwnedItemByCompensation(const Player& player, MailMess
     if (replacement.item != attached.item) {
         const int itemNameId = realm_.tables.items.GetItem(attached.item)->NameStringID;
         std::string& text = mail.DES;
+        // Only the numbers of the texts: TranslateMail() replaces them by the texts in the player's language.
         text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemNameId));
     }
     mail.ID = replacement.item;    // what is attached
@@ -517,7 +541,8 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
         *text = realm_.tables.LocalisedText(*text, language);
 }
 
-// Returns one page of a mail box, in the player's language.
+// Returns one page of a mail box, in the player's language. Also marks the box as read, and remembers the
+// listed mails: when the player deletes all mails, only those that he has seen are deleted.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
     const int oldestListedUid = request.LUID;  // the client has got this mail last; 0 for the first page
@@ -528,20 +553,21 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     // The unread boxes are determined before MarkBoxAsRead(), because the client should also show this box as
     // unread if it had new mails.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, box, mails, isFirstPage);  // see DeleteMails()
+    RememberListedMails(player, box, mails, isFirstPage);
     if (isFirstPage && !mails.empty()) {
         const int newestUid = mails.front().UID;
         MarkBoxAsRead(player, box, newestUid);
     }
     for (MailMessage& mail : mails) {
-        ReplaceOwnedItemByCompensation(player, mail);
+        ReplaceOwnedItemByGold(player, mail);
         TranslateMail(mail, player.language);
     }
     answer.ML = std::move(mails);  // the mails
     return answer;
 }
 
-// Returns one page of the notes that other players have sent.
+// Returns one page of the notes that other players have sent. Also marks them as read, and remembers the
+// listed ones: when the player deletes all notes, only those that he has seen are deleted.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
     const int oldestListedUid = request.LUID;  // the client has got this note last; 0 for the first page
     const bool isFirstPage = oldestListedUid <= 0;
@@ -551,7 +577,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     // The unread boxes are determined before MarkBoxAsRead(), because the client should also show the box of
     // notes as unread if it had new notes.
     answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, kNotes, notes, isFirstPage);  // see DeleteMails()
+    RememberListedMails(player, kNotes, notes, isFirstPage);
     if (isFirstPage && !notes.empty()) {
         const int newestUid = notes.front().UID;
         MarkBoxAsRead(player, kNotes, newestUid);
@@ -582,25 +608,25 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, int newestUid)
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
 // owns that item forever already, he gets gold instead.
 ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
-    const std::int64_t account = player.account.id, uid = request.UID;
+    const std::int64_t accountId = player.account.id, uid = request.UID;
     const int box = request.MT;
-    auto mail = realm_.accounts.FindMail(account, box, realm_.UnixTime(), uid);
+    auto mail = realm_.accounts.FindMail(accountId, box, realm_.UnixTime(), uid);
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
     const bool hasNothingToTake = mail->IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) throw Refusal{eRtn_MailBox_Already_Take};
-    ReplaceOwnedItemByCompensation(player, *mail);
+    ReplaceOwnedItemByGold(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;  // number of the mail
     answer.ERT = mail->ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
-        realm_.accounts.MarkMailTaken(account, *mail);
+        realm_.accounts.MarkMailTaken(accountId, *mail);  // from now on, the mail shows what he has got
         // The player gets either an item, or more of a currency like gold.
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        // The index of the currency is negative if the player got an item. Clients ignore it then.
-        answer.GI = std::max(granted.currency, 0);
-        answer.C = granted.newBalance;  // how much the player has of it now
+        const int currencyIndex = std::max(granted.currency, 0);  // negative if the player got an item
+        answer.GI = currencyIndex;
+        answer.C = granted.newBalance;  // how much the player has of that currency now
     });
     return answer;
 }
@@ -616,23 +642,30 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
     return answer;
 }
 
+// Finds the player to whom a note is addressed. Throws if there is none, or if it is the sender himself.
+Account LobbyService::FindNoteReceiver(const Player& sender, const std::string& receiverName) {
+    const auto receiverId = realm_.accounts.FindIdByName(receiverName);
+    auto receiver = receiverId ? realm_.accounts.FindById(*receiverId) : std::nullopt;
+    if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};  // clients show: no such player
+    if (receiver->id == sender.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
+    return std::move(*receiver);
+}
+
 // Sends a note, which is a text that one player writes to another. Notes are kept in one of the receiver's
 // mail boxes. If the receiver has blocked the sender, there is no error, so that the sender doesn't notice
 // it.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
     // SN is the sender's name in a note that was received, but the receiver's in this request.
     const std::string &receiverName = request.SN, &text = request.DES;
-    const auto receiverId = realm_.accounts.FindIdByName(receiverName);
-    const auto receiver = receiverId ? realm_.accounts.FindById(*receiverId) : std::nullopt;
-    if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};  // clients show: no such player
-    if (receiver->id == player.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
+    const Account receiver = FindNoteReceiver(player, receiverName);
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
-    if (realm_.friends.HasBlocked(receiver->id, player.account.id)) return {};
-    const bool isWithinLimit = realm_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver->key);
+    if (realm_.friends.HasBlocked(receiver.id, player.account.id)) return {};
+    // New players behind one IP address share a limit for notes to the same receiver.
+    const bool isWithinLimit = realm_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver.key);
     if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
-    const bool isSent = realm_.accounts.SendNote(*receiver, player.account.name, text, realm_.UnixTime());
+    const bool isSent = realm_.accounts.SendNote(receiver, player.account.name, text, realm_.UnixTime());
     if (!isSent) throw Refusal{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes
-    if (const PlayerPtr online = realm_.players.FindById(receiver->id))
+    if (const PlayerPtr online = realm_.players.FindById(receiver.id))
         online->Send(Hub::Lobby, SYNC_NEW_MAIL());  // also announces notes
     return {};
 }

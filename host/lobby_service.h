@@ -54,24 +54,26 @@ private:
     lobby::ANS_XJ_LOBBY_ENTER DescribePlayer(const Player& player);
     bool HasDailyPackage(const Account& account) const;
     int PopupsFor(const Player& player, bool showsDailyRewards) const;
-    void RemoveExpiredItemsAndRenewMails(Player& player);
+    void HandleExpiredItemsAndMails(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
     void ReplaceExpiredCharacter(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
-    void RestartExpiryIfClockWasWrong(const Account& account, Item& item, std::int64_t now);
-    std::vector<Item> SpareStarterItems(std::int64_t account, const Loadouts& loadouts);
+    void RestartExpiryIfServerClockWasBehind(const Account& account, Item& item, std::int64_t now);
+    std::vector<Item> SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts);
     std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
-    void ReplaceExpiredWeapons(std::int64_t account, const Loadouts& before);
-    bool EquipAndStartExpiryOnFirstUse(std::int64_t account, const LoadoutChange& change, Item& item);
+    void ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& before);
+    std::optional<Item> ApplyLoadoutChange(std::int64_t accountId, const LoadoutChange& change);
+    bool EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const LoadoutChange& change, Item& item);
     bool WearsPremiumItem(const Player& player);
     void UpdateVipState(Player& player);
     void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
     std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
-    void ReplaceOwnedItemByCompensation(const Player& player, MailMessage& mail);
+    void ReplaceOwnedItemByGold(const Player& player, MailMessage& mail);
     template <class Mail>
     void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
+    Account FindNoteReceiver(const Player& sender, const std::string& receiverName);
     void MarkBoxAsRead(Player& player, std::size_t box, int newestUid);
 
     Realm& realm_;
