@@ -69,13 +69,13 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     const auto isCharacter = [&](int itemId) {
         return realm_.tables.ItemType(itemId) == eItemCode::character;
     };
-    // ItemForSlot() gets the slots that are filled already, so that it doesn't use a starter item twice.
-    for (const Item& item : ownedItems) {
+    for (const Item& item : ownedItems)
         if (item.uid == account.character) characterId = ReplaceIfExpired(item, ownedItems, isCharacter);
+    // ItemForSlot() gets the slots that are filled already, so that it doesn't use a starter item twice.
+    for (const Item& item : ownedItems)
         for (int slot = 0; slot < kSlotsPerLoadout; ++slot)
             if (chosenUidsBySlot[slot] == item.uid)
                 itemsBySlot[slot] = ItemForSlot(slot, item, ownedItems, itemsBySlot);
-    }
     if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
     return loadout;
 }
@@ -372,8 +372,9 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const bool wasWeaponUsed = TryUseWeapon(shooter, weaponId) != nullptr;
     if (!wasWeaponUsed) return;
     const auto timing = QueueAttack(shooter, weaponId);
-    if (!timing) return;                       // the shot would take effect too late
-    if (!CanFireFrom(shooter, start)) return;  // checked last, because the search for walls is slow
+    if (!timing) return;  // the shot would take effect too late
+    // This check comes last, because the search for walls is slow. A refused shot has used up a round, too.
+    if (!CanFireFrom(shooter, start)) return;
     RunAtAttackTime(*timing, shooter, [this, weaponId, start, target, weapon](Fighter& fighter) {
         const auto trajectory = weapon->TrajectoryTo(start, target);
         const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
