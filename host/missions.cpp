@@ -93,9 +93,23 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     return AddNewMissions(account.missions);
 }
 
-// Some missions ask to complete other missions, for example three of them. A completed mission counts for
-// them when the player claims its reward. If it has expired unclaimed, it counts here instead. It counts only
-// once, because expired missions are removed afterwards.
+// Adds to the progress of a mission that asks to complete other missions, for example three of them. Returns
+// whether the mission has made progress.
+bool Missions::AddCompletedMissions(Mission& mission, int completedCount) const {
+    const MissionDefinition* definition = DefinitionOf(mission);
+    const bool countsCompletedMissions =
+        definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
+    const bool isClaimed = mission.IC;
+    if (!countsCompletedMissions || isClaimed) return false;
+    int& progress = mission.V;
+    const int requiredCount = definition->Value;
+    if (progress >= requiredCount) return false;
+    progress = std::min(progress + completedCount, requiredCount);
+    return true;
+}
+
+// Some missions ask to complete other missions. Normally, a completed mission counts for them when the player
+// claims its reward. Those that have expired unclaimed are counted here instead, before they are removed.
 void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
     const auto hasExpiredUnclaimed = [&](const Mission& mission) {
@@ -106,19 +120,10 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
-        const MissionDefinition* definition = DefinitionOf(mission);
-        const bool countsCompletedMissions =
-            definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
-        const bool isClaimed = mission.IC;
-        int& progress = mission.V;
-        if (!countsCompletedMissions || isClaimed) continue;
-        const int requiredCount = definition->Value;
-        if (progress >= requiredCount) continue;
-        progress = std::min(progress + expiredUnclaimedCount, requiredCount);
-        // Expired missions make progress, too, because that can complete them, and their reward is sent by
-        // mail. But the client doesn't show them any more.
-        const bool hasExpired = HasExpired(mission, lastMissionReset);
-        if (!hasExpired) update.MD.push_back(mission);  // missions with progress
+        // An expired mission can still be completed by this. Then its reward is sent by mail.
+        const bool hasProgress = AddCompletedMissions(mission, expiredUnclaimedCount);
+        const bool isShown = !HasExpired(mission, lastMissionReset);  // on the client
+        if (hasProgress && isShown) update.MD.push_back(mission);     // missions with progress
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
@@ -240,9 +245,25 @@ int Missions::ClaimError(const Mission& mission, const MissionDefinition& defini
     return isCounter ? 0 : eRtn_Mission_RewardItem_Error;
 }
 
-// Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
-// one. The answer shows that next mission in place of the completed one. If the reward is refused, the answer
-// shows the true progress.
+// Gives the player the reward of a mission, and starts the mission that follows it, if there is one. Returns
+// the id of the mission that the client shows from now on: the next one, or else the completed one. `mission`
+// can be invalid after this call, because the next one is added to the same list.
+int Missions::GiveRewardAndStartNext(Player& player, Mission& mission, const MissionDefinition& definition,
+                                     ANS_MISSION_REWARD& answer) {
+    const int nextMissionId = definition.Link;
+    const MissionDefinition* nextMission = realm_.tables.missions.GetItem(nextMissionId);
+    realm_.ChangeAccount(player, [&] {
+        mission.IC = true;  // claimed
+        const auto granted = realm_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
+        answer.GI = granted.currency;   // which currency the reward is, for example gold
+        answer.C = granted.newBalance;  // how much of that currency the player has now
+        if (nextMission) player.account.missions.push_back({.ID = nextMission->ID});
+    });
+    return nextMission ? nextMission->ID : definition.ID;
+}
+
+// The player claims the reward of a completed mission. The answer contains the mission that the client shows
+// from now on. If the reward is refused, that is the same mission with its true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     auto& missions = player.account.missions;
     const int missionId = request.MI;
@@ -257,21 +278,12 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
         return answer;
     }
 
-    const int nextMissionId = definition->Link;
-    const MissionDefinition* nextMission = realm_.tables.missions.GetItem(nextMissionId);
-    realm_.ChangeAccount(player, [&] {
-        mission->IC = true;  // claimed
-        const auto granted = realm_.GrantGift(player, {definition->RewardItem, definition->RewardValue});
-        answer.GI = granted.currency;   // which currency the reward is, for example gold
-        answer.C = granted.newBalance;  // how much of that currency the player has now
-        if (nextMission) missions.push_back({.ID = nextMission->ID});  // makes `mission` invalid
-    });
+    const int shownMissionId = GiveRewardAndStartNext(player, *mission, *definition, answer);
     // Some missions ask to complete missions. Their progress is saved after the reward, so that an error here
     // doesn't cost the player the reward.
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    const int shownId = nextMission ? nextMission->ID : definition->ID;
-    answer.MI = *std::ranges::find(missions, shownId, &Mission::ID);  // the mission to show
+    answer.MI = *std::ranges::find(missions, shownMissionId, &Mission::ID);  // the mission to show
     return answer;
 }
 

@@ -47,6 +47,7 @@ private:
 
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
     void AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
+    bool AddCompletedMissions(Mission& mission, int completedCount) const;
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();
@@ -55,6 +56,8 @@ private:
     const MissionDefinition* DefinitionOf(const Mission& mission) const;
     bool HasExpired(const Mission& mission, std::int64_t lastMissionReset) const;
     bool HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const;
+    int GiveRewardAndStartNext(Player& player, Mission& mission, const MissionDefinition& definition,
+                               QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
     int ClaimError(const Mission& mission, const MissionDefinition& definition) const;
     bool IsAvailable(const MissionDefinition& definition, std::int64_t day) const;
 

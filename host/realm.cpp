@@ -15,16 +15,15 @@ engine::Date Realm::LocalTime() const { return engine::Date::FromUnixTime(UnixTi
 // Returns a number that grows by 1 at each local midnight, to tell whether a new day has begun.
 std::int64_t Realm::LocalDayNumber() const { return LocalTime().ticks / engine::Date::kDay; }
 
-// The statistics on a player's profile page.
+// Returns the content of a player's profile page. It contains his secret key, which the caller replaces by
+// the public one before another player gets the profile.
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
     profile.UKey = account.key;
-    profile.NN = account.name;  // nickname
-    std::vector<int>& statistics = profile.userbaselog;
-    std::vector<int>& weaponStatistics = profile.userweaponlog;
-    statistics = account.baseLog;
-    statistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);  // not in baseLog
-    weaponStatistics = account.weaponLog;
+    profile.NN = account.name;                  // nickname
+    profile.userweaponlog = account.weaponLog;  // statistics of attacks
+    profile.userbaselog = account.baseLog;      // all other statistics, without the experience
+    profile.userbaselog[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
     if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->CN;    // name of the clan
         profile.CM = clan->MI.M;  // symbol of its emblem

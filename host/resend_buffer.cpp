@@ -48,10 +48,8 @@ std::string ResendBuffer::CreatePacket(const std::string& contents) const {
     return "{\"C\":\"" + std::to_string(messagesInPacket_.back().number) + "\"," + contents + "}";
 }
 
-// Keeps the messages of the packet for a reconnect, and drops the oldest messages if there are too many.
-// Remembers which messages were dropped last, because a client that hasn't received them can't continue its
-// connection. An answer is remembered by the number of the client's call, because the client repeats a call
-// without an answer.
+// Keeps the messages of the packet for a reconnect, and drops the oldest messages if there are too many. A
+// client that hasn't received a dropped message can't continue its connection.
 void ResendBuffer::OnPacketSent() {
     for (auto& message : messagesInPacket_) {
         if (message.isUnreliable) continue;
@@ -62,6 +60,8 @@ void ResendBuffer::OnPacketSent() {
     while (sentBytes_ > kMaxSentBytes) {
         const Message& oldest = sentMessages_.front();
         sentBytes_ -= oldest.Size();
+        // After a reconnect, the client asks for an answer by repeating its call, and for all other messages
+        // by the number of the last message that it has received.
         if (oldest.isAnswer)
             lastDroppedAnswerCall_ = oldest.answeredCallNumber;
         else

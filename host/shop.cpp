@@ -70,10 +70,10 @@ const QivData::PackageInfoTable::Info* FindPackageReward(
     return found == rewards.end() ? nullptr : *found;
 }
 
-// Adds a level or a day to the claimed rewards of a package.
-void AddClaim(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount, std::int64_t now) {
+// Marks a reward of a package as claimed. `rewardNumber` is the level or the day of the reward.
+void AddClaim(PackageInfo& package, int rewardNumber, std::size_t totalRewardCount, std::int64_t now) {
     std::vector<int>& claimed = package.LSL;
-    claimed.push_back(levelOrDay);
+    claimed.push_back(rewardNumber);
     package.LD = now;                                 // date of the last reward
     package.IC = claimed.size() >= totalRewardCount;  // whether all rewards were claimed
 }
@@ -149,27 +149,29 @@ void Shop::ReportPurchaseToMissions(Player& player, int item) {
 }
 
 // Gives the player what he has bought, and adds it to the answer. Boxes and packages aren't added, because
-// the client gets their content in other messages. Returns whether the player has got an item for his
-// inventory: not gold, a box or a package.
-bool Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, ANS_BUY_ITEM& answer) {
+// the client gets their content in other messages. Returns the bought item of the inventory, or null if the
+// player has bought gold, a box or a package.
+std::optional<Item> Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType,
+                                          ANS_BUY_ITEM& answer) {
     const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
     const int contentId = realm_.tables.items.GetItem(item)->LinkID;  // row of the table of boxes or packages
     if (itemType == eItemCode::RandomBox) {
         OpenBoxes(player, contentId, count);
-        return false;
+        return std::nullopt;
     }
     if (itemType == eItemCode::Package) {
         const auto* package = realm_.tables.packages.GetItem(contentId);
         if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
         AddPackage(player, *package);  // always a single one
-        return false;
+        return std::nullopt;
     }
     const auto granted =
         realm_.GrantGift(player, {.item = item, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
     if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());  // the bought item
-    answer.PGI = granted.currency;   // which currency was bought, for example gold; -1 for other items
-    answer.PC = granted.newBalance;  // how much of that currency the player has now
-    return granted.item.has_value();
+    const int currencyIndex = granted.currency;  // in Account::counts; -1 for items of the inventory
+    answer.PGI = currencyIndex;                  // which currency was bought, for example gold
+    answer.PC = granted.newBalance;              // how much of that currency the player has now
+    return granted.item;
 }
 
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
@@ -184,18 +186,18 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 
     ANS_BUY_ITEM answer;
     int currencyIndex = -1;  // in Account::counts
-    bool isInventoryItem = false;
+    std::optional<Item> inventoryItem;
     realm_.ChangeAccount(player, [&] {
         currencyIndex = Pay(player, offer.PriceType, offer.Price);
         answer.GI = currencyIndex;  // which currency was paid
         // The balance before a bought box is opened, because the client itself adds the gold from the box
         // when it gets SYNC_OPEN_RANDOMBOX.
         answer.C = player.account.counts[currencyIndex];
-        isInventoryItem = DeliverPurchase(player, offer, *itemType, answer);
+        inventoryItem = DeliverPurchase(player, offer, *itemType, answer);
     });
     ReportSpendingToMissions(player, currencyIndex, offer.Price);
     // Missions to buy items don't count boxes, packages and gold.
-    if (isInventoryItem) ReportPurchaseToMissions(player, item);
+    if (inventoryItem) ReportPurchaseToMissions(player, item);
     return answer;
 }
 
@@ -225,32 +227,35 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
 
 // Draws one of the possible contents of a box by their probabilities. The range of random numbers is divided
 // among the contents, and each gets a part that is as long as its probability.
-const Shop::BoxContent& Shop::DrawRandomContent(const std::vector<const BoxContent*>& rows) {
+const Shop::BoxContent& Shop::DrawRandomContent(const std::vector<const BoxContent*>& possibleContents) {
     int remaining = random_.NextInt(0, kTotalProbability);
-    for (const BoxContent* row : rows) {
-        remaining -= row->Probability;
-        if (remaining < 0) return *row;
+    for (const BoxContent* content : possibleContents) {
+        remaining -= content->Probability;
+        if (remaining < 0) return *content;
     }
-    return *rows.back();
+    return *possibleContents.back();
 }
 
 // Returns the rare item that the player is sure to get now, or null. A rare item is guaranteed when he has
 // opened FixCount boxes without a rare one. If that is so for several items, returns the last one in the
 // table.
-const Shop::BoxContent* Shop::FindGuaranteedContent(const std::vector<const BoxContent*>& rows,
+const Shop::BoxContent* Shop::FindGuaranteedContent(const std::vector<const BoxContent*>& possibleContents,
                                                     int drawsSinceRare) {
     const BoxContent* guaranteed = nullptr;
-    for (const BoxContent* row : rows)
-        if (row->Rare > 0 && row->FixCount > 0 && drawsSinceRare >= row->FixCount) guaranteed = row;
+    for (const BoxContent* content : possibleContents) {
+        const bool isEverGuaranteed = content->Rare > 0 && content->FixCount > 0;
+        if (isEverGuaranteed && drawsSinceRare >= content->FixCount) guaranteed = content;
+    }
     return guaranteed;
 }
 
 // Chooses the content of a box: a random one, unless the player is sure to get a rare item now. Updates
 // `drawsSinceRare`, the number of boxes since his last rare item.
-const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& rows, int& drawsSinceRare) {
+const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& possibleContents,
+                                          int& drawsSinceRare) {
     ++drawsSinceRare;
-    const BoxContent& randomContent = DrawRandomContent(rows);
-    const BoxContent* const guaranteedContent = FindGuaranteedContent(rows, drawsSinceRare);
+    const BoxContent& randomContent = DrawRandomContent(possibleContents);
+    const BoxContent* const guaranteedContent = FindGuaranteedContent(possibleContents, drawsSinceRare);
     const BoxContent& drawn = guaranteedContent ? *guaranteedContent : randomContent;
     if (drawn.Rare > 0) drawsSinceRare = 0;
     return drawn;
@@ -258,36 +263,37 @@ const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& 
 
 // Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
 // counts the boxes since the last rare item, because a rare item is guaranteed after a number of boxes.
-void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
-                   SYNC_OPEN_RANDOMBOX& openedBoxes) {
+void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
+                   int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& openedBoxes) {
     std::vector<int>& wonAmounts = openedBoxes.GD;  // gold and the like, by index into Account::counts
     auto& inventoryItems = openedBoxes.IL;          // the items as they are in the inventory now
     auto& shownItems = openedBoxes.SIL;             // what the client shows, one for each box
-    const BoxContent& drawn = DrawContent(rows, drawsSinceRare);
+    const BoxContent& drawn = DrawContent(possibleContents, drawsSinceRare);
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
     if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
     const auto granted = realm_.GrantGift(
         player,
         {.item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour});
-    const Gift& gift = granted.gift;  // can replace the reward: see Realm::ReplaceDuplicate()
+    const Gift& gift = granted.gift;             // can replace the reward: see Realm::ReplaceDuplicate()
+    const int currencyIndex = granted.currency;  // for gold and the like, which aren't in the inventory
     if (granted.item)
         inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     else
-        wonAmounts[granted.currency] += gift.count;  // gold and other currencies
+        wonAmounts[currencyIndex] += gift.count;
     shownItems.push_back(ShownContent(drawn, gift));
 }
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
 // The caller saves the account.
 void Shop::OpenBoxes(Player& player, int box, int count) {
-    const auto rows = realm_.tables.randomBoxes.GetItem(box);
-    if (rows.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
+    const auto possibleContents = realm_.tables.randomBoxes.GetItem(box);
+    if (possibleContents.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
     int& drawsSinceRare = DrawsSinceRare(player.account, box);
     SYNC_OPEN_RANDOMBOX push;
     push.BID = box;                          // row of the table of boxes
     std::vector<int>& wonAmounts = push.GD;  // how much of gold and the other counters was in the boxes
     wonAmounts.assign(kCounterCount, 0);
-    for (int i = 0; i < count; ++i) OpenBox(player, rows, drawsSinceRare, push);
+    for (int i = 0; i < count; ++i) OpenBox(player, possibleContents, drawsSinceRare, push);
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);
 }
@@ -321,7 +327,7 @@ void Shop::MailPackageItems(Player& player, int package) {
 
 // Adds a package that the player has bought. Some packages give all their items at once. Others give some for
 // each level that the player reaches, or for each day of a month. The caller saves the account.
-void Shop::AddPackage(Player& player, const Package& package) {
+void Shop::AddPackage(Player& player, const PackageRow& package) {
     const auto type = static_cast<PackageType>(package.PackType);
     const bool isForLevels = type == PackageType::GrowUpPackage,
                isMonthly = type == PackageType::MonthlyPackage;
@@ -336,7 +342,7 @@ void Shop::AddPackage(Player& player, const Package& package) {
 // Adds a package whose rewards the player claims one after the other: see ClaimPackageReward(). Throws if he
 // still has an earlier package of the same group. A monthly package brings the reward of the first day at
 // once. The caller saves the account.
-void Shop::AddRewardPackage(Player& player, const Package& package, bool isMonthly) {
+void Shop::AddRewardPackage(Player& player, const PackageRow& package, bool isMonthly) {
     const int group = package.PackageGroup;
     auto& packages = player.account.packages;
     if (std::ranges::count(packages, group, &PackageInfo::GID) > 0)
@@ -357,7 +363,7 @@ void Shop::AddRewardPackage(Player& player, const Package& package, bool isMonth
 
 // Returns a result code that says why the player can't claim today's reward of a monthly package, or 0 if he
 // can. `reward` is null if the package has none.
-int Shop::DailyClaimError(const PackageInfo& package, const Package* reward) const {
+int Shop::DailyClaimError(const PackageInfo& package, const PackageRow* reward) const {
     const Date lastClaim{package.LD};  // date of the last reward
     const bool isClaimed = lastClaim.ToLocal().StartOfDay() == realm_.LocalTime().StartOfDay();
     if (isClaimed) return eRtn_Already_Reward_Package_Level;
@@ -366,7 +372,7 @@ int Shop::DailyClaimError(const PackageInfo& package, const Package* reward) con
 
 // Returns a result code that says why the player can't claim a package's reward for a level, or 0 if he can.
 // `reward` is null if the package has none for the level.
-int Shop::LevelClaimError(const Player& player, const PackageInfo& package, const Package* reward,
+int Shop::LevelClaimError(const Player& player, const PackageInfo& package, const PackageRow* reward,
                           int level) const {
     const std::vector<int>& claimedLevels = package.LSL;
     const bool isClaimed = std::ranges::count(claimedLevels, level) > 0;
@@ -376,21 +382,41 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
-// Sends a reward of a package by mail, and marks the reward as claimed. `levelOrDay` is the level or the day
-// of the reward. Removes the package from the account after its last reward. Returns the package as the
+// Sends a reward of a package by mail, and marks the reward as claimed. `rewardNumber` is the level or the
+// day of the reward. Removes the package from the account after its last reward. Returns the package as the
 // client needs it.
-PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const Package& reward,
-                                    int levelOrDay, std::size_t totalRewardCount) {
+PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
+                                    int rewardNumber, std::size_t totalRewardCount) {
     PackageInfo packageForClient;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        AddClaim(package, levelOrDay, totalRewardCount, UnixTimeToTicks(realm_.UnixTime()));
+        AddClaim(package, rewardNumber, totalRewardCount, UnixTimeToTicks(realm_.UnixTime()));
         packageForClient = package;
-        packageForClient.LSL = {levelOrDay};  // the client adds it to the claims that it knows
+        packageForClient.LSL = {rewardNumber};  // the client adds it to the claims that it knows
         const bool isComplete = package.IC;
         if (isComplete) RemovePackage(player.account, package.GID);  // `package` is invalid after this
     });
     return packageForClient;
+}
+
+// Gives the player today's reward of a monthly package, or refuses it, and fills in the answer.
+void Shop::ClaimDailyReward(Player& player, PackageInfo& package, const PackageRow* reward,
+                            ANS_PACKAGE_REWARD& answer) {
+    const int error = DailyClaimError(package, reward);
+    answer.RS = error;  // result code
+    if (error != 0) return;
+    const std::vector<int>& claimedDays = package.LSL;
+    const int day = static_cast<int>(claimedDays.size()) + 1;
+    answer.PI = GivePackageReward(player, package, *reward, day, kMonthlyRewards);
+}
+
+// Gives the player a package's reward for a level, or refuses it, and fills in the answer.
+void Shop::ClaimLevelReward(Player& player, PackageInfo& package, const PackageRow* reward, int level,
+                            std::size_t totalRewardCount, ANS_PACKAGE_REWARD& answer) {
+    const int error = LevelClaimError(player, package, reward, level);
+    answer.RS = error;  // result code
+    if (error != 0) return;
+    answer.PI = GivePackageReward(player, package, *reward, level, totalRewardCount);
 }
 
 // The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
@@ -412,25 +438,19 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     packageForClient.LD = ownedPackage->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
-    const Package* const reward = FindPackageReward(rewards, level);
+    const PackageRow* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    const int error = isMonthly ? DailyClaimError(*ownedPackage, reward)
-                                : LevelClaimError(player, *ownedPackage, reward, level);
-    answer.RS = error;
-    if (error != 0) return answer;
-
-    const std::vector<int>& claimedRewards = ownedPackage->LSL;
-    const int nextDay = static_cast<int>(claimedRewards.size()) + 1;  // of a monthly package
-    const int levelOrDay = isMonthly ? nextDay : level;
-    const std::size_t totalRewardCount = isMonthly ? kMonthlyRewards : rewards.size();
-    packageForClient = GivePackageReward(player, *ownedPackage, *reward, levelOrDay, totalRewardCount);
+    if (isMonthly)
+        ClaimDailyReward(player, *ownedPackage, reward, answer);
+    else
+        ClaimLevelReward(player, *ownedPackage, reward, level, rewards.size(), answer);
     return answer;
 }
 
 // ---- attendance events: daily login rewards ----
 
-bool Shop::IsRunning(const Event& event) const {
+bool Shop::IsRunning(const AttendanceEvent& event) const {
     const Date now = realm_.LocalTime();
     const auto start = QivData::ParseDateTime(event.StartDate), end = QivData::ParseDateTime(event.EndDate);
     return start && end && *start <= now && now < *end;
@@ -438,7 +458,7 @@ bool Shop::IsRunning(const Event& event) const {
 
 // Whether the player has finished an event, so that it starts anew for him. A calendar event is finished
 // after its last day. Any other event is finished on the day after the player has got its last reward.
-bool Shop::IsFinished(const AttendanceProgress& progress, const Event& event) const {
+bool Shop::IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
     const auto days =
         static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID).size());
@@ -448,12 +468,13 @@ bool Shop::IsFinished(const AttendanceProgress& progress, const Event& event) co
         return hasWrongDate || daysSinceStart >= days;
     }
     const std::vector<int>& claimedDays = progress.turns;
-    return std::ssize(claimedDays) >= days && progress.last != today;
+    const std::int64_t lastDailyRewardDay = progress.last;
+    return std::ssize(claimedDays) >= days && lastDailyRewardDay != today;
 }
 
 // Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts
 // it anew if he has finished it. The caller saves the account.
-AttendanceProgress& Shop::ContinueOrStart(Player& player, const Event& event) const {
+AttendanceProgress& Shop::ContinueOrStart(Player& player, const AttendanceEvent& event) const {
     const AttendanceProgress newProgress{
         .event = event.EventID, .since = realm_.LocalDayNumber(), .last = 0, .turns = {}};
     auto& allProgress = player.account.attended;
@@ -467,23 +488,25 @@ AttendanceProgress& Shop::ContinueOrStart(Player& player, const Event& event) co
 // Returns which day of the event the player is at today, counted from 0. In calendar events, missed days
 // count. In other events they don't: the day is the number of rewards that he got before today. The tables
 // and the protocol call a day a turn.
-int Shop::CurrentDay(const AttendanceProgress& progress, const Event& event) const {
+int Shop::CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
     if (event.EventType == kCalendarEvent) return static_cast<int>(today - progress.since);
-    const bool hasAttendedToday = progress.last == today;
-    return static_cast<int>(progress.turns.size()) - (hasAttendedToday ? 1 : 0);
+    const std::int64_t lastDailyRewardDay = progress.last;
+    const std::vector<int>& claimedDays = progress.turns;
+    const bool hasAttendedToday = lastDailyRewardDay == today;
+    return static_cast<int>(claimedDays.size()) - (hasAttendedToday ? 1 : 0);
 }
 
 // Called when the player opens the page of attendance events. Starts the events that are new to him, and
 // lists the running events with their current day, and the days whose reward the player has. If the start of
 // an event can't be saved, the event is listed all the same, and starts at the next visit.
 ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
-    const std::vector<Event>& allEvents = realm_.tables.events.Infos.Info;
+    const std::vector<AttendanceEvent>& allEvents = realm_.tables.events.Infos.Info;
     ANS_ATTENDANCE_EVENT_LIST answer;
     auto& runningEvents = answer.al;
     auto& claimedDays = answer.cal;  // of all these events
     realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
-        for (const Event& event : allEvents) {
+        for (const AttendanceEvent& event : allEvents) {
             if (!IsRunning(event)) continue;
             const AttendanceProgress& progress = ContinueOrStart(player, event);
             const int currentDay = CurrentDay(progress, event);
@@ -499,8 +522,10 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
 // Returns the event's reward for a day. Throws if the player has got this reward already, or if the day is
 // neither today nor a missed one.
 const Shop::AttendanceReward& Shop::FindClaimableReward(const AttendanceProgress& progress,
-                                                        const Event& event, int day, bool isToday) const {
-    if (std::ranges::count(progress.turns, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
+                                                        const AttendanceEvent& event, int day,
+                                                        bool isToday) const {
+    const std::vector<int>& claimedDays = progress.turns;
+    if (std::ranges::count(claimedDays, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
     const int currentDay = CurrentDay(progress, event);
     const bool isValidDay = isToday ? day == currentDay : day < currentDay;
     const auto rewards = realm_.tables.attendance.GetItemGroupID(event.RewardGroupID);
@@ -531,8 +556,9 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
         const AttendanceReward& reward = FindClaimableReward(progress, *event, day, isToday);
         if (!isToday) PayForMissedDay(player, reward, answer);
         std::vector<int>& claimedDays = progress.turns;
+        std::int64_t& lastDailyRewardDay = progress.last;
         claimedDays.push_back(day);
-        if (isToday) progress.last = realm_.LocalDayNumber();  // the day of the last daily reward
+        if (isToday) lastDailyRewardDay = realm_.LocalDayNumber();
         realm_.SendMail(player,
                         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
                          .text = text_id::kAttendance,

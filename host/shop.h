@@ -16,9 +16,9 @@ public:
 
 private:
     using Offer = QivData::ShopItemInfo::Info;
-    using Package = QivData::PackageInfoTable::Info;
+    using PackageRow = QivData::PackageInfoTable::Info;    // a package, or one of its rewards
     using BoxContent = QivData::RandomBoxInfoTable::Info;  // a possible content of a box
-    using Event = QivData::EventDataTable::Info;
+    using AttendanceEvent = QivData::EventDataTable::Info;
     using AttendanceReward = QivData::AttendanceRewardTable::Info;
 
     lobby::ANS_USER_SHOP_INFO Info(Player& player, const lobby::REQ_USER_SHOP_INFO& request);
@@ -41,36 +41,43 @@ private:
                                                          const lobby::REQ_PRE_REGISTER_REWARD& request);
 
     const Offer& FindOffer(int id) const;
-    bool DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType, lobby::ANS_BUY_ITEM& answer);
+    std::optional<Item> DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType,
+                                        lobby::ANS_BUY_ITEM& answer);
     int Pay(Player& player, int currencyItem, int price);
     void ReportSpendingToMissions(Player& player, int currencyIndex, int price);
     void ReportPurchaseToMissions(Player& player, int item);
 
     void OpenBoxes(Player& player, int box, int count);
-    void OpenBox(Player& player, const std::vector<const BoxContent*>& rows, int& drawsSinceRare,
+    void OpenBox(Player& player, const std::vector<const BoxContent*>& possibleContents, int& drawsSinceRare,
                  lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
-    const BoxContent& DrawContent(const std::vector<const BoxContent*>& rows, int& drawsSinceRare);
-    const BoxContent& DrawRandomContent(const std::vector<const BoxContent*>& rows);
-    static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& rows,
+    const BoxContent& DrawContent(const std::vector<const BoxContent*>& possibleContents,
+                                  int& drawsSinceRare);
+    const BoxContent& DrawRandomContent(const std::vector<const BoxContent*>& possibleContents);
+    static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& possibleContents,
                                                    int drawsSinceRare);
 
     void MailPackageItems(Player& player, int package);
-    void AddPackage(Player& player, const Package& package);
-    void AddRewardPackage(Player& player, const Package& package, bool isMonthly);
-    lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package, const Package& reward,
-                                         int levelOrDay, std::size_t totalRewardCount);
-    int DailyClaimError(const lobby::PackageInfo& package, const Package* reward) const;
-    int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const Package* reward,
+    void AddPackage(Player& player, const PackageRow& package);
+    void AddRewardPackage(Player& player, const PackageRow& package, bool isMonthly);
+    lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package,
+                                         const PackageRow& reward, int rewardNumber,
+                                         std::size_t totalRewardCount);
+    void ClaimDailyReward(Player& player, lobby::PackageInfo& package, const PackageRow* reward,
+                          lobby::ANS_PACKAGE_REWARD& answer);
+    void ClaimLevelReward(Player& player, lobby::PackageInfo& package, const PackageRow* reward, int level,
+                          std::size_t totalRewardCount, lobby::ANS_PACKAGE_REWARD& answer);
+    int DailyClaimError(const lobby::PackageInfo& package, const PackageRow* reward) const;
+    int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const PackageRow* reward,
                         int level) const;
 
-    bool IsRunning(const Event& event) const;
-    bool IsFinished(const AttendanceProgress& progress, const Event& event) const;
-    AttendanceProgress& ContinueOrStart(Player& player, const Event& event) const;
-    int CurrentDay(const AttendanceProgress& progress, const Event& event) const;
+    bool IsRunning(const AttendanceEvent& event) const;
+    bool IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const;
+    AttendanceProgress& ContinueOrStart(Player& player, const AttendanceEvent& event) const;
+    int CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const;
     void PayForMissedDay(Player& player, const AttendanceReward& reward,
                          lobby::ANS_CHECK_ATTENDANCE_EVENT& answer);
-    const AttendanceReward& FindClaimableReward(const AttendanceProgress& progress, const Event& event,
-                                                int day, bool isToday) const;
+    const AttendanceReward& FindClaimableReward(const AttendanceProgress& progress,
+                                                const AttendanceEvent& event, int day, bool isToday) const;
 
     Realm& realm_;
     engine::Random random_;

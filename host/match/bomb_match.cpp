@@ -184,12 +184,13 @@ void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report
     AddRoundTimer(kBombTimer, [this] { Explode(); });
 }
 
-// Damages everybody near the bomb, also the attackers: the nearer, the more. The deaths are sent before
-// EndRound(), in which the teams can swap sides, because clients colour names by side.
+// Damages everybody near the bomb, also the attackers: the nearer, the more. Then the attackers win the
+// round.
 void BombMatch::Explode() {
     constexpr double kDamage = 250, kRange = 50;
-    phase_ = Phase::RoundEnded;  // set before the damage, so that deaths don't count or decide the round
+    phase_ = Phase::RoundEnded;  // from now on, deaths neither count as kills nor decide the round
     for (const auto& fighter : fighters_) {
+        if (!fighter->isAlive) continue;
         const bool isCrouching = fighter->pose == kCrouchingPose;
         if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, fighter->position, isCrouching))
             continue;
@@ -200,6 +201,7 @@ void BombMatch::Explode() {
         DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
     }
     isPlanted_ = false;
+    // The teams can swap sides now. The deaths were sent before, because clients colour names by side.
     EndRound(attackingTeam_, RoundEndReason::Explosion);
 }
 

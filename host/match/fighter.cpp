@@ -107,26 +107,26 @@ void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int maga
     if (isMagazineEmpty) state = {.nextShotAt = reloadedAt, .shotsSinceReload = 0, .reloadStartedAt = 0};
 }
 
-// Returns the seconds until a reported attack takes effect, or null if it must be ignored. After a network
-// delay, many attacks arrive together. They take effect one after the other, as fast as the weapon can be
-// used and reloaded. So the weapon's last shot and its next one can both be in the future. An attack also
-// waits until `shooterVisibleAt`, when the enemies see the attacker at his new position, because an invisible
-// player mustn't hit them.
-std::optional<double> Fighter::ScheduleAttack(int weaponId, const WeaponData& weapon, int magazineSize,
-                                              double shooterVisibleAt, double now) {
+// Reserves the next time at which the weapon can attack, and returns the seconds until then. After a network
+// delay, many attacks arrive together. Each gets a time of its own, so that nobody attacks faster than his
+// weapon can. Returns null if the attack would have to wait too long, and must be ignored.
+std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
+                                                 double shooterVisibleAt, double now) {
     constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
     WeaponState& state = weaponStates[weaponId];
-    ReloadIfDue(state, weapon, magazineSize, now);
+    ReloadIfDue(state, weapon, magazineSize, now);  // can delay the next shot
     const bool hasChangedWeapon = lastUsedWeapon != weaponId;
-    if (hasChangedWeapon) state.nextShotAt = std::max(state.nextShotAt, lastShotAt + kWeaponChangeTime);
+    if (hasChangedWeapon)
+        state.nextShotAt = std::max(state.nextShotAt, lastShotOfAnyWeaponAt + kWeaponChangeTime);
     lastUsedWeapon = weaponId;
 
-    const double delay = std::max({state.nextShotAt - now, shooterVisibleAt - now, 0.0});
-    // Without a limit, a client that reports too many attacks could queue them without end. An ignored attack
-    // doesn't count as a shot.
+    // Enemies mustn't be hit by a player whom they don't see yet.
+    const double secondsUntilReady = state.nextShotAt - now, secondsUntilVisible = shooterVisibleAt - now;
+    const double delay = std::max({secondsUntilReady, secondsUntilVisible, 0.0});
+    // Without a limit, a client that reports too many attacks could queue them without end.
     if (delay > kMaxDelay) return std::nullopt;
-    lastShotAt = now + delay;
-    state.nextShotAt = lastShotAt + MinShotInterval(weapon);
+    lastShotOfAnyWeaponAt = now + delay;
+    state.nextShotAt = lastShotOfAnyWeaponAt + MinShotInterval(weapon);
     ++state.shotsSinceReload;
     return delay;
 }
@@ -164,18 +164,18 @@ glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
 }
 
 // Remembers a thrown grenade, with the area in which the thrower's client may report its explosion. A grenade
-// bounces off walls, so that it can explode anywhere in front of the player, up to the longest throw, and a
-// little behind him. That is a circle around the centre of the longest throw.
+// bounces off walls, so that it can explode anywhere between the player and the end of the longest throw. The
+// area is a circle around the middle of that throw, and a little larger, because grenades roll.
 void Fighter::RememberThrownGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity,
                                     double now) {
     constexpr float kMaxRoll = 15;      // how far a grenade rolls after it has landed
     constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
     const glm::vec3 halfThrow = LongestThrow(velocity) / 2.0f;
-    const glm::vec3 areaCentre = position + halfThrow;
-    const float areaRadius = glm::length(halfThrow) + kMaxRoll;
+    const glm::vec3 middleOfThrow = position + halfThrow;
+    const float radius = glm::length(halfThrow) + kMaxRoll;
     AddProjectile({.weaponId = weaponId,
-                   .path = {areaCentre},
-                   .tolerance = {areaRadius, kMaxHeight, areaRadius},
+                   .explosionAreaLine = {middleOfThrow},
+                   .explosionAreaRadius = {radius, kMaxHeight, radius},
                    .explodesAt = now + kGrenadeFuse},
                   weapon, now);
 }
@@ -184,8 +184,8 @@ void Fighter::LaunchProjectile(int weaponId, const WeaponData& weapon, std::vect
                                double now) {
     constexpr float kTolerance = 0.03f;  // less than a wall's thickness
     AddProjectile({.weaponId = weaponId,
-                   .path = std::move(path),
-                   .tolerance = glm::vec3(kTolerance),
+                   .explosionAreaLine = std::move(path),
+                   .explosionAreaRadius = glm::vec3(kTolerance),
                    .explodesAt = now},
                   weapon, now);
 }
@@ -198,14 +198,14 @@ void Fighter::AddProjectile(Projectile projectile, const WeaponData& weapon, dou
 }
 
 // Whether the projectile can explode now, and at that position: its fuse has burnt, it can still be flying,
-// and the position is near its path.
+// and the position is in its explosion area, which `extraTolerance` makes larger.
 bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extraTolerance) const {
     const bool hasExplodedLongAgo = now > explodesAt + kMaxFlightTime;
     if (IsFuseBurning(now) || hasExplodedLongAgo) return false;
     // Offsets are divided by the largest allowed ones, which differ by axis. So the limit is 1 on each axis.
-    const glm::vec3 maxOffset = tolerance + extraTolerance;
-    glm::vec3 start = path.front();
-    for (const glm::vec3& end : path) {
+    const glm::vec3 maxOffset = explosionAreaRadius + extraTolerance;
+    glm::vec3 start = explosionAreaLine.front();
+    for (const glm::vec3& end : explosionAreaLine) {
         if (DistanceToSegment((position - start) / maxOffset, (end - start) / maxOffset) <= 1) return true;
         start = end;
     }
@@ -256,7 +256,7 @@ Projectile* Fighter::FindProjectileToExplode(int weaponId, const glm::vec3& expl
 
 // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. Reports
 // about monsters don't contain the position of the explosion, so that the victim's own position is used.
-Projectile* Fighter::FindExplosionThatCanHit(const glm::vec3& victimPosition, int victim, double now) {
+Projectile* Fighter::FindProjectileThatCanHit(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles)
         if (projectile.CanExplodeAt(victimPosition, now, kTolerance) &&

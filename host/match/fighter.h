@@ -42,13 +42,14 @@ double MinShotInterval(const WeaponData& weapon);
 double MinReloadTime(const WeaponData& weapon);
 
 // A thrown grenade, or what a launcher has fired. The client reports where the projectile explodes and whom
-// it hits. The server accepts the report only if the reported position is within `tolerance` of the path.
+// it hits. The server accepts the report only if the reported position is in the explosion area: that is
+// everything around a line through some points, or around a single point.
 struct Projectile {
-    int weaponId = 0;  // item id
-    std::vector<glm::vec3> path = {};
-    glm::vec3 tolerance{};              // how far from the path the projectile may explode, along each axis
-    double explodesAt = 0;              // the earliest time of the explosion
-    std::set<int> damagedVictims = {};  // players and monsters that this explosion has damaged
+    int weaponId = 0;                               // item id
+    std::vector<glm::vec3> explosionAreaLine = {};  // the line's points, or the centre of the area
+    glm::vec3 explosionAreaRadius{};                // the largest distance from that line, along each axis
+    double explodesAt = 0;                          // the earliest time of the explosion
+    std::set<int> damagedVictims = {};              // players and monsters that this explosion has damaged
     // Players and monsters whose damage was reported before the projectile could explode. These reports are
     // handled again when it explodes.
     std::set<int> awaitedVictims = {};
@@ -97,7 +98,7 @@ struct Fighter : PlayerMovement {
     std::map<int, int> magazineAmmo;          // rounds in the magazine, by weapon
     std::map<int, WeaponState> weaponStates;  // by weapon
     int lastUsedWeapon = 0;
-    double lastShotAt = 0;
+    double lastShotOfAnyWeaponAt = 0;  // can be in the future
     std::vector<Projectile> projectiles;
 
     // ---- counters ----
@@ -150,12 +151,12 @@ struct Fighter : PlayerMovement {
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);
     // Returns the time of the weapon's last shot. That can be in the future, because the server delays some
-    // shots: see ScheduleAttack().
+    // shots: see ReserveAttackTime().
     double LastScheduledShotTime(int weaponId, const WeaponData& weapon) const;
-    // Returns the seconds until a reported attack takes effect, or null if it must be ignored. No attack
-    // takes effect before `shooterVisibleAt`, when the enemies see the attacker at his current position.
-    std::optional<double> ScheduleAttack(int weaponId, const WeaponData& weapon, int magazineSize,
-                                         double shooterVisibleAt, double now);
+    // Reserves the next time at which the weapon can attack. Returns the seconds until then, or null if the
+    // attack must be ignored. The enemies see the attacker at his current position from `shooterVisibleAt`.
+    std::optional<double> ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
+                                            double shooterVisibleAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
     // Both remember a projectile, to check the explosion that the client reports later.
@@ -166,7 +167,7 @@ struct Fighter : PlayerMovement {
     bool ClaimExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victim, double now);
     // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
     // reports that don't contain the position of the explosion.
-    Projectile* FindExplosionThatCanHit(const glm::vec3& victimPosition, int victim, double now);
+    Projectile* FindProjectileThatCanHit(const glm::vec3& victimPosition, int victim, double now);
     // Returns a projectile that can explode at that position, and whose explosion the other clients haven't
     // shown yet, or null.
     Projectile* FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now);

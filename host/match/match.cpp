@@ -308,7 +308,7 @@ void Match::EndRound(int winningTeam, RoundEndReason reason) {
     phase_ = Phase::RoundEnded;
     const bool isDraw = winningTeam == kNobody;
     if (!isDraw) ++score_[winningTeam];
-    SwapSidesAtHalfTime();
+    SwapSidesAtHalfTime();  // depends only on the score
     SYNC_ROUND_END end;
     end.winTeam = winningTeam;
     end.EndType = static_cast<std::uint8_t>(reason);
@@ -317,26 +317,29 @@ void Match::EndRound(int winningTeam, RoundEndReason reason) {
     end.ATS = static_cast<std::uint8_t>(attackingTeam_);  // team that attacks in the next round
     Broadcast(end);
 
-    // Rounds without a winner count, too, because a match in which nobody fights has to end.
-    ++roundsPlayed_;
+    ++roundsPlayed_;  // draws count, too, because a match in which nobody fights has to end
     const int maxRounds = 2 * RoundsToWin() - 1;
     isDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= RoundsToWin();
-    Schedule(kTimeBetweenRounds, [this] {
-        if (phase_ == Phase::Over) return;
-        if (isDecided_) return EndMatch(LeadingTeam());
-        // If the match was paused meanwhile, ResumePausedMatch() starts the next round instead.
-        if (phase_ == Phase::RoundEnded) StartRound();
-    });
+    Schedule(kTimeBetweenRounds, [this] { ContinueAfterRound(); });
+}
+
+// Ends the match if it is decided, and otherwise starts the next round. A match that was paused meanwhile
+// starts its next round when it has opponents again.
+void Match::ContinueAfterRound() {
+    if (phase_ == Phase::Over) return;
+    if (isDecided_) return EndMatch(LeadingTeam());
+    const bool wasPaused = phase_ != Phase::RoundEnded;
+    if (!wasPaused) StartRound();
 }
 
 // ---- the end of the match ----
 
 double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
-// Collects what the players' rewards and records depend on. For example, a match in which nobody has scored
-// pays nothing, and an early victory without opponents pays less. Game modes override some of these values.
-// A player who has left, and has joined the same match again, has a defeat in his record already.
-// accountsWithSavedResult_ lists the accounts whose records contain the match, so that none counts it twice.
+// Collects what the players' rewards and statistics depend on. For example, a match in which nobody has
+// scored pays nothing, and an early victory without opponents pays less. Game modes override some of these
+// values. The results add each account to accountsThatCountedMatch_, so that none counts the same match
+// twice.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -347,9 +350,9 @@ MatchResults Match::CreateResults() {
              .hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored),
              .loserRewardFraction = LoserRewardFraction(),
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
-             .victoryStatIndices = VictoryStatIndices(),
+             .victoryStatistics = VictoryStatistics(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .accountsWithSavedResult = &accountsWithSavedResult_}};
+             .accountsThatCountedMatch = &accountsThatCountedMatch_}};
 }
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the
@@ -364,12 +367,12 @@ void Match::SendResults(const MatchResults& results, Winner winner) {
     }
 }
 
-// Tells the players that the match isn't counted in their records, if their opponents have left too early.
-void Match::NotifyIfMatchIsUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants) {
-    constexpr const char* kNotRecordedText = "#110742";  // number of a text in the player's language
-    if (!HasStarted() || results.IsRecorded()) return;
+// Tells the players if the match doesn't count for their statistics, because their opponents have left early.
+void Match::NotifyIfMatchDoesNotCount(const MatchResults& results, const std::vector<Fighter*>& contestants) {
+    constexpr const char* kDoesNotCountTextId = "#110742";
+    if (!HasStarted() || results.CountsForStatistics()) return;
     for (const Fighter* fighter : contestants)
-        realm_.announcements.SendNotice(*fighter->player, kNotRecordedText);
+        realm_.announcements.SendNotice(*fighter->player, kDoesNotCountTextId);
 }
 
 // Ends the match: rewards all players, sends them the list of results, and counts the match for their
@@ -391,7 +394,7 @@ void Match::EndMatch(Winner winner) {
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, outcomeOf(*fighter));
     SendResults(results, winner);
-    NotifyIfMatchIsUnrecorded(results, contestants);
+    NotifyIfMatchDoesNotCount(results, contestants);
     for (const Fighter* fighter : contestants)
         results.CountForMissions(*fighter->player, *fighter, outcomeOf(*fighter));
     for (const auto& [account, fighter] : disconnected_)
@@ -436,6 +439,7 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, 
 
 // Handles the position that a fighter's client reports. If the fighter can have reached it since his last
 // report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
+// After a shot, the other clients get his movement a little later, so that he can be hit where he has fired.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     const int updateNumber = ++fighter.lastUpdateNumber;  // lets RetryMove() notice a newer position
@@ -443,17 +447,14 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     const auto isPathClear = [&](const glm::vec3& from, const glm::vec3& to) {
         return realm_.tables.walls.IsPathClear(MapId(), from, to);
     };
-    // After a shot, the other clients keep showing the fighter where he has fired for a moment, so that he
-    // can be hit there. They get his next movement after that time.
-    const std::optional<double> secondsUntilVisible =
-        fighter.TryMoveTo(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
-    const bool isRejected = !secondsUntilVisible;  // he can't have reached it since his last report
-    if (isRejected) return RetryMove(fighter, report, updateNumber);
+    const auto move = fighter.MoveIfReachable(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
+    if (!move.isAccepted) return RetryMove(fighter, report, updateNumber);
 
     const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
-    BroadcastMovement(fighter, report, *secondsUntilVisible, DeliveryOfMovement(wasMoving, fighter.isMoving));
+    const auto delivery = DeliveryOfMovement(wasMoving, fighter.isMoving);
+    BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);
 }
 
 void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) {

@@ -146,9 +146,9 @@ protected:
     // The score that is worth one point of experience.
     virtual int ScorePerExperiencePoint() const { return kScorePerExperiencePoint; }
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
-    // The indices into Account::baseLog that count victories in this game mode. Index + 1 counts the defeats.
-    // Empty for matches that aren't against other players.
-    virtual std::vector<int> VictoryStatIndices() const { return {kMatchesWon, kTeamMatchesWon}; }
+    // The statistics that count victories in this game mode, as indices into Account::baseLog. The next index
+    // counts the defeats. Empty for matches that aren't against other players.
+    virtual std::vector<int> VictoryStatistics() const { return {kMatchesWon, kTeamMatchesWon}; }
     virtual std::vector<Gift> PrizesFor(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- messages to clients ----
@@ -206,7 +206,7 @@ protected:
     // ---- weapons; `item` and `weaponId` are item ids ----
     const WeaponData* FindWeaponData(int item) const;  // null if the item isn't a weapon
     EquipWeaponInfo WeaponWithCapacity(int slot, int item) const;
-    DroppedWeapon FullyLoadedDrop(int item, std::optional<glm::vec3> position) const;
+    DroppedWeapon DroppedWeaponWithFullAmmo(int item, std::optional<glm::vec3> position) const;
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
     void SelectWeaponSlot(Fighter& fighter, int slot);
@@ -260,7 +260,7 @@ private:
     void Initialise(std::function<void()> onEnd);
     MatchResults CreateResults();
     void SendResults(const MatchResults& results, Winner winner);
-    void NotifyIfMatchIsUnrecorded(const MatchResults& results, const std::vector<Fighter*>& contestants);
+    void NotifyIfMatchDoesNotCount(const MatchResults& results, const std::vector<Fighter*>& contestants);
     void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, int updateNumber);
     void BroadcastMovement(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, double delay,
                            Connection::Delivery delivery);
@@ -269,6 +269,7 @@ private:
     void BroadcastScores();
     void RespawnAll();
     void StartPlaying();
+    void ContinueAfterRound();
     void RepeatTimeLeft();
     float DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const;
     const SpawnPoint& ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind);
@@ -291,6 +292,7 @@ private:
     LeaveResult ResultOfLeaving(const Fighter& fighter, bool mayReturn) const;
     static bool MayReturn(const Fighter& fighter);
     void HandleLeaving(Fighter& leaver, bool hasLostConnection);
+    void ContinueWithoutLeaver();
     void RemoveFighter(Fighter& fighter, bool mayReturn);
     void KeepForReturnOrReward(std::unique_ptr<Fighter> fighter);
     void AwaitReturn(Fighter& disconnected);
@@ -327,6 +329,8 @@ private:
                       const WeaponData& weapon) const;
     void DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
                            int victimIndex);
+    void RetryDamageAtNextExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
+                                    int victimIndex);
     const QivData::CostumeTable::Info* ArmourAt(const Fighter& fighter, eEquipSlot slot) const;
     QivData::DamageRules::AttackKind AttackKindOf(int weaponId) const;
     void Kill(Fighter& victim, Fighter& attacker, int weaponId, int hitBox);
@@ -350,9 +354,9 @@ private:
     bool hasFirstKill_ = false;  // the first kill of the match has been counted
     // Whether a player who has left the match had a score. A match in which nobody has scored pays nothing.
     bool hasAnyLeaverScored_ = false;
-    bool hasNoOpponents_ = false;                     // all players of one side have left
-    std::set<std::int64_t> accountsWithSavedResult_;  // accounts whose records contain this match
-    std::size_t nextSpawnPoint_[5] = {};              // by SpawnPointKind
+    bool hasNoOpponents_ = false;                      // all players of one side have left
+    std::set<std::int64_t> accountsThatCountedMatch_;  // accounts whose statistics contain this match
+    std::size_t nextSpawnPoint_[5] = {};               // by SpawnPointKind
 };
 
 }  // namespace host

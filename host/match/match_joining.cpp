@@ -155,18 +155,23 @@ void Match::Leave(Player& player, bool hasLostConnection) {
 }
 
 // Removes a player's fighter from the match. If he has lost his connection, the others wait for him, and his
-// fighter is kept until he returns. For a player who leaves on purpose, RemoveFighter() records a defeat,
-// unless the match is decided already.
+// fighter is kept until he returns. A player who leaves on purpose gets a defeat, unless the match is decided
+// already.
 void Match::HandleLeaving(Fighter& leaver, bool hasLostConnection) {
     hasAnyLeaverScored_ = hasAnyLeaverScored_ || leaver.Score() > 0;  // for the rewards
     OnDeathOrLeave(leaver);  // drops the bomb while the other clients still know the player
-    if (hasLostConnection && !leaver.IsObserver()) ++leaver.disconnects;
+    if (hasLostConnection && !leaver.IsObserver()) ++leaver.disconnects;  // too many forbid his return
     const bool mayReturn = hasLostConnection && MayReturn(leaver);
     if (mayReturn)
         BroadcastDisconnect(leaver);
     else
         BroadcastPlayerLeft(leaver);
-    RemoveFighter(leaver, mayReturn);
+    RemoveFighter(leaver, mayReturn);  // also records the defeat
+    ContinueWithoutLeaver();
+}
+
+// Checks whether the match can start, has to stop, or has a winner now that a player has left.
+void Match::ContinueWithoutLeaver() {
     if (phase_ == Phase::Loading) return StartWhenAllHaveLoaded();
     const bool hasStopped = EndOrPauseWithoutOpponents();
     if (!hasStopped) CheckForWinner();
@@ -443,7 +448,7 @@ void Match::AnnounceJoiner(const Fighter& joiner) {
 
 // Adds a player to the running match, which the protocol calls an intrusion. His client gets the state of the
 // match, and the others are told about him. He spawns at once if the round is still being prepared, otherwise
-// when the game mode allows it.
+// when the game mode allows it. A match that was paused without opponents can go on with him.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};

@@ -12,7 +12,7 @@ namespace {
 constexpr double kFullVictoryTime = 120;
 }  // namespace
 
-bool MatchResults::IsRecorded() const {
+bool MatchResults::CountsForStatistics() const {
     return !match_.hasNoOpponents || match_.duration >= kFullVictoryTime;
 }
 
@@ -92,7 +92,7 @@ void MatchResults::GivePrizes(Player& player, const std::vector<Gift>& prizes, P
 // Adds experience, gold and prizes to the player's account, and the player to the list of results. If the
 // account can't be saved, the player gets nothing, and a notice says why.
 void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
-    constexpr const char* kSaveErrorText = "#110738";  // number of a text in the player's language
+    constexpr const char* kSaveErrorTextId = "#110738";
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     const Earnings earnings = EarningsFor(fighter, outcome);
@@ -101,15 +101,15 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
         GivePrizes(player, PrizesFor(fighter, outcome), result);
         player.account.Counter(eFixedItem::Exp) += earnings.experience;
         player.account.Counter(kGoldCounter) += earnings.gold;
-        AddToRecord(player, fighter, outcome);
+        AddToStatistics(player, fighter, outcome);
     });
     if (!isSaved) {
         // TryChangeAccount() has taken back the changes of the account, but not those of the list.
         result.prizes = result.changedItems = {};
         result.resultRow.GE = result.resultRow.GG = 0;  // earned experience and gold
-        realm_.announcements.SendNotice(player, kSaveErrorText);
+        realm_.announcements.SendNotice(player, kSaveErrorTextId);
     }
-    SetTotalExperienceAndGold(result.resultRow, player, previousLevel);  // and whether he has a new level
+    CompleteResultRow(result.resultRow, player, previousLevel);  // with his new totals and level
 }
 
 // Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
@@ -143,7 +143,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     TryChangeAccount(*player, [&] {
         MailRewards(*player, PrizesFor(fighter, outcome), earnings.gold);
         player->account.Counter(eFixedItem::Exp) += earnings.experience;
-        AddToRecord(*player, fighter, outcome);
+        AddToStatistics(*player, fighter, outcome);
     });
     CountForMissions(*player, fighter, outcome);  // the progress of missions is saved separately
     ShowRewardInLobby(*player, resultRow, previousLevel);
@@ -153,14 +153,14 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
 // the lobby. Over the connection to the game hub, it would end the match that he may have joined meanwhile.
 void MatchResults::ShowRewardInLobby(Player& player, UserGameResult& resultRow, int previousLevel) const {
     resultRow.ukey = player.account.key;
-    SetTotalExperienceAndGold(resultRow, player, previousLevel);
+    CompleteResultRow(resultRow, player, previousLevel);
     SYNC_GAME_END end;
     end.ugrl = {resultRow};  // list of results
     player.Send(Hub::Lobby, end);
 }
 
 void MatchResults::RecordDefeat(Player& player, Fighter& fighter) const {
-    if (match_.hasStarted) TryChangeAccount(player, [&] { AddToRecord(player, fighter, Outcome::Lost); });
+    if (match_.hasStarted) TryChangeAccount(player, [&] { AddToStatistics(player, fighter, Outcome::Lost); });
 }
 
 bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>& change) const {
@@ -171,8 +171,8 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 
 // Fills in the account's new totals of experience and gold, and whether the player has reached a new level.
 // If the account couldn't be saved, these are the old totals.
-void MatchResults::SetTotalExperienceAndGold(UserGameResult& resultRow, const Player& player,
-                                             int previousLevel) const {
+void MatchResults::CompleteResultRow(UserGameResult& resultRow, const Player& player,
+                                     int previousLevel) const {
     resultRow.TE = player.Experience();                   // total experience
     resultRow.TG = player.account.Counter(kGoldCounter);  // total gold
     const bool hasNewLevel = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
@@ -196,12 +196,12 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 
 // ---- records and missions ----
 
-// Adds the match to the statistics in the player's account. If the match isn't recorded, its kills and deaths
-// don't count either, so that all statistics are about the same matches.
-void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const {
-    if (!IsRecorded()) return;
-    const bool hasStatistics = !match_.victoryStatIndices.empty();  // there are none for raids
-    if (!hasStatistics) return;
+// Adds the match to the statistics in the player's account: its kills, deaths and the like, and the victory
+// or defeat. Either all of them count or none, so that all statistics are about the same matches.
+void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const {
+    if (!CountsForStatistics()) return;
+    const bool isRaid = match_.victoryStatistics.empty();  // accounts have no statistics about raids
+    if (isRaid) return;
     std::vector<int> matchStats = fighter.stats;
     matchStats[kKills] = fighter.kills;
     matchStats[kDeaths] = fighter.deaths;
@@ -209,25 +209,24 @@ void MatchResults::AddToRecord(Player& player, const Fighter& fighter, Outcome o
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
     AddVictoryOrDefeat(player.account.id, outcome, matchStats);
 
-    // The sums of all recorded matches.
-    std::vector<int>& totalStats = player.account.baseLog;
+    std::vector<int>& totalStats = player.account.baseLog;  // the sums of all matches that count
     std::vector<int>& totalAttackStats = player.account.weaponLog;
     std::ranges::transform(totalStats, matchStats, totalStats.begin(), std::plus());
     std::ranges::transform(totalAttackStats, fighter.attackStats, totalAttackStats.begin(), std::plus());
 }
 
-// Adds the victory or defeat to `matchStats`, the numbers that this match adds to the player's record. A
-// player who had left, and has joined the same match again, has a defeat in his record already. That defeat
-// is taken back, because only the outcome at the end counts.
+// Adds the victory or defeat to `matchStats`, the numbers that this match adds to the player's statistics. A
+// player who had left, and has joined the same match again, has a defeat there already. That defeat is taken
+// back, because only the outcome at the end counts.
 void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
                                       std::vector<int>& matchStats) const {
-    const bool hasRecordedDefeat = match_.accountsWithSavedResult->contains(accountId);
-    match_.accountsWithSavedResult->insert(accountId);
-    for (const int victoryIndex : match_.victoryStatIndices) {
+    const bool hasEarlierDefeat = match_.accountsThatCountedMatch->contains(accountId);
+    match_.accountsThatCountedMatch->insert(accountId);
+    for (const int victoryIndex : match_.victoryStatistics) {
         const int defeatIndex = victoryIndex + 1;  // see StatisticIndex
         if (outcome == Outcome::Won) ++matchStats[victoryIndex];
         if (outcome == Outcome::Lost) ++matchStats[defeatIndex];
-        if (hasRecordedDefeat) --matchStats[defeatIndex];
+        if (hasEarlierDefeat) --matchStats[defeatIndex];
     }
 }
 
@@ -235,7 +234,7 @@ void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
 void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
-    if (!match_.hasStarted || !IsRecorded()) return;
+    if (!match_.hasStarted || !CountsForStatistics()) return;
     const std::vector<int>& stats = fighter.stats;
     // Missions ask for killed players. In a raid, the kills are monsters. The kills by weapon and the like
     // don't contain monsters anyway.
@@ -263,15 +262,15 @@ std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fight
     const bool isRaid = match_.mode == ModeIndex_AIRaid;
     std::vector<MissionEvent> events;
     constexpr int kAnyModeAgainstPlayers = static_cast<int>(eAllGame);
-    std::vector<int> playedModes{match_.mode};
-    if (!isRaid) playedModes.push_back(kAnyModeAgainstPlayers);
-    for (const int mode : playedModes) {
+    std::vector<int> countedModes{match_.mode};
+    if (!isRaid) countedModes.push_back(kAnyModeAgainstPlayers);
+    for (const int mode : countedModes) {
         events.push_back({eMatchGame, mode});
         if (outcome != Outcome::Draw) events.push_back({hasWon ? eMatchWin : eLoseCount, mode});
         if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});
     }
-    // Missions that ask to win a raid have a condition of their own.
-    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
+    const MissionEvent wonRaid{eAIRaidProceed, eNormalGame};  // missions about raids have their own condition
+    if (isRaid && hasWon) events.push_back(wonRaid);
     return events;
 }
 

@@ -25,11 +25,11 @@ public:
         bool hasAnybodyScored = false;
         double loserRewardFraction = 0;  // 1: as much as for a victory
         int scorePerExperiencePoint =
-            kScorePerExperiencePoint;         // the score that earns one point of experience
-        std::vector<int> victoryStatIndices;  // see Match::VictoryStatIndices()
+            kScorePerExperiencePoint;        // the score that earns one point of experience
+        std::vector<int> victoryStatistics;  // indices into Account::baseLog
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
-        // Accounts whose records contain this match. MatchResults adds each account whose record it saves.
-        std::set<std::int64_t>* accountsWithSavedResult = nullptr;
+        // Accounts whose statistics contain this match. MatchResults adds each account that it changes.
+        std::set<std::int64_t>* accountsThatCountedMatch = nullptr;
     };
 
     MatchResults(Realm& realm, MatchInfo match)
@@ -41,9 +41,9 @@ public:
     void CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const;
 
     game::SYNC_GAME_END MessageFor(const Player& viewer) const;  // with the list of results
-    // Whether records and missions count the match. A match isn't counted if all opponents have left early,
-    // because two friends could collect victories that way.
-    bool IsRecorded() const;
+    // Whether statistics and missions count the match. A match isn't counted if all opponents have left
+    // early, because two friends could collect victories that way.
+    bool CountsForStatistics() const;
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
@@ -71,10 +71,9 @@ private:
     void GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const;
     void ShowRewardInLobby(Player& player, game::UserGameResult& resultRow, int previousLevel) const;
     std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;
-    void AddToRecord(Player& player, const Fighter& fighter, Outcome outcome) const;
+    void AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const;
     void AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome, std::vector<int>& matchStats) const;
-    void SetTotalExperienceAndGold(game::UserGameResult& resultRow, const Player& player,
-                                   int previousLevel) const;
+    void CompleteResultRow(game::UserGameResult& resultRow, const Player& player, int previousLevel) const;
 
     Realm& realm_;
     const MatchInfo match_;

@@ -59,21 +59,23 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
     const int activeLoadout = account.bag;
-    const std::vector<std::int64_t> uidsBySlot =
+    const std::vector<std::int64_t> chosenUidsBySlot =
         realm_.accounts.FindLoadouts(account.id).at(activeLoadout).UID;
     UserEquipData loadout;
     int& characterId = loadout.CID;  // an item id, while account.character is an item's uid
     std::vector<int>& itemsBySlot = loadout.BID;
 
     // Only another character can replace an expired one.
-    const auto isCharacter = [&](int item) { return realm_.tables.ItemType(item) == eItemCode::character; };
-    // ItemForSlot() gets the slots that are filled already, so that it doesn't use a starter item twice.
-    for (const Item& item : ownedItems) {
+    const auto isCharacter = [&](int itemId) {
+        return realm_.tables.ItemType(itemId) == eItemCode::character;
+    };
+    for (const Item& item : ownedItems)
         if (item.uid == account.character) characterId = ReplaceIfExpired(item, ownedItems, isCharacter);
+    // ItemForSlot() gets the slots that are filled already, so that it doesn't use a starter item twice.
+    for (const Item& item : ownedItems)
         for (int slot = 0; slot < kSlotsPerLoadout; ++slot)
-            if (uidsBySlot[slot] == item.uid)
+            if (chosenUidsBySlot[slot] == item.uid)
                 itemsBySlot[slot] = ItemForSlot(slot, item, ownedItems, itemsBySlot);
-    }
     if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
     return loadout;
 }
@@ -132,7 +134,7 @@ EquipWeaponInfo Match::WeaponWithCapacity(int slot, int item) const {
     return {slot, item, ammo.reserve, ammo.magazine};
 }
 
-Match::DroppedWeapon Match::FullyLoadedDrop(int item, std::optional<glm::vec3> position) const {
+Match::DroppedWeapon Match::DroppedWeaponWithFullAmmo(int item, std::optional<glm::vec3> position) const {
     const auto ammo = realm_.tables.StartingAmmo(item);
     return {item, ammo.magazine, ammo.reserve, position};
 }
@@ -224,8 +226,8 @@ std::optional<Match::AttackTiming> Match::QueueAttack(Fighter& attacker, int wea
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
     const double shooterVisibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
-    const auto delay =
-        attacker.ScheduleAttack(weaponId, *FindWeaponData(weaponId), magazineSize, shooterVisibleAt, Now());
+    const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
+                                                  shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
     if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
     return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
@@ -257,8 +259,8 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 // ---- guns and knives ----
 
 // Handles a shot. The client reports whom each bullet has hit. The server checks that at once, because later
-// it no longer knows the positions that the shooter has seen. If several shots arrive together after a
-// network delay, they take effect one after the other. Their damage can therefore come a little later.
+// it no longer knows the positions that the shooter has seen. The damage can come a little later: shots that
+// arrive together take effect one after the other, so that nobody shoots faster than his weapon can.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     if (!IsValidShot(report)) return;
     const int weaponId = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
@@ -302,29 +304,29 @@ bool Match::CanReachWithKnife(const Fighter& attacker, const Fighter& victim, do
     return victim.MinRecentDistanceTo(attacker.position, Now()) <= range && CanSee(attacker, victim);
 }
 
-// Handles a melee attack. The client reports whom it has hit, if anybody, and the server checks that at once.
-// If several attacks arrive together after a network delay, they take effect one after the other. Their
-// damage can therefore come a little later. `attackType` says whether it was a slash or the heavy attack: see
-// kHeavyMeleeAttack.
+// Handles a melee attack, which is a slash or the heavy attack. The client reports whom it has hit, if
+// anybody, and the server checks that at once. The damage can come a little later: attacks that arrive
+// together take effect one after the other, so that nobody attacks faster than his weapon can.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
-    const int knife = report.weaponIndex, victimIndex = report.hitCharIndex;
-    const WeaponData* weapon = TryUseWeapon(attacker, knife);
+    const int weaponId = report.weaponIndex, victimIndex = report.hitCharIndex;
+    const WeaponData* weapon = TryUseWeapon(attacker, weaponId);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
-    const auto timing = QueueAttack(attacker, knife);
+    const auto timing = QueueAttack(attacker, weaponId);
     if (!timing) return;  // the attack would take effect too late
     const Fighter* reportedVictim = FindEnemy(attacker, victimIndex);
     const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
     const bool isHit = reportedVictim && CanReachWithKnife(attacker, *reportedVictim, range);
     const double damage = isHit ? weapon->MeleeDamage(report.attackType, report.hitNodeType) : 0;
-    RunAtAttackTime(*timing, attacker, [this, report, knife, victimIndex, isHit, damage](Fighter& fighter) {
-        BroadcastFrom<SYNC_KNIFE_ATTACK>(fighter, [&](auto& push) {
+    const auto attack = [this, report, weaponId, victimIndex, isHit, damage](Fighter& currentAttacker) {
+        BroadcastFrom<SYNC_KNIFE_ATTACK>(currentAttacker, [&](auto& push) {
             push.attackType = report.attackType;
-            push.weaponIndex = knife;
+            push.weaponIndex = weaponId;
         });
-        CountHits(fighter, WEAPON_CLASS_STRIKE, isHit, 1);
+        CountHits(currentAttacker, WEAPON_CLASS_STRIKE, isHit, 1);
         Fighter* const victim = isHit ? FindByIndex(victimIndex) : nullptr;  // null if he has left meanwhile
-        if (victim) DealDamage(*victim, fighter, damage, knife, report.hitNodeType);
-    });
+        if (victim) DealDamage(*victim, currentAttacker, damage, weaponId, report.hitNodeType);
+    };
+    RunAtAttackTime(*timing, attacker, attack);
 }
 
 // ---- grenades and launchers ----
@@ -360,7 +362,8 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
 }
 
 // Fires a launcher: creates its projectile, and shows the shot on the other clients. Shots that arrive
-// together after a network delay are fired one after the other. The client reports the explosion separately.
+// together are fired one after the other, so that nobody shoots faster than the launcher can. The client
+// reports the explosion separately.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
@@ -369,8 +372,9 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const bool wasWeaponUsed = TryUseWeapon(shooter, weaponId) != nullptr;
     if (!wasWeaponUsed) return;
     const auto timing = QueueAttack(shooter, weaponId);
-    // The position is checked last, because the search for walls is slow. A refused shot costs a round, too.
-    if (!timing || !CanFireFrom(shooter, start)) return;
+    if (!timing) return;  // the shot would take effect too late
+    // This check comes last, because the search for walls is slow. A refused shot has used up a round, too.
+    if (!CanFireFrom(shooter, start)) return;
     RunAtAttackTime(*timing, shooter, [this, weaponId, start, target, weapon](Fighter& fighter) {
         const auto trajectory = weapon->TrajectoryTo(start, target);
         const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
@@ -405,8 +409,7 @@ void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosio
 }
 
 // Handles the report that a launcher's projectile has exploded: shows the explosion on the other clients, and
-// damages the players whom it has hit. DamageByExplosion() checks each of them, and finds the projectile
-// itself, because for grenades there is only a report about each victim.
+// damages the players whom it has hit. A second report about the same explosion is ignored.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 explosionPosition = report.EP;
@@ -423,8 +426,8 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
                                [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
 
     Projectile* const projectile = shooter.FindProjectileToExplode(weaponId, explosionPosition, Now());
-    if (!projectile) return;
-    projectile->isExplosionShown = true;
+    if (!projectile) return;              // the explosion is impossible, or was shown before
+    projectile->isExplosionShown = true;  // each projectile explodes once
     const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
     BroadcastExplosion(shooter, explosionPosition, victims);
     for (const int victim : victims) DamageByExplosion(shooter, weaponId, explosionPosition, victim);
@@ -439,20 +442,24 @@ bool Match::IsBehindWall(const Fighter& victim, const glm::vec3& explosionPositi
     return !realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosionPosition, victimPositions);
 }
 
-// Damages a player whom an explosion has hit on the attacker's client. Each explosion damages a player once.
+// Checks reported damage again when the attacker's next projectile explodes. A victim waits only once for
+// each projectile, so that this comes to an end.
+void Match::RetryDamageAtNextExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
+                                       int victimIndex) {
+    RunAtNextExplosionOf(attacker, victimIndex, [=, this](Fighter& thrower) {
+        DamageByExplosion(thrower, weaponId, explosionPosition, victimIndex);
+    });
+}
+
+// Damages a player whom an explosion has hit on the attacker's client. Each explosion is checked once for
+// each victim, and damages him unless he is behind a wall.
 void Match::DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
                               int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
     const bool canBeHit = attacker.ClaimExplosionHit(weaponId, explosionPosition, victimIndex, Now());
-    // Either no projectile can have exploded there yet, or the one that has exploded has damaged this victim
-    // already. For example, the attacker has thrown two grenades shortly after each other. In both cases, the
-    // report may be about the next projectile, and is checked again when that explodes. A victim waits only
-    // once for each projectile, so that this comes to an end.
-    if (!canBeHit)
-        return RunAtNextExplosionOf(attacker, victimIndex, [=, this](Fighter& thrower) {
-            DamageByExplosion(thrower, weaponId, explosionPosition, victimIndex);
-        });
+    // The report can be about a projectile that explodes on the server only in a moment.
+    if (!canBeHit) return RetryDamageAtNextExplosion(attacker, weaponId, explosionPosition, victimIndex);
 
     const WeaponData& weapon = *FindWeaponData(weaponId);
     if (IsBehindWall(*victim, explosionPosition, attacker, weapon)) return;

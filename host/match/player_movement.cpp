@@ -84,17 +84,18 @@ void PlayerMovement::AddToHistory(double reachedAt, double now) {
     while (history_.size() > 2 && history_[1].reachedAt < oldest) history_.pop_front();
 }
 
-// Returns the seconds until other clients show the player at `newPosition`, or null if he can't have reached
-// it since his last position.
-std::optional<double> PlayerMovement::TryMoveTo(const glm::vec3& newPosition, double networkDelay, double now,
-                                                const InterpolatedPosition::IsPathClear& isPathClear) {
+// Moves the player to `newPosition` if he can have reached it since his last position. Also returns how long
+// the other clients must wait until they show him there.
+PlayerMovement::MoveResult PlayerMovement::MoveIfReachable(
+    const glm::vec3& newPosition, double networkDelay, double now,
+    const InterpolatedPosition::IsPathClear& isPathClear) {
     UpdateTravelTimeBudget(networkDelay, now);
-    if (!TryTravelTo(newPosition, now)) return std::nullopt;
+    if (!TryTravelTo(newPosition, now)) return {.isAccepted = false};
     UpdateStationaryArea(now);
     interpolatedPosition.MoveTo(position, now, isPathClear);
     const double secondsUntilVisible = interpolatedPosition.RemainingTimeAtShot(now);
     AddToHistory(now + secondsUntilVisible, now);
-    return secondsUntilVisible;
+    return {.isAccepted = true, .secondsUntilVisible = secondsUntilVisible};
 }
 
 // Returns the smallest distance between the attacker and the positions that this player had in the last

@@ -34,10 +34,13 @@ public:
     void ClearPositionHistory() { history_.clear(); }
     bool HasSpawned() const { return !history_.empty(); }  // since the player joined the match
 
-    // Moves the player to a position that his client has sent. Returns the seconds until the other players
-    // may see him there, or null if he can't have reached the position.
-    std::optional<double> TryMoveTo(const glm::vec3& newPosition, double networkDelay, double now,
-                                    const InterpolatedPosition::IsPathClear& isPathClear);
+    struct MoveResult {
+        bool isAccepted = false;         // false if the player can't have reached the position
+        double secondsUntilVisible = 0;  // until the other players may see him there
+    };
+    // Moves the player to a position that his client has sent, if he can have reached it.
+    MoveResult MoveIfReachable(const glm::vec3& newPosition, double networkDelay, double now,
+                               const InterpolatedPosition::IsPathClear& isPathClear);
 
     // Lag compensation: attackers aim at where their clients still show the player. Returns the smallest
     // distance between the attacker and the player's recent positions.

@@ -178,7 +178,7 @@ int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage
     const std::vector<int>& choices = hasLauncher ? setup.launchers : setup.guns;
     const int item = choices[random_.NextInt(0, static_cast<int>(choices.size()))];
     stage.info.bil.push_back(BoxDescription(boxId, item, spawnPoint));  // all boxes of the stage
-    droppedWeapons_[boxId] = FullyLoadedDrop(item, position);
+    droppedWeapons_[boxId] = DroppedWeaponWithFullAmmo(item, position);
     return boxId;
 }
 
@@ -190,12 +190,12 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
 }
 
 // Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
-// monster dies: see PlaceDroppedBox().
-void RaidMatch::AddDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup) {
+// monster dies: see PlaceLootBox().
+void RaidMatch::PrepareLootBox(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
-    if (leavesBox) monster.droppedBox = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
+    if (leavesBox) monster.lootBoxId = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
 }
 
 // Adds a monster to the stage, with the health and damage for the room's difficulty.
@@ -217,7 +217,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .damage = damage,
                .walkStart = SpawnPosition(point),  // the monster stands still at first
                .walkEnd = SpawnPosition(point)};
-    AddDroppedBox(monster, stage, setup);
+    PrepareLootBox(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -315,9 +315,9 @@ double RaidMatch::LoserRewardFraction() const {
     return static_cast<double>(stageIndex_) / static_cast<double>(stages_.size());
 }
 
-// Returns the fighter's rank in the list of results, from 1. The list contains only connected players. A
-// disconnected player is ranked among all players, because otherwise several could close their games, and
-// each of them would be the first.
+// Returns the fighter's rank in the list of results, from 1. Connected players are ranked among each other. A
+// disconnected player is ranked among all players, also the other disconnected ones, so that players who
+// close their games can't all be the first.
 int RaidMatch::RankOf(const Fighter& fighter) const {
     std::vector<const Fighter*> players;
     for (const auto& other : fighters_) players.push_back(other.get());
@@ -325,13 +325,13 @@ int RaidMatch::RankOf(const Fighter& fighter) const {
     if (isDisconnected)
         for (const auto& [account, other] : disconnected_) players.push_back(other.get());
 
-    // Players with equal results are ranked by their order in the match.
-    const auto isEqualOrBetter = [&](const Fighter* other) { return !fighter.IsRankedBefore(*other); };
-    const auto isBetter = [&](const Fighter* other) { return other->IsRankedBefore(fighter); };
-    const auto listed = std::ranges::find(players, &fighter);
-    const auto rankedBefore = std::count_if(players.begin(), listed, isEqualOrBetter) +
-                              std::count_if(listed, players.end(), isBetter);
-    return static_cast<int>(rankedBefore) + 1;
+    // Each player is inserted after those with equal results, so that these stay in the order of the match.
+    const auto isRankedBefore = [](const Fighter* a, const Fighter* b) { return a->IsRankedBefore(*b); };
+    std::vector<const Fighter*> ranking;
+    for (const Fighter* player : players)
+        ranking.insert(std::ranges::upper_bound(ranking, player, isRankedBefore), player);
+    const auto position = std::ranges::find(ranking, &fighter) - ranking.begin();
+    return static_cast<int>(position) + 1;
 }
 
 // The table of prizes has a row for each map, difficulty and place in the list of results.
@@ -380,7 +380,7 @@ void RaidMatch::CheckTimeConditions() {
         const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
         // Each condition has a timer of its own. When the first one runs out, the stage or the raid ends,
-        // which cancels the others. Only a survival stage can go on for a moment: see EndSurvivalStage().
+        // which cancels the others.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -579,8 +579,9 @@ double RaidMatch::SecondsToDodge(const Fighter& victim) const {
     return isController ? 0 : std::clamp(victim.roundTripTime - kReportDelay, 0.0, kMaxDelay);
 }
 
-// Handles the report of the monster controller's client that a monster hits a player. The damage is delayed:
-// if the victim has stepped back on his own screen by then, he isn't hurt.
+// Handles the report that a monster hits a player. Only the monster controller may report it: that is the
+// player whose client moves the monsters for everybody. The damage is delayed: if the victim has stepped back
+// on his own screen by then, he isn't hurt.
 void RaidMatch::HandleMonsterAttack(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
     const int monsterId = report.UID, victimIndex = report.VI;
     const Monster* monster = FindLivingMonster(monsterId);
@@ -705,13 +706,14 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     answer.UT = decision;
     if (decision == kPaysCoin && canBeRevived) {
         realm_.ChangeAccount(player, [&] { --coins; });
-        SpawnAtStageStart(fighter);  // with full health and all his weapons
-        Revive(fighter);             // keeps him there, or moves him if monsters are near
+        SpawnAtStageStart(fighter);     // restores his health and weapons
+        ReviveAtSafePosition(fighter);  // moves him away if monsters are near the start
     } else if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
         CheckForWinner();  // the raid ends if he was the last one who could play on
     } else {
-        answer.RS = eRtn_ShopItem_Not_Enough_Goods;  // result code: he has no coin, or decides too late
+        constexpr int kCannotBeRevived = eRtn_ShopItem_Not_Enough_Goods;  // no coin, or too late
+        answer.RS = kCannotBeRevived;                                     // result code
     }
     answer.RaidCoin = coins;
     return answer;
@@ -720,7 +722,7 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
 // Lets a player play on after his death or a disconnect. He is placed where he is safe, and protected for
 // some seconds, because monsters could kill him again at once. The caller has restored the health of a dead
 // player before. The client of `excluded` gets no message: see BroadcastRevival().
-void RaidMatch::Revive(Fighter& fighter, const Player* excluded) {
+void RaidMatch::ReviveAtSafePosition(Fighter& fighter, const Player* excluded) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
     fighter.Teleport(RevivalPosition(fighter), Now());
@@ -871,7 +873,7 @@ void RaidMatch::ReviveOrOfferRevival(Fighter& fighter) {
         OfferRevival(fighter);
         return Schedule(kTimeToSeeRaid, [this] { CheckForWinner(); });
     }
-    Revive(fighter, fighter.player);
+    ReviveAtSafePosition(fighter, fighter.player);
     BroadcastStat(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
@@ -955,8 +957,8 @@ void RaidMatch::DamageMonstersByExplosion(Fighter& thrower, const std::vector<st
 }
 
 // Damages the monsters that a shot or a melee attack has hit. The report contains a monster's id for each
-// pellet that has hit one. If several attacks arrive together after a network delay, they take effect one
-// after the other. Their damage can therefore come a little later.
+// pellet that has hit one. The damage can come a little later: attacks that arrive together take effect one
+// after the other, so that nobody attacks faster than his weapon can.
 void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     const int weaponId = report.weaponIndex;
     const std::vector<std::int16_t>& hitMonsters = report.ml;
@@ -973,7 +975,7 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     RunAtAttackTime(*timing, attacker, [this, hitsByMonster, weaponId](Fighter& fighter) {
         for (const auto& [monsterId, hit] : hitsByMonster) {
             const bool hasStageEnded = DamageMonster(fighter, monsterId, weaponId, hit);
-            if (hasStageEnded) return;
+            if (hasStageEnded) return;  // the other monsters are gone with their stage
         }
     });
 }
@@ -1010,12 +1012,12 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
 }
 
 // Damages a monster that an explosion has hit on the thrower's client, and returns whether that has ended the
-// stage. After a network delay, the report can arrive before the projectile explodes on the server. Then the
-// monster is damaged at the explosion.
+// stage. After a network delay, the report can arrive before the projectile explodes on the server. Then it
+// is checked again at the explosion, once for each projectile. Without a projectile, the report is ignored.
 bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return false;
-    Projectile* const projectile = thrower.FindExplosionThatCanHit(PositionOf(*monster), monsterId, Now());
+    Projectile* const projectile = thrower.FindProjectileThatCanHit(PositionOf(*monster), monsterId, Now());
     if (!projectile) {
         RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& fighter) {
             // Whether the stage ends doesn't matter here, because this is about a single monster.
@@ -1043,15 +1045,16 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weaponId, co
     push.hbt = hit.hitBoxes;                              // where each pellet has hit
     Broadcast(push);
     if (monster->health > 0) return false;
-    KillMonster(attacker, monsterId, *monster);
+    OnMonsterKilled(attacker, monsterId, *monster);
     const bool isStageCleared = IsStageCleared(monsterId);  // some stages end with a certain monster
     if (isStageCleared) EndStage();
     return isStageCleared;
 }
 
-// Places the box that a dead monster leaves behind, and returns the box's position, or 0 if there is none.
-glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
-    const auto found = boxes_.find(monster.droppedBox);
+// Places the box that a dead monster leaves behind, and returns the box's position, or zeros if there is
+// none.
+glm::vec3 RaidMatch::PlaceLootBox(const Monster& monster) {
+    const auto found = boxes_.find(monster.lootBoxId);
     if (found == boxes_.end()) return glm::vec3(0);
     Box& box = found->second;
     box.position = PositionOf(monster);
@@ -1059,14 +1062,16 @@ glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
     return box.position;
 }
 
-// Shows the monster's death on all clients, with the box that it leaves behind, and counts the kill.
-void RaidMatch::KillMonster(Fighter& attacker, int monsterId, const Monster& monster) {
+// Called when a monster has no health left. Shows its death on all clients, with the box that it leaves
+// behind, and counts the kill.
+void RaidMatch::OnMonsterKilled(Fighter& attacker, int monsterId, const Monster& monster) {
     ++stageKills_;
+    const glm::vec3 boxPosition = PlaceLootBox(monster);
     SYNC_MONSTER_DIE death;
-    death.UID = monsterId;                   // id of the monster
-    death.DropItemUID = monster.droppedBox;  // id of the box that it leaves behind
-    death.DP = PlaceDroppedBox(monster);     // where the box lies
-    death.MDC = stageKills_;                 // monsters killed in this stage
+    death.UID = monsterId;                  // id of the monster
+    death.DropItemUID = monster.lootBoxId;  // id of the box that it leaves behind
+    death.DP = boxPosition;                 // where the box lies
+    death.MDC = stageKills_;                // monsters killed in this stage
     Broadcast(death);
 
     ++attacker.kills;
@@ -1075,7 +1080,7 @@ void RaidMatch::KillMonster(Fighter& attacker, int monsterId, const Monster& mon
     int& totalKills = score_[0];  // clients show the kills of all players as the score of their team
     ++totalKills;
     SYNC_GAME_REPLICATION_INFO newScore;
-    newScore.value1 = totalKills;  // the new score
+    newScore.value1 = totalKills;
     Broadcast(newScore);
 }
 
@@ -1116,8 +1121,8 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     push.FT = box.supply->FuncType;                      // effect
     push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much was refilled
     Broadcast(push);
-    if (!IsBoxOfMap(boxId)) return;   // a box that a monster has left behind stays empty
-    RecordOpenedBox(boxId, fighter);  // in the first stage, this can cost all his points
+    if (!IsBoxOfMap(boxId)) return;  // a box that a monster has left behind stays empty
+    PayPointsForFirstOpening(boxId, fighter);
     RefillBoxLater(boxId, [&box] { box.isFull = true; });
 }
 
@@ -1138,15 +1143,15 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if he can't take it
     if (IsBoxOfMap(boxId)) {
-        RecordOpenedBox(boxId, fighter);  // in the first stage, this can cost all his points
+        PayPointsForFirstOpening(boxId, fighter);
         RefillBoxLater(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
     }
     return answer;
 }
 
-// Remembers that a box of the map was opened. In the first stage, opening a box that nobody has opened before
-// costs all points of the player who does it.
-void RaidMatch::RecordOpenedBox(int box, Fighter& finder) {
+// Takes the price for a box of the map: in the first stage, the player who opens a box first pays all of his
+// points for it. Later openings, and boxes of later stages, are free.
+void RaidMatch::PayPointsForFirstOpening(int box, Fighter& finder) {
     const bool isFirstOpening = openedBoxes_.insert(box).second;
     const bool isFirstStage = CurrentStage().data->_stageNumber == 0;
     if (isFirstOpening && isFirstStage) finder.hasSpentPointsOnBox = true;

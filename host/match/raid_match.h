@@ -41,7 +41,7 @@ private:
         int health = 0, damage = 0;
         glm::vec3 walkStart{}, walkEnd{};  // the monster's current walk, in a straight line
         double walkStartedAt = 0;
-        int droppedBox = 0;                    // id of the box that the monster leaves behind; 0: none
+        int lootBoxId = 0;                     // id of the box that the monster leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
         bool isWhirling = false;               // a whirling boss walks faster, and hits everybody around it
     };
@@ -76,7 +76,7 @@ private:
     void CheckForWinner() override;
     bool EndsSoon() const override { return true; }
     std::optional<Winner> WinnerWithoutOpponents() const override;
-    std::vector<int> VictoryStatIndices() const override { return {}; }
+    std::vector<int> VictoryStatistics() const override { return {}; }
     int ScorePerExperiencePoint() const override { return kRaidScorePerExperiencePoint; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
@@ -90,7 +90,7 @@ private:
     void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup);
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
-    void AddDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup);
+    void PrepareLootBox(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
@@ -130,7 +130,8 @@ private:
     void OfferRevival(Fighter& fighter);
     void RepeatRevivalTime(const Fighter& fighter);
     double SendRevivalTime(const Fighter& fighter) const;  // returns the seconds that are left to decide
-    void Revive(Fighter& fighter, const Player* excluded = nullptr);  // `excluded` gets no message
+    // The client of `excluded` gets no message about the revival.
+    void ReviveAtSafePosition(Fighter& fighter, const Player* excluded = nullptr);
     void BroadcastRevival(const Fighter& fighter, const Player* excluded);
     bool IsOccupied(const glm::vec3& position, const Fighter& fighter) const;
     float DistanceToNearestMonster(const glm::vec3& position) const;
@@ -156,8 +157,8 @@ private:
     // Both return whether the stage has ended with this hit.
     bool DamageMonsterByExplosion(Fighter& thrower, int monsterId);
     bool DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
-    glm::vec3 PlaceDroppedBox(const Monster& monster);
-    void KillMonster(Fighter& attacker, int monsterId, const Monster& monster);
+    glm::vec3 PlaceLootBox(const Monster& monster);  // returns the box's position
+    void OnMonsterKilled(Fighter& attacker, int monsterId, const Monster& monster);
 
     // Monsters killed in all stages, which clients show as the score.
     int TotalKills() const { return score_[0]; }
@@ -167,7 +168,7 @@ private:
     static int ApplySupply(const Supply& supply, Fighter& fighter);
     bool IsBoxOfMap(int box) const;  // not one that a monster has left
     bool IsBoxFull(int box) const;
-    void RecordOpenedBox(int box, Fighter& finder);
+    void PayPointsForFirstOpening(int box, Fighter& finder);
     void RefillBoxLater(int box, std::function<void()> refill);
     game::SYNC_ITEM_RESPAWN RefillMessage(int box) const;
     void RejectPickUp(const Fighter& fighter, int box) const;

@@ -25,9 +25,9 @@ void RoundMatch::CheckForWinner() {
     EndRound(winner, RoundEndReason::TeamIsDead);
 }
 
-// Places the map's weapons. The table of weapon spawns says which weapon lies at each of the map's spawn
-// points.
-void EliminationMatch::PlaceRoundItems() {
+// Places the map's weapons at the beginning of a round. The table of weapon spawns says which weapon lies at
+// each of the map's spawn points.
+void EliminationMatch::PlaceMapWeapons() {
     constexpr int kMaxWeapons = 40;  // the table has a column for each
     const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
@@ -43,7 +43,7 @@ void EliminationMatch::PlaceRoundItems() {
         // and CanPickUp() doesn't check its distance.
         std::optional<glm::vec3> position;
         if (i < std::ssize(spawnPoints)) position = spawnPoints[i].Position();
-        droppedWeapons_[firstDropId + i] = FullyLoadedDrop(item, position);
+        droppedWeapons_[firstDropId + i] = DroppedWeaponWithFullAmmo(item, position);
     }
 }
 

@@ -29,9 +29,10 @@ private:
     bool IsWeaponAllowed(const WeaponData& weapon) const override {
         return weapon.Class == WEAPON_CLASS_STRIKE;
     }
-    void PlaceRoundItems() override;
+    void PlaceRoundItems() override { PlaceMapWeapons(); }
+    void PlaceMapWeapons();
     void OnTimeUp() override;
-    std::vector<int> VictoryStatIndices() const override { return {kMatchesWon, kEliminationMatchesWon}; }
+    std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kEliminationMatchesWon}; }
 };
 
 }  // namespace host
