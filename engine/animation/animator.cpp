@@ -463,8 +463,8 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
 
 // Starts a transition to the state, or changes to it immediately if `transitionSeconds` is 0. For the game,
 // the new state is the current one when the transition has ended. The bones follow its clip at once. In both
-// cases, a cross-fade keeps them from jumping. `normalisedStartTime` is where the clip begins: 0.5 is its
-// middle.
+// cases, a cross-fade keeps them from jumping, unless the state's `ease` and `transitionSeconds` are both 0.
+// `normalisedStartTime` is where the clip begins: 0.5 is its middle.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
@@ -685,9 +685,9 @@ void Animator::ApplyLookAt() {
     TurnToLookAtPoint(head_, lookAt.headWeight, forwardOfTurnedBody);
 }
 
-// Turns a bone towards the point that the character looks at. `boneWeight` says how far: 0 not at all, 1
-// exactly to the point. `forward` is the direction in which the character has looked so far. Returns the new
-// direction.
+// Turns a bone towards the point that the character looks at. `boneWeight` says how far: 0 not at all, 1 as
+// far as lookAt.weight and lookAt.maxAngle allow. `forward` is the direction in which the character has
+// looked so far. Returns the new direction.
 glm::vec3 Animator::TurnToLookAtPoint(const Ref<SceneObject>& bone, float boneWeight,
                                       const glm::vec3& forward) const {
     const bool canTurn = bone && boneWeight > 0;

@@ -130,8 +130,8 @@ std::string UnescapeUrl(std::string_view text) {
 
 namespace {
 
-// Divides a text at the first separator, which neither part contains. Without a separator, the second part is
-// empty.
+// Divides a text at the first separator, and leaves that one out. The second part may contain further ones.
+// Without a separator, the second part is empty.
 std::pair<std::string_view, std::string_view> SplitAtFirst(std::string_view text, char separator) {
     const auto position = text.find(separator);
     if (position == text.npos) return {text, {}};
