@@ -207,7 +207,7 @@ public:
             HandleMessages();
             Monsters().Update(kFrameTime);
             if (cutSceneEnd_ && raidTime_ >= *cutSceneEnd_) EndCutScene();
-            // Before the first stage and in cut scenes, nobody moves or fights.
+            // Before the first stage and in cut scenes, the players don't move or fight.
             const bool isInCutScene = cutSceneEnd_.has_value();
             if (hasFirstStageStarted_ && !isInCutScene)
                 for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
