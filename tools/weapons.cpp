@@ -17,10 +17,9 @@ constexpr const char* kParentKey = "like";  // names the weapon or row from whic
 constexpr const char *kShotPrefix = "fire_", *kReloadPrefix = "reload_", *kEmptyMagazinePrefix = "dry_";
 // The names of a weapon's two 3D models begin with these, like "pv_rifle".
 constexpr const char* kFirstPersonPrefix = "pv_";  // in the player's own hands
+constexpr const char* kThirdPersonPrefix = "gv_";  // as other players see the weapon
 // Keys of "gunSound". The power of a shot is 0.2 for a small pistol, and 1 for a gun that shakes the ground.
 constexpr const char *kShotPowerKey = "weight", *kShotDecibelsKey = "level";
-
-constexpr const char* kThirdPersonPrefix = "gv_";  // as other players see the weapon
 
 struct Weapon {
     std::string name, file;

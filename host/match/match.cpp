@@ -308,7 +308,7 @@ void Match::EndRound(int winningTeam, RoundEndReason reason) {
     phase_ = Phase::RoundEnded;
     const bool isDraw = winningTeam == kNobody;
     if (!isDraw) ++score_[winningTeam];
-    SwapSidesAtHalfTime();  // depends only on the score
+    SwapSidesAtHalfTime();  // depends on the score, but not on roundsPlayed_
     SYNC_ROUND_END end;
     end.winTeam = winningTeam;
     end.EndType = static_cast<std::uint8_t>(reason);
