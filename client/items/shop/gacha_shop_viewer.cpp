@@ -81,6 +81,10 @@ void GachaPercentageViewer::SetShow(bool isShow) {
     OnPageChange(0);
 }
 
+static void ShowReward(GachaItemSlot& slot, const QivData::RandomBoxInfoTable::Info& reward) {
+    slot.SetInfomation(reward);
+}
+
 // Shows a page of what the box can contain, with the probabilities.
 void GachaPercentageViewer::ShowPage(int page) {
     const auto rewards = RewardsOf(_boxID);
@@ -91,7 +95,7 @@ void GachaPercentageViewer::ShowPage(int page) {
     for (const auto& slot : slots) {
         const bool hasReward = index < rewards.size();
         slot->Owner().SetActive(hasReward);
-        if (hasReward) slot->SetInfomation(*rewards[index]);  // shows the reward
+        if (hasReward) ShowReward(*slot, *rewards[index]);
         ++index;
     }
 }
