@@ -188,9 +188,10 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
 
 // Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
 void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
-    currentBilling = offer.ID;  // what `buy` buys
+    currentBilling = offer.ID;  // the offer that `buy` buys
     const auto buy = [this] {
-        Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
+        const int offerID = currentBilling;
+        Shop::req_buy_item(offerID, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
     const int currencyItemID = offer.PriceType, boxCount = offer.GetItemCount;
     const auto* currency = GameData::FindItem(currencyItemID);

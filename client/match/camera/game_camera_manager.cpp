@@ -160,7 +160,7 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
 void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraState newCameraMode) {
     GameMode& mode = *CurrentMode();
     const auto previousPlayer = FindPlayer(currentPlayer);
-    currentPlayer = player->playerIndex;
+    currentPlayer = player->playerIndex;  // set first, because the HUD reads it in watchedPlayerChanged()
     const bool isOtherPlayer = previousPlayer != player;
     // The HUD also has to know when the death camera ends, because the same player may have respawned.
     const bool wasDeathCamera = IsDeathCameraActive();
