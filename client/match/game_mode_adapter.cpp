@@ -14,8 +14,14 @@ GameModeAdapter::~GameModeAdapter() = default;
 
 namespace {
 
-// Creates the object with the rules of a game mode. Team deathmatch has no class of its own, because its
-// rules are those of the base class, GameMode. Returns null for modes that have no match.
+using TeamDeathmatch = GameMode;
+using TeamMatch = TMGameMode;
+using Deathmatch = DMGameMode;
+using BotMatch = GameMode_AI_TD;
+using Elimination = GameMode_Eliminate;
+using MonsterRaid = PVE::PVEMode;
+
+// Creates the object with the rules of a game mode. Returns null for modes that have no match.
 engine::Owned<GameMode> NewGameMode(eModeIndex modeType) {
     using Mode = engine::Owned<GameMode>;
     switch (modeType) {
@@ -23,19 +29,19 @@ engine::Owned<GameMode> NewGameMode(eModeIndex modeType) {
         case ModeIndex_DevMode:
             return nullptr;
         case ModeIndex_TeamMatch:
-            return Mode(new TMGameMode);  // like team deathmatch, but the dead watch their teammates
+            return Mode(new TeamMatch);  // like team deathmatch, but the dead watch their teammates
         case ModeIndex_DeathMatch:
-            return Mode(new DMGameMode);  // everybody fights everybody
+            return Mode(new Deathmatch);  // everybody fights everybody
         case ModeIndex_BotMode_TD:
-            return Mode(new GameMode_AI_TD);  // team deathmatch against bots
+            return Mode(new BotMatch);  // team deathmatch against bots
         case ModeIndex_BombMatch:
             return Mode(new BombGameMode);
         case ModeIndex_Eliminate:
-            return Mode(new GameMode_Eliminate);  // rounds without respawn
+            return Mode(new Elimination);  // rounds without respawn
         case ModeIndex_AIRaid:
-            return Mode(new PVE::PVEMode);  // all players fight monsters together
+            return Mode(new MonsterRaid);  // all players fight monsters together
         default:
-            return Mode(new GameMode);  // team deathmatch; also for modes that no room offers
+            return Mode(new TeamDeathmatch);  // also for modes that no room offers
     }
 }
 

@@ -363,13 +363,16 @@ UserGameResult ResultOf(const Game3rdPlayer& player) {
     return result;
 }
 
+int GoldBalance() {
+    return ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(ItemManager::kGold));
+}
+
 // Sets experience and gold in the local player's result. If the server hasn't granted any, the totals are
 // those from before the match, and the gained amounts in `answer` are 0.
 void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const int resultCode = answer.RS;
     const bool areRewardsGranted = resultCode == 0;
-    const int goldBefore =
-        ItemManager::Instance().GetFixedItemCountByIdx(static_cast<int>(ItemManager::kGold));
+    const int goldBefore = GoldBalance();
     const auto totalExperience = areRewardsGranted ? answer.TotalExp : MyInfo::Instance().CurExp;
     const auto totalGold = areRewardsGranted ? answer.TotalGold : goldBefore;
     const bool hasReachedNewLevel = answer.ISLVUP;
@@ -378,6 +381,10 @@ void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     result.GE = answer.GainExp;
     result.GG = answer.GainGold;
     result.ISLVUP = hasReachedNewLevel;
+}
+
+void AddKnownLobbyEvents(std::vector<LobbyEventManager::EventInfo>& events) {
+    LobbyEventManager::SetEventInfo(events);
 }
 
 }  // namespace
@@ -402,7 +409,7 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
         if (IsLocalPlayer(index)) SetRewards(playerResult, answer);
     }
     auto& lobbyEvents = result.ES;
-    LobbyEventManager::SetEventInfo(lobbyEvents);  // adds the known events to the list
+    AddKnownLobbyEvents(lobbyEvents);
     return result;
 }
 

@@ -482,9 +482,9 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex,
                                     int team, const std::string& nickname, int respawnMilliseconds,
                                     const WeaponList& weapons) {
     const Player player = Get3rdPlayer(userKey);
-    if (!player)  // "***" stands for the user key, which isn't logged because it identifies an account
+    if (!player)  // the user key isn't logged, because it identifies an account
         return QivLog::LogError(
-            Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:{0} Nick:{1}", "***", nickname));
+            Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:*** Nick:{0}", nickname));
     ReplaceWeapons(*player->weaponSlotMgr, weapons);
     if (!IsNewPlayer(*player, userKey, playerIndex)) return;
     // Stores the player's data in the object. The weapons are kept, because ReplaceWeapons() has set them.

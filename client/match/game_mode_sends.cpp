@@ -77,10 +77,9 @@ void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, e
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCount};
     const auto onAnswer = [mode, itemUid, slots, switchCount](int resultCode, const GrantedWeapon& weapon) {
         const bool isGranted = resultCode == 0;
-        // After a refusal, FinishPickup() requests the weapon back that was dropped to make room, and
-        // ReceiveWeapon() does nothing.
+        // After a refusal, FinishPickup() requests the weapon back that was dropped to make room.
         if (mode) mode->FinishPickup(itemUid, isGranted);
-        if (mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
+        if (isGranted && mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);
 }
@@ -167,16 +166,21 @@ void GameMode::SendIntrusionLoadingEnd() {
 // ---- voices ----
 
 // Whether enemies hear a call, too. All but the call about the bomb are only for teammates.
-static bool IsForBothTeams(PlayerVoiceType call) { return call == PlayerVoiceType::C4Deplite; }
+static bool IsForBothTeams(PlayerVoiceType call) {
+    constexpr auto kBombCall = PlayerVoiceType::C4Deplite;
+    return call == kBombCall;
+}
 
 // Lets a player call something out. Only teammates are heard, except for calls about the bomb. If several
 // players say the same within a few seconds, only the first is heard.
 void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
     constexpr double kMinSecondsBetweenRepeats = 6;
-    const auto entry = _3rdPlayers.find(charIndex);
-    if (entry == _3rdPlayers.end() || !_gamePlayer) return;
+    const auto& playersByIndex = _3rdPlayers;
+    const auto& localPlayer = _gamePlayer;
+    const auto entry = playersByIndex.find(charIndex);
+    if (entry == playersByIndex.end() || !localPlayer) return;
     const Player& speaker = entry->second;
-    if (!IsForBothTeams(voiceType) && !IsSameTeam(*_gamePlayer, *speaker)) return;
+    if (!IsForBothTeams(voiceType) && !IsSameTeam(*localPlayer, *speaker)) return;
 
     const double now = World::current->clock.realTime;
     const auto lastTime = _lastVoiceTimes.find(voiceType);

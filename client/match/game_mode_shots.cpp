@@ -115,8 +115,9 @@ struct NearestPoint {
     glm::vec3 point{0};
 };
 
-// Finds the point at which a bullet comes nearest to the camera, seen from above. `direction` has the length
-// 1. Returns null if the bullet flies vertically.
+// Finds the point at which a bullet comes nearest to the camera, seen from above, because the player's body
+// is treated as an upright cylinder around the camera. `direction` has the length 1. Returns null if the
+// bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
     const glm::vec2 flatDirection(direction.x, direction.z);
@@ -151,7 +152,8 @@ bool StopBulletAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
-    // The factor keeps the distance right if the length of `direction` isn't exactly 1.
+    // `direction` should have the length 1, but it comes from the shooter's message. The factor keeps the
+    // distance right if the length isn't exact.
     const float distanceToBody = nearest->distanceFromStart * glm::length(direction);
     const bool endsBeforeBody = hit.IsHit && distanceToBody >= glm::distance(start, hit.point);
     if (endsBeforeBody) return false;

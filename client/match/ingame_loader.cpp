@@ -82,6 +82,8 @@ void IngameLoader::DownloadEquipmentOfAll() {
         if (!userKey.empty()) SetDownLoadResourcesData(userKey);
 }
 
+static void NotifyMissionsOfMatchStart(eModeIndex mode) { MissionUI::GameStartSync(mode); }
+
 // Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player
 // leaves the match. `weaponSpawnRow` is the map's row in the table of weapons that lie on the ground.
 Coroutine IngameLoader::DownloadAndLoadMap(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
@@ -95,7 +97,7 @@ Coroutine IngameLoader::DownloadAndLoadMap(eModeIndex mode, int mapIndex, int we
         Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
-    MissionUI::GameStartSync(mode);  // tells the missions that a match starts
+    NotifyMissionsOfMatchStart(mode);
     Define::QivClient()->QivSceneManager().LoadMap(mode, mapIndex);
 }
 

@@ -107,13 +107,15 @@ void LobbyRoundResultProp::ShowPlayer(const UserGameResult& user, int rank) {
     const int kills = user.K, deaths = user.D, score = user.S;
     const int gainedGold = user.GG, gainedExperience = user.GE;
     const std::string &nickname = user.nn, &clan = user.CN;
-    SetText(NameLable, nickname);
-    SetText(ClanName, clan);
-    SetText(KDALable, Format("{0} / {1}", kills, deaths));  // without assists
-    SetText(GoldLable, Format("{0:N0}", gainedGold));
-    SetText(ExpLable, Format("{0:N0}", gainedExperience));
+    const auto &nicknameLabel = NameLable, &clanLabel = ClanName, &killsAndDeathsLabel = KDALable;
+    const auto &goldLabel = GoldLable, &experienceLabel = ExpLable, &rankLabel = RankLable;
+    SetText(nicknameLabel, nickname);
+    SetText(clanLabel, clan);
+    SetText(killsAndDeathsLabel, Format("{0} / {1}", kills, deaths));
+    SetText(goldLabel, Format("{0:N0}", gainedGold));
+    SetText(experienceLabel, Format("{0:N0}", gainedExperience));
     SetText(ScoreLabel, Format("{0:N0}", score));
-    SetText(RankLable, RankText(rank));
+    SetText(rankLabel, RankText(rank));
     SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
 }
 

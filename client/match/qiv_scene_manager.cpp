@@ -23,7 +23,7 @@ namespace {
 
 constexpr const char* kHudName = "ingamehud";
 constexpr int kHudLoadPriority = 256;
-constexpr double kMaxWorldSeconds = 20;  // until a loaded map must have created its QivWorld
+constexpr double kMaxMapActivationSeconds = 20;  // until a loaded map must have created its QivWorld
 
 // Compiles a part of the shaders that the loaded map needs. Returns false when all are done.
 bool CompileMapShaders() { return Window::instance && Window::instance->WarmUpShaders(); }
@@ -90,7 +90,7 @@ Coroutine QivSceneManager::FinishLoadingMap(std::shared_ptr<SceneLoad> mapLoad) 
     while (CompileMapShaders()) co_await EndOfFrame();  // so that the map's first frames don't stutter
     mapLoad->Activate();
     const double startTime = World::current->clock.realTime;
-    while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxWorldSeconds)
+    while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxMapActivationSeconds)
         co_await EndOfFrame();
     qivWorld = QivWorld::instance();
 

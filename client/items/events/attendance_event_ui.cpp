@@ -44,6 +44,8 @@ const char* CurrencyIcon(int currency) {
 // Returns which day of the event is today, counted from 0, or -1 if the event doesn't run.
 int TodayOf(int eventID) { return Attendance().CurrentDay(eventID).value_or(-1); }
 
+constexpr auto kCalendarEvent = eAttendanceCheckType::Day_Starting_Type;
+
 enum class ClaimState { Claimed, ClaimableToday, Missed, NotClaimable };
 
 // Tells whether the player has claimed a day's reward or can claim it now. Days can only be missed in events
@@ -53,7 +55,7 @@ ClaimState ClaimStateOf(const DailyReward& reward) {
     const int day = reward.turn, today = TodayOf(reward.eventID);
     if (Attendance().IsClaimed(reward.eventID, day)) return ClaimState::Claimed;
     if (day == today) return ClaimState::ClaimableToday;
-    const bool followsCalendar = reward.type == eAttendanceCheckType::Day_Starting_Type;
+    const bool followsCalendar = reward.type == kCalendarEvent;
     return followsCalendar && day < today ? ClaimState::Missed : ClaimState::NotClaimable;
 }
 
@@ -117,6 +119,8 @@ void AttendanceProductObject::ShowReward(const DailyReward& reward, const Ref<Mi
 // Shows whether the day's reward is claimed, can be claimed today, or was missed. A missed reward can still
 // be claimed, but that can cost something.
 void AttendanceProductObject::ShowClaimState() {
+    const auto &claimedMark = _closeObj, &todayHighlight = _selectObj;
+    const auto& claimButton = _checkBtn;
     const DailyReward& reward = _productInfo;
     const int day = reward.turn;
     const bool isToday = day == TodayOf(reward.eventID);
@@ -127,8 +131,6 @@ void AttendanceProductObject::ShowClaimState() {
 
     _productTitleLabel->text =
         isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), day + 1);
-    const auto &claimedMark = _closeObj, &todayHighlight = _selectObj;
-    const auto& claimButton = _checkBtn;
     claimedMark->SetActive(state == ClaimState::Claimed);
     todayHighlight->SetActive(isToday);
     claimButton->Owner().SetActive(isMissed || state == ClaimState::ClaimableToday);

@@ -84,10 +84,11 @@ void LevelUpPopupUI::ShowReachedLevel(int reachedLevel) {
     if (reached == levels.end()) return;
     const auto& previous = reached == levels.begin() ? *reached : *std::prev(reached);
     RankUI &previousBadge = *_beforeRankUI, &reachedBadge = *_nextRankUI;
+    const auto &previousNameLabel = _beforeRankLabel, &reachedNameLabel = _nextRankLabel;
     ShowBadgeOf(previous, previousBadge);
     ShowBadgeOf(*reached, reachedBadge);
-    _beforeRankLabel->text = FormatLevelName(kLevelName, previous);
-    _nextRankLabel->text = FormatLevelName(kLevelName, *reached);
+    previousNameLabel->text = FormatLevelName(kLevelName, previous);
+    reachedNameLabel->text = FormatLevelName(kLevelName, *reached);
     _titleLabel->text = FormatLevelName(text_id::kPromoted, *reached);
 }
 

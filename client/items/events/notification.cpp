@@ -46,7 +46,8 @@ void Notification::OnNotice(const BaseProtocol::SYNC_NOTICE& notice) {
     state.SetText(text, pauseSeconds);
     remainingPasses = passCount;
     state.secondsUntilServerClose = secondsUntilMaintenance;
-    const bool isMaintenanceNow = type == eNoticeType::ServerCheck && secondsUntilMaintenance == 0;
+    constexpr auto kMaintenance = eNoticeType::ServerCheck;
+    const bool isMaintenanceNow = type == kMaintenance && secondsUntilMaintenance == 0;
     if (isMaintenanceNow) return MoveToMaintenanceScreen();
     state.onNotificationLine(text, pauseSeconds);
     DoFunctionByType();  // starts or cancels the count-down

@@ -200,6 +200,9 @@ void OpenEventManager::RequestPendingEvents() {
                                          Manager::kBlockInput);
 }
 
+// The level-up event only requests rewards that are marked as available.
+static void MarkLevelUpRewardsAvailable() { RewardManager::Instance().LevelUpRewardExist(); }
+
 // Queues the events that the server reports as pending: popups and pages that open by themselves in the
 // lobby, one after the other. Both parameters are bit fields.
 void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountState,
@@ -217,8 +220,7 @@ void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountS
     if (!hasClaimedFirstGift) AddEvent(kFirstGift);
     if (hasPartnerReward) AddEvent(kPartnerReward);
     if (hasLevelUpReward) {
-        // Marks the rewards as available, because the event only requests rewards that are.
-        RewardManager::Instance().LevelUpRewardExist();
+        MarkLevelUpRewardsAvailable();
         AddEvent(eLobbyEvent::levelup);
     }
     if (hasAttendanceReward)

@@ -12,24 +12,27 @@ using QivSignalR::Manager;
 
 namespace {
 constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 requests level-up rewards
-}
+
+// In spite of their names, these messages are for level-up rewards by default.
+using LevelUpRewardRequest = REQ_REFERRAL_REWARD;
+using LevelUpRewardAnswer = ANS_REFERRAL_REWARD;
+}  // namespace
 
 // Requests the level-up rewards. The server then sends them to the player by mail, and its answer lists them,
-// so that the lobby can show them. If there are none, `onDone` runs at once. In spite of its name,
-// REQ_REFERRAL_REWARD requests level-up rewards by default.
+// so that the lobby can show them. If there are none, `onDone` runs at once.
 void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
     bool& hasPendingRewards = isLevelUpReward;
     if (!hasPendingRewards) return onDone();
     // If the request fails, the server keeps the rewards, and reports them again as a pending event.
     hasPendingRewards = false;
     _levelUpRewardList.clear();
-    const auto onAnswer = [this, onDone](const ANS_REFERRAL_REWARD& answer) {
+    const auto onAnswer = [this, onDone](const LevelUpRewardAnswer& answer) {
         const int resultCode = answer.RS;
         const std::vector<LevelReward>& levelUpRewards = answer.LUR;
         if (resultCode == eRtn_Success) _levelUpRewardList = levelUpRewards;
         onDone();
     };
-    Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, REQ_REFERRAL_REWARD(), {this, onAnswer},
+    Manager::Request<LevelUpRewardAnswer>(eHubType::lobby, LevelUpRewardRequest(), {this, onAnswer},
                                           Manager::kBlockInput);
 }
 

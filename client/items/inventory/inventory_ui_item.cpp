@@ -161,10 +161,11 @@ ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate contai
     Owner().SetActive(bool(item));
     if (!item) return nullptr;
     Owner().name = std::to_string(uid);
-    // The ItemUI says what a click does. Cells that react to clicks have got theirs before.
-    const bool ignoresClicks = !HasItemUi();
-    if (ignoresClicks) SetItemUi(new ItemUI::Base);  // the cell owns and deletes it
-    _itemUi->UpdateUi(*this, *item);                 // shows the icon and the name
+    // Lists whose cells react to clicks have set a click handler before. All other cells ignore clicks.
+    using IgnoreClicks = ItemUI::Base;
+    const bool hasClickHandler = HasItemUi();
+    if (!hasClickHandler) SetItemUi(new IgnoreClicks);  // the cell owns and deletes it
+    _itemUi->UpdateUi(*this, *item);                    // shows the icon and the name
     ShowAmount(*item);
     StartTimeUpdates();
     return item;

@@ -43,7 +43,7 @@ Owned<ItemBase> New() {
     return Owned<ItemBase>(new T);
 }
 
-using CurrencyItem = GoodsItem;  // also the class of experience
+using ExperienceOrCurrencyItem = GoodsItem;
 using OtherCountedItem = FixedItem;
 
 // Makes an object of the class for this kind of item. Null for kinds that a player can't own. Counted items
@@ -61,7 +61,7 @@ Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
         case Kind::Package:
             return New<PackageItem>();
         case Kind::fixedItem:  // a counted item
-            return isExperienceOrCurrency ? New<CurrencyItem>() : New<OtherCountedItem>();
+            return isExperienceOrCurrency ? New<ExperienceOrCurrencyItem>() : New<OtherCountedItem>();
         case Kind::Item_Piece:  // several pieces make a whole item
             return New<ItemPiece>();
         default:
@@ -255,8 +255,9 @@ void ItemManager::RemoveExpiredItems(const std::vector<std::int64_t>& expiredUID
     }
     if (newCharacterUID != 0) ReplaceCurrentCharacter(newCharacterUID);
     for (const BagPackItem& bag : newBagContents) {
-        const std::vector<std::int64_t>& itemUIDs = bag.UID;
-        InitBag(bag.Idx, itemUIDs);  // replaces what the bag contains
+        const int bagIndex = bag.Idx;
+        const std::vector<std::int64_t>& newItemUIDs = bag.UID;
+        InitBag(bagIndex, newItemUIDs);  // replaces what the bag contains
     }
 }
 

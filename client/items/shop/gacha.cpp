@@ -26,6 +26,8 @@ void AddCurrencies(const std::vector<int>& amounts) {
         MyInfo::Instance().AddFixedItemByIndex(static_cast<int>(currency), amounts[currency]);
 }
 
+void OpenResultPage(LobbyScene& lobby) { lobby.LoadContents(eLoadContents::gachaResult, ""); }
+
 // The server has opened a random box that the player has bought. Adds its contents, which are items or
 // currencies like gold, to what the player has, and opens the page that shows them.
 void OnBoxOpened(const SYNC_OPEN_RANDOMBOX& message) {
@@ -43,8 +45,7 @@ void OnBoxOpened(const SYNC_OPEN_RANDOMBOX& message) {
 
     if (!addedItems.empty()) ItemUI::MarkNewItemsInLobby();
     const auto lobby = LobbyScene::instance();
-    if (lobby && !shownContents.empty())
-        lobby->LoadContents(eLoadContents::gachaResult, "");  // opens the page
+    if (lobby && !shownContents.empty()) OpenResultPage(*lobby);
 }
 
 }  // namespace

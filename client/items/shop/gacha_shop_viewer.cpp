@@ -81,6 +81,10 @@ void GachaPercentageViewer::SetShow(bool isShow) {
     OnPageChange(0);
 }
 
+static void ShowReward(GachaItemSlot& slot, const QivData::RandomBoxInfoTable::Info& reward) {
+    slot.SetInfomation(reward);
+}
+
 // Shows a page of what the box can contain, with the probabilities.
 void GachaPercentageViewer::ShowPage(int page) {
     const auto rewards = RewardsOf(_boxID);
@@ -91,7 +95,7 @@ void GachaPercentageViewer::ShowPage(int page) {
     for (const auto& slot : slots) {
         const bool hasReward = index < rewards.size();
         slot->Owner().SetActive(hasReward);
-        if (hasReward) slot->SetInfomation(*rewards[index]);  // shows the reward
+        if (hasReward) ShowReward(*slot, *rewards[index]);
         ++index;
     }
 }
@@ -184,9 +188,10 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
 
 // Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
 void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
-    currentBilling = offer.ID;  // what `buy` buys
+    currentBilling = offer.ID;  // the offer that `buy` buys
     const auto buy = [this] {
-        Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
+        const int offerID = currentBilling;
+        Shop::req_buy_item(offerID, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
     const int currencyItemID = offer.PriceType, boxCount = offer.GetItemCount;
     const auto* currency = GameData::FindItem(currencyItemID);

@@ -187,16 +187,17 @@ PurchaseKind KindOfPurchase(int itemID) {
 void Shop::RequestBuyPopup(const Offer& offer) {
     constexpr bool kCanBuyAgain = true, kCannotBuyAgain = false;
     const auto openBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
-    const auto& showAlreadyOwned = CurrentPage()._notifiOwned;  // each page asks in its own words
+    PageCallbacks& shopPage = CurrentPage();  // the page that the player has open
+    const auto& showAlreadyOwned = shopPage._notifiOwned;
     const int offeredItemID = offer.GetItemCode;
     switch (KindOfPurchase(offeredItemID)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
         case PurchaseKind::AnotherOne:
             return PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
-                                                 {&CurrentPage(), openBuyPopup}, {});
+                                                 {&shopPage, openBuyPopup}, {});
         case PurchaseKind::ForLongerUse:
-            return showAlreadyOwned(kCanBuyAgain, {&CurrentPage(), openBuyPopup});
+            return showAlreadyOwned(kCanBuyAgain, {&shopPage, openBuyPopup});
         case PurchaseKind::NotPossible:
             return showAlreadyOwned(kCannotBuyAgain, {});
     }
@@ -335,10 +336,8 @@ void Shop::req_buy_item(int offerID, OnBuyResult callback) {
 }
 
 // Buys more time for an item that the player owns. `onDone` gets the seconds for which the item could be used
-// before (`secondsBefore`) and can be used now, so that the popup can show both.
-//
-// After a double click, the server answers twice, but the popup may only be notified once. So `onDone` is
-// kept in PendingRequests, like the callbacks of the other shop requests, and the first answer removes it.
+// before (`secondsBefore`) and can be used now, so that the popup can show both. `onDone` is kept outside the
+// request, because a double click sends two requests: the first answer removes `onDone`, so it runs only once.
 void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore,
                             OnPeriodExtentionResult onDone) {
     PendingRequests::Instance().onExtensionResult = std::move(onDone);

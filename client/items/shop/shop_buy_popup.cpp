@@ -42,9 +42,9 @@ int SecondsLeft(const ItemBase& item) {
     return std::max(item.remainTime - now, 0);
 }
 
-// Returns the names of all other costume parts for the same slot, like "Cap, Helmet". The popup tells the
-// player that the offered part takes their place, because only one of them can be worn at a time. "" if there
-// are none.
+// Returns the names of all other costume parts for the same slot, like "Cap, Helmet", whether or not the
+// player owns them. The popup tells the player that the offered part can't be worn together with them. "" if
+// there are none.
 std::string NamesOfAlternatives(int itemID) {
     const auto* costume = GameData::FindCostume(itemID);
     std::string names;

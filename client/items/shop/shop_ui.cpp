@@ -120,10 +120,9 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds the next offer of the shop table to the list, unless the list already has an offer of the same item.
-// Each item is listed only once, because the popup of an offer shows all durations for which the item is
-// sold. A permanent offer takes the place of an earlier permanent one, so that a new row at the end of the
-// table replaces an old row. The list keeps the order of the table, so the new offer goes to the end.
+// Adds the next offer of the shop table to the list. Each item is listed only once, because the popup of an
+// offer shows all durations for which the item is sold. The first offer of an item stays in the list, unless
+// it and the new one are both permanent: then the later row of the table replaces the earlier one.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     const bool isListed = sameItem != list.end();
@@ -325,9 +324,8 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
     return CheckTopItem(offer) && CheckMidItem(offer) && CheckSideItem(offer);
 }
 
-// Whether the selected top category allows this offer. An offer is only listed if IsInMidCategory() and
-// IsInSideCategory() allow it, too. Most top categories leave out premium items, which have a category of
-// their own.
+// Whether the selected top category allows this offer. The selected middle and side categories then restrict
+// the list further. Most top categories leave out premium items, which have a category of their own.
 bool ShopUi::IsInTopCategory(const Offer& offer) const {
     const int offeredItemID = offer.GetItemCode;
     const auto* item = GameData::FindItem(offeredItemID);
@@ -341,8 +339,8 @@ bool ShopUi::IsInTopCategory(const Offer& offer) const {
         case CashItem:  // gold and random boxes are paid with cash, too, but are listed elsewhere
             return isNormalItem && paidWith == kCash && !SellsCurrency(offer) && !SellsRandomBoxes(offer);
         case PremiumItem:
-            // Premium items, random boxes and tickets have middle categories of their own, so
-            // IsInMidCategory() tests all that is needed.
+            // Allows all offers, because each of its middle categories (premium weapons, premium characters,
+            // random boxes and tickets) only lists its own kind.
             return true;
         case Billing:  // offers of gold and cash
         default:       // there is no other category

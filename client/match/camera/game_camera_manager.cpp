@@ -90,15 +90,16 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 
 // Changes the camera mode, and updates the new mode at once, because otherwise the next frame would still
 // show the old view.
-void GameCameraManager::SetCameraMode(CameraState state) {
-    if (IsWatchingInFirstPerson() && state != currentState) StopFirstPersonView();
-    if (state == CameraState::ObservePV) OnChangePVObserver();
-    if (const auto& mode = cameraModes.at(static_cast<std::size_t>(state))) {
-        mode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(state));
-        mode->Update(_pvCamera, _gameCamera);
+void GameCameraManager::SetCameraMode(CameraState newMode) {
+    const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
+    if (IsWatchingInFirstPerson() && newMode != currentState) StopFirstPersonView();
+    if (newMode == CameraState::ObservePV) OnChangePVObserver();
+    if (const auto& cameraMode = cameraModes.at(static_cast<std::size_t>(newMode))) {
+        cameraMode->EnterMode(armsCamera, worldCamera, GetCameraParent(newMode));
+        cameraMode->Update(armsCamera, worldCamera);
     }
     prevState = currentState;
-    currentState = state;
+    currentState = newMode;
 }
 
 // Updates the field of view and the position of the cameras, once a frame.
@@ -147,6 +148,8 @@ void UpdateModelVisibility(GameMode& mode, const Ref<Game3rdPlayer>& previousPla
     if (newCameraMode == CameraState::PlayCam) mode.SetPlayerModelVisible(player, false);
 }
 
+void UpdateEnemyMarkers(GameMode& mode) { mode.SetTeamBeacon(); }
+
 }  // namespace
 
 void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
@@ -157,7 +160,7 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
 void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraState newCameraMode) {
     GameMode& mode = *CurrentMode();
     const auto previousPlayer = FindPlayer(currentPlayer);
-    currentPlayer = player->playerIndex;
+    currentPlayer = player->playerIndex;  // set first, because the HUD reads it in watchedPlayerChanged()
     const bool isOtherPlayer = previousPlayer != player;
     // The HUD also has to know when the death camera ends, because the same player may have respawned.
     const bool wasDeathCamera = IsDeathCameraActive();
@@ -168,7 +171,7 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const bool isLocalPlayersOwnView = newCameraMode == CameraState::PlayCam;
     if (isLocalPlayersOwnView) ShowArmsAndWeaponOf(*player);
     SetCameraMode(newCameraMode);
-    mode.SetTeamBeacon();  // updates the enemy markers, which depend on the followed player's team
+    UpdateEnemyMarkers(mode);  // they depend on the followed player's team
 }
 
 bool GameCameraManager::IsPVObserve(int callerIndex) const {

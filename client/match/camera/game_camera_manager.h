@@ -44,7 +44,7 @@ public:
     void Update();
     void OnExitWorld();
 
-    void SetCameraMode(CameraState state);
+    void SetCameraMode(CameraState newMode);
     void SetPlayer(int characterIndex, CameraState cameraState);  // follows another player
     engine::Ref<engine::SceneObject> GetCameraParent(CameraState state) const;
     bool IsPVObserve(int callerIndex) const;  // whether this player is watched in first person
