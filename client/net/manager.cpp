@@ -72,8 +72,13 @@ struct Manager::State : engine::Object {
             const bool belongsToLogin = hubType == eHubType::auth;
             return inputBlock || belongsToLogin;
         }
-        void FailInNextFrame() { timeoutAt = 0; }
-        void StopTimeout() { timeoutAt = kNoTimeout; }
+        // Changes the timeout of a request that the hub has rejected, or keeps until it is connected again.
+        void AdjustTimeout(bool isAccepted) {
+            if (!isAccepted)
+                timeoutAt = 0;  // fails in the next frame: callers don't expect an answer at once
+            else if (!hub->IsConnected())
+                timeoutAt = kNoTimeout;  // UpdateTimeouts() sets it when the connection is restored
+        }
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
@@ -102,7 +107,7 @@ struct Manager::State : engine::Object {
                    .hub = hub,
                    .onAnswer = std::move(onAnswer),
                    .inputBlock = {},
-                   .startFrame = clock.frameNumber,  // the request can't time out in this frame
+                   .startFrame = clock.frameNumber,  // callers don't expect an answer in this frame
                    .startTime = now,
                    .timeoutAt = now + kRequestTimeout};
         return request;
@@ -292,12 +297,11 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request. While the connection is broken, the request waits in the hub. Returns false if the hub
-// hasn't accepted the request. `onAnswer` receives the server's answer, or a failure if there is none within
-// kRequestTimeout. That time doesn't run while the connection is broken. `blocksInput` blocks the player's
-// input meanwhile, but at most for some seconds if the request goes to a social server. `requestName` is only
-// used to label that block.
-bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
+// Sends a request. While the connection is broken, the request waits in the hub, and can't time out.
+// `onAnswer` receives the server's answer, or a failure if there is none in time. It also receives a failure
+// if the hub rejects the request; Send() returns false then. `blocksInput` blocks the player's input
+// meanwhile. `requestName` is only used to label that block.
+bool Manager::Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
     const std::uint64_t id = ++state.lastRequestId;
@@ -306,13 +310,9 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     if (blocksInput)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
-    const std::string method = "FUNC_" + answerName;  // the server's methods are named after their answers
+    const std::string method = "FUNC_" + methodName;  // the server's methods are named after their answers
     const bool isAccepted = hub && state.CallServer(*hub, id, method, std::move(json));
-    // `request` still exists, because the hub delivers answers and failures in a later frame.
-    if (!isAccepted)
-        request.FailInNextFrame();  // not at once, because callers expect `onAnswer` after Send()
-    else if (!hub->IsConnected())
-        request.StopTimeout();  // UpdateTimeouts() starts the timeout when the connection is restored
+    request.AdjustTimeout(isAccepted);  // it still exists, because answers and failures come in a later frame
     return isAccepted;
 }
 

@@ -34,8 +34,8 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
 }
 
 // Connects to a server. Each hub stands for one service of that server. An open connection to the same
-// address stays; a connection to another address is closed first. An empty address only closes the old
-// connection.
+// address stays as it is, with its hubs and query. A connection to another address is closed first. An empty
+// address only closes the old connection.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
