@@ -61,7 +61,7 @@ struct Manager::State : engine::Object {
     // Times are those of the game clock, which stops while the application doesn't run.
     struct PendingRequest {
         eHubType hubType;
-        engine::Ref<Hub> hub;  // null if it doesn't exist
+        engine::Ref<Hub> hub;  // null if the game has no hub of this type
         AnswerHandler onAnswer;
         IgnoreUiEventManager::InputBlock inputBlock;  // blocks the player's input until the request has ended
         long startFrame;
@@ -243,6 +243,16 @@ std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
     return hubs;
 }
 
+namespace {
+
+// Logs a warning if a server is unknown (null), or has an empty address.
+void WarnIfAddressIsMissing(const Define::ConnectAdrressInfo* server, eHubType hubType) {
+    const bool hasAddress = server && !server->address.empty();
+    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubType));
+}
+
+}  // namespace
+
 // Connects hubs to a server; a hub is one of its services, for example matches or friends. An open connection
 // stays unless the server's address has changed. An empty address only closes the old connection. Callbacks
 // and push handlers are replaced in any case, because they belong to the latest caller.
@@ -253,9 +263,8 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const std::vector<Hub*> hubs = FindHubs(hubTypes);
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
-    const bool hasAddress = serverInfo && !serverInfo->address.empty();
-    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
-    if (!serverInfo) return;  // an empty address goes on, because it closes the old connection
+    WarnIfAddressIsMissing(serverInfo, hubTypes.front());
+    if (!serverInfo) return;  // the server is unknown, so there is no old connection either
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
     connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),

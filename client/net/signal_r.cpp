@@ -48,8 +48,12 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    // Checks in each frame whether the loading screen is needed. Add() ignores a handler that was added
-    // before.
+    UpdateLoadingScreenEachFrame();
+}
+
+// From now on, the player sees a loading screen whenever the game can't go on without this connection.
+void SignalR::UpdateLoadingScreenEachFrame() {
+    // Add() ignores a handler that was added before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }
 
