@@ -82,8 +82,9 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
         else
             onFetched(std::nullopt);
     };
+    auto& handlerOwner = BundleState();  // the response is ignored if this state has been deleted
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
-                      {&BundleState(), onResponse});
+                      {&handlerOwner, onResponse});
 }
 
 }  // namespace
