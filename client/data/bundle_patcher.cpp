@@ -329,9 +329,9 @@ engine::Coroutine BundlePatcher::WaitForResponse(const Request* request) {
 }
 
 // Waits for the file of one request, and reads it into the game. Tries again until that succeeds, unless the
-// game works without the file. Each retry also repeats the later requests that have failed, so that the
-// player needn't wait for their retries one after the other.
-engine::Coroutine BundlePatcher::FinishDownload(Requests* requests, std::size_t index) {
+// game works without the file. Needs the whole list, because each retry also repeats the later requests that
+// have failed: the player needn't wait for their retries one after the other.
+engine::Coroutine BundlePatcher::FinishRequest(Requests* requests, std::size_t index) {
     Request& request = (*requests)[index];
     if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
     int failures = 0;
@@ -358,7 +358,7 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
         ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
-        co_await FinishDownload(&requests, i);
+        co_await FinishRequest(&requests, i);
         if (budget.IsSpent()) {  // reading files takes time, and the picture must not freeze
             co_await engine::NextFrame();
             budget = {};

@@ -83,7 +83,7 @@ protected:
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
     engine::Coroutine Download(Requests requests, float progressAtEnd);
     engine::Coroutine WaitForResponse(const Request* request);
-    engine::Coroutine FinishDownload(Requests* requests, std::size_t index);
+    engine::Coroutine FinishRequest(Requests* requests, std::size_t index);
     void ReportProgress(float progress);
     virtual void ReportBundleProgress() {}  // called each frame while Download() waits
 
