@@ -126,7 +126,7 @@ Coroutine FirstScene::SetUp() {
         co_return;
     }
     const std::string configPath = region->ConfigPath;
-    co_await PlatformDependency::Elements::Init();
+    co_await PlatformDependency::Elements::Init();  // keeps the phone's screen on
     StartDownloads(configPath);
 }
 

@@ -287,6 +287,7 @@ namespace {
 // Sends a notification to the auth, game and lobby server, as far as they are connected.
 template <class Notification>
 void NotifyConnectedServers(const Notification& notification) {
+    // Each server with the hub that sends messages to it.
     constexpr std::pair<eConnectAddressType, eHubType> servers[] = {
         {eConnectAddressType::auth, eHubType::auth},
         {eConnectAddressType::game, eHubType::game},

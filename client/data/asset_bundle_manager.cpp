@@ -76,14 +76,15 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
         UpdateUnreachableBundles(bundle, response);  // ShouldRetry() needs to know why a download has failed
-        const bool isVerified = response.isValid;    // if false, the cache checks the file again
+        const bool isVerified = response.isValid;    // the cache checks all other files itself
         if (response.Ok())
             onFetched(engine::BundleCache::FetchedFile(response.body, isVerified));
         else
             onFetched(std::nullopt);
     };
+    auto& handlerOwner = BundleState();  // the response is ignored if this state has been deleted
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
-                      {&BundleState(), onResponse});
+                      {&handlerOwner, onResponse});
 }
 
 }  // namespace

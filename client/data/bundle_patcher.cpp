@@ -196,8 +196,8 @@ DownloadFileSettingInfo AgreementFile(const std::string& name, DownloadFileSetti
 // the text that was read before. So the English files come first: their texts remain if the server doesn't
 // have the others.
 std::vector<DownloadFileSettingInfo> AgreementFiles(eLocalizing language) {
-    const char* const playersLanguage = LanguageCode(language);
-    if (!playersLanguage) {
+    const char* const playersLanguageCode = LanguageCode(language);
+    if (!playersLanguageCode) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
     }
@@ -207,7 +207,7 @@ std::vector<DownloadFileSettingInfo> AgreementFiles(eLocalizing language) {
         files.push_back(AgreementFile("PP_" + languageCode, &PopupManager::SetPrivacyPolicy));
     };
     addAgreements("en");
-    if (language != eLocalizing::en) addAgreements(playersLanguage);
+    if (language != eLocalizing::en) addAgreements(playersLanguageCode);
     return files;
 }
 
@@ -298,7 +298,7 @@ BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
 
 // Reads a downloaded file into the game. If that fails, decides whether the game starts without the file, and
 // returns false if the download has to be repeated.
-bool BundlePatcher::ApplyOrSkipOptional(Request& request) {
+bool BundlePatcher::ApplyOrGiveUp(Request& request) {
     if (ApplyDownload(request.file, request.Response())) return true;
     if (!request.Response().IsNotFound()) return false;
     ++request.notFoundCount;
@@ -329,19 +329,23 @@ engine::Coroutine BundlePatcher::WaitForResponse(const Request* request) {
 }
 
 // Waits for the file of one request, and reads it into the game. Tries again until that succeeds, unless the
-// game works without the file. Each retry also repeats the later requests that have failed, so that the
-// player needn't wait for their retries one after the other.
-engine::Coroutine BundlePatcher::FinishDownload(Requests* requests, std::size_t index) {
+// game works without the file. Needs the whole list, because each retry also repeats the later requests that
+// have failed: the player needn't wait for their retries one after the other.
+engine::Coroutine BundlePatcher::FinishRequest(Requests* requests, std::size_t index) {
     Request& request = (*requests)[index];
     if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
     int failures = 0;
     while (true) {
         co_await WaitForResponse(&request);
-        if (ApplyOrSkipOptional(request)) break;
+        const bool isDone = ApplyOrGiveUp(request);
+        if (isDone) break;
+        // The boot scene tells the player if the device's date is wrong.
         hasCertificateDateError = request.Response().hasCertificateDateError;
         ++failures;
-        co_await WaitBeforeRetry(failures, NameIfMissingOnHost(request.file.FileName, request.Response()));
-        RetryDownloads(*requests, index);
+        // The countdown to the next try names the file if the server doesn't have it.
+        const std::string missingFile = NameIfMissingOnHost(request.file.FileName, request.Response());
+        co_await WaitBeforeRetry(failures, missingFile);
+        RetryDownloads(*requests, index);  // this request, and later ones that have failed
     }
     request.download = nullptr;  // frees the file's memory
 }
@@ -354,7 +358,7 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
         ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
-        co_await FinishDownload(&requests, i);
+        co_await FinishRequest(&requests, i);
         if (budget.IsSpent()) {  // reading files takes time, and the picture must not freeze
             co_await engine::NextFrame();
             budget = {};
@@ -445,9 +449,9 @@ engine::Coroutine BundlePatcher::PreDownload() {
 struct DownloadedBundlePatcher::BundleDownloads {
     // The bundles that still have to be requested. Each is represented by one of its assets.
     std::vector<const QivData::ResourcesMap::Info*> missing;
-    std::size_t total = 0;     // how many bundles there are
-    std::size_t running = 0;   // how many are being downloaded
-    std::size_t finished = 0;  // how many are in the cache, or were given up
+    std::size_t total = 0;    // how many bundles there are
+    std::size_t running = 0;  // how many are being downloaded
+    std::size_t settled = 0;  // how many are in the cache, or were given up
 
     // The download of an asset's bundle has ended. A failed one is missing again if it may succeed later.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
@@ -457,7 +461,7 @@ struct DownloadedBundlePatcher::BundleDownloads {
         if (mayComeLater)
             missing.push_back(asset);
         else
-            ++finished;
+            ++settled;
     }
 };
 
@@ -496,7 +500,7 @@ void DownloadedBundlePatcher::ReportBundleProgress() {
     if (!_bundleDownloads || _bundleDownloads->total == 0) return;
     const auto total = static_cast<float>(_bundleDownloads->total);
     const float finished =
-        static_cast<float>(_bundleDownloads->finished) + engine::Http::ProgressOfRunningDownloads();
+        static_cast<float>(_bundleDownloads->settled) + engine::Http::ProgressOfRunningDownloads();
     ReportProgress(kProgressAfterBundles * std::min(finished, total - 1) / total);
 }
 
@@ -515,15 +519,16 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundleDownloads = nullptr;
 }
 
-// Waits until each bundle is in the cache or was given up. A bundle is given up when the server has said
-// several times that it doesn't have the bundle. All other failed bundles are requested again, as soon as no
-// download of a bundle is running any more.
+// Waits until each bundle is settled: it is in the cache, or OnDownloadEnded() has given it up because the
+// server doesn't have it. All other failed bundles are requested again, as soon as no download of a bundle is
+// running any more.
 engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     int failures = 0;
-    while (_bundleDownloads->finished < _bundleDownloads->total) {
+    while (_bundleDownloads->settled < _bundleDownloads->total) {
         ReportBundleProgress();
-        const bool haveDownloadsEnded = _bundleDownloads->running == 0;
-        if (haveDownloadsEnded) {  // and some have failed, because bundles are still missing
+        // If no download is running any more although bundles are missing, some have failed.
+        const bool haveSomeFailed = _bundleDownloads->running == 0;
+        if (haveSomeFailed) {
             ++failures;
             co_await WaitBeforeRetry(failures, BundleMissingOnHost());
             StartBundleDownloads();
@@ -550,14 +555,14 @@ engine::Coroutine BundlePatcher::WaitForResponses(const Requests* requests) {
 
 // Reads an answered file into the game. Files that are part of the program need no download, and were read by
 // StartDownloads() already. Returns false if the file can't be read.
-bool BundlePatcher::ApplyUnlessBuiltIn(const Request& request) {
+bool BundlePatcher::EnsureApplied(const Request& request) {
     const bool isBuiltIn = !request.NeedsDownload();
     return isBuiltIn || ApplyDownload(request.file, request.Response());
 }
 
 // Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
-// they are, too, because both have to be in the same language. `onFinished` receives whether the game has
-// the texts now. Texts that are part of the program need no download.
+// they are, too, because both have to be in the same language. If only an agreement fails, its old text
+// stays, because not every server has all agreements. `onFinished` receives whether the game has the texts.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
                                                           engine::Handler<bool> onFinished) {
     const auto language = static_cast<eLocalizing>(languageType);
@@ -566,8 +571,8 @@ engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
     co_await WaitForResponses(&texts);
     co_await WaitForResponses(&agreements);
 
-    const bool hasTexts = ApplyUnlessBuiltIn(texts.front());
+    const bool hasTexts = EnsureApplied(texts.front());
     if (hasTexts)
-        for (const Request& agreement : agreements) ApplyUnlessBuiltIn(agreement);
+        for (const Request& agreement : agreements) EnsureApplied(agreement);
     onFinished(hasTexts);
 }

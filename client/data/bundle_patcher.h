@@ -79,11 +79,11 @@ protected:
     using Requests = std::vector<Request>;
     // All files are requested at once. Download() then waits for them, and applies them in order.
     Requests StartDownloads(Files files);
-    static bool ApplyOrSkipOptional(Request& request);
+    static bool ApplyOrGiveUp(Request& request);
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
     engine::Coroutine Download(Requests requests, float progressAtEnd);
     engine::Coroutine WaitForResponse(const Request* request);
-    engine::Coroutine FinishDownload(Requests* requests, std::size_t index);
+    engine::Coroutine FinishRequest(Requests* requests, std::size_t index);
     void ReportProgress(float progress);
     virtual void ReportBundleProgress() {}  // called each frame while Download() waits
 
@@ -94,7 +94,7 @@ private:
                                      engine::Handler<> moveToPatchScene);
     engine::Coroutine RunPreDownload(engine::Handler<> onFinished);
     static engine::Coroutine WaitForResponses(const Requests* requests);
-    static bool ApplyUnlessBuiltIn(const Request& request);
+    static bool EnsureApplied(const Request& request);
 
     std::string _configAssetPath;  // the address of the server's folder with the configuration
     OnProgress _progressCallback;

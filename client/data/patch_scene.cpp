@@ -29,8 +29,8 @@ constexpr int kServerDoesntAnswer = 110003;  // "The server doesn't answer. Next
 constexpr int kServerLacksFile = 110009;     // "The server lacks {1}. Next try in {0} s"
 }  // namespace
 
-// Shows the version, and downloads the data tables and agreements. Initialize() then loads what the login
-// needs.
+// Shows the version, and downloads the data tables and agreements. Then loads the rest and opens the
+// login.
 void PatchScene::OnStart() {
     const auto& config = ServiceManager::Instance().platformConfig;
     if (versionLabel) versionLabel->text = "Ver : " + config.Version + "_" + config.BuildVersion;
@@ -61,19 +61,22 @@ void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
 // Loads what the login and the lobby need, after the data tables have been downloaded. Then opens the login.
 // The manifest has to come before the bundles, and the bundles before all that is taken from them: atlases,
 // sounds, and the assets of the player's language.
-engine::Coroutine PatchScene::Initialize() {
-    const auto& progress = value;
+engine::Coroutine PatchScene::LoadGameAndOpenLogin() {
+    constexpr auto kLoginScene = eSceneName::mobileloginscene_new;
+    const float& shownProgress = value;
     WeaponButeManager::Initialize();                                    // reads the weapons from their table
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();  // the bundles' dependencies
-    SetProgressValue(progress + kProgressPerStep);
+    SetProgressValue(shownProgress + kProgressPerStep);
     co_await OpenStartupBundles();
     if (auto* inAppShop = PlatformDependency::Elements::iap()) co_await inAppShop->Init();
     AtlasManager::AddDownloadedAtlases();
     Define::SoundMgr().PreloadUiSound();
     UseLanguageAssets();
     SetProgressValue(kFullProgress);
-    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
+    Define::QivClient()->SceneSwitcher()->SwitchScene(kLoginScene);
 }
+
+engine::Coroutine PatchScene::Initialize() { return LoadGameAndOpenLogin(); }
 
 // Changes all screens to the player's language. OpenStartupBundles() must have loaded the language's assets.
 void PatchScene::UseLanguageAssets() {

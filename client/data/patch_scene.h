@@ -18,6 +18,7 @@ public:
 
 private:
     engine::Coroutine Initialize();
+    engine::Coroutine LoadGameAndOpenLogin();
     engine::Coroutine OpenStartupBundles();
     void RequestStartupBundles();
     static void UseLanguageAssets();

@@ -60,15 +60,15 @@ void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handle
     LoadBundle(bundleName, std::move(onLoaded), /*isScene=*/true, kKeptPriority);
 }
 
-// Opens a bundle and all bundles that it depends on. `name` can be that of the bundle or of an asset in it.
-// The streaming loader closes the bundle after use if `priority` is kContentPriority or more, unless
-// `isScene`.
-void QivDataLoader::LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene,
+// Opens a bundle and all bundles that it depends on. `onLoaded` is also called if that fails, because the
+// caller waits for it. The streaming loader closes the bundle after use if `priority` is kContentPriority or
+// more, unless `isScene`.
+void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Handler<> onLoaded, bool isScene,
                                int priority) {
-    const std::string* const foundBundle = FindBundleName(name);
+    const std::string* const foundBundle = FindBundleName(bundleOrAssetName);
     if (!foundBundle) {
-        QivLog::LogError("not found asset : " + name);
-        return onLoaded();  // because the caller waits for it
+        QivLog::LogError("not found asset : " + bundleOrAssetName);
+        return onLoaded();
     }
     const std::string& bundle = *foundBundle;
     if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
@@ -145,9 +145,7 @@ std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(Asse
         AssetLoadInfo* const dependency = FindOrQueueDependency(name, priority);
         if (!dependency) continue;  // the bundle is open already, or doesn't exist
         if (!wasLoading) newLoads.push_back(dependency);
-        if (dependency->isOpenedOrFailed) continue;
-        dependency->dependants.push_back(&load);
-        ++load.unopenedDependencies;
+        if (!dependency->isOpenedOrFailed) load.WaitFor(*dependency);
     }
     return newLoads;
 }

@@ -28,7 +28,8 @@ public:
     // of 256 or more after use. Those with a priority up to 100 always stay open.
     void LoadResourceBundle(const std::string& assetName, engine::Handler<> onLoaded, int priority);
     void LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded);
-    void LoadBundle(const std::string& name, engine::Handler<> onLoaded, bool isScene, int priority);
+    void LoadBundle(const std::string& bundleOrAssetName, engine::Handler<> onLoaded, bool isScene,
+                    int priority);
 
     // Return null if the asset's bundle isn't open.
     std::shared_ptr<engine::Asset> GetAsset(const std::string& assetName) const;
@@ -63,6 +64,11 @@ protected:
         bool isOpenedOrFailed = false;           // about the bundle itself, without its dependencies
         std::size_t unopenedDependencies = 0;    // how many dependencies are neither opened nor failed
         std::vector<AssetLoadInfo*> dependants;  // loads that wait for this one; they always end later
+
+        void WaitFor(AssetLoadInfo& dependency) {
+            dependency.dependants.push_back(this);
+            ++unopenedDependencies;
+        }
     };
 
     virtual void OnLoaded(const AssetLoadInfo& /*load*/) {}  // called after the load's handlers

@@ -46,7 +46,8 @@ USER_DEVICE_INFO GetDeviceInfo() {
     USER_DEVICE_INFO info;
     const auto* device = PlatformDependency::Elements::nativeProxy();
     if (!device) return info;
-    const auto spec = ReadAnswer<DeviceData>(device->GetDeviceDataJson()).deviceSpec;
+    const auto deviceJson = device->GetDeviceDataJson();
+    const DeviceSpec spec = ReadAnswer<DeviceData>(deviceJson).deviceSpec;
     info.UDID = spec.UDID;  // device's id
     info.BOARD = spec.BOARD;
     info.BOOTLOADER = spec.BOOTLOADER;
@@ -110,12 +111,12 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
-// Asks the server whether this device has an account. If the request succeeds, calls `onHasAccount` with 1
-// or 0 for yes or no. In any case, calls `onResultCode` afterwards, with 0 for success. A new request
-// replaces the callbacks of the previous one.
+// Asks the server whether this device has an account. `onHasAccount` receives the answer, 1 for yes or 0 for
+// no, and isn't called if the request fails. `onResultCode` is always called afterwards, and receives 0 for
+// success.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
                                      Handler<int> onHasAccount) {
-    // OnAccountExists() calls both handlers.
+    // The hub keeps the callbacks until the answer comes.
     onRequestResult = std::move(onResultCode);
     onNewDeviceResult = std::move(onHasAccount);
     REQ_IS_EXISTED_ACCOUNT request;

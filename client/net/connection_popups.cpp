@@ -12,6 +12,7 @@ namespace QivSignalR {
 namespace {
 
 using Reason = SignalR::Reason;
+constexpr Reason kServerClosedOrUnreachable = Reason::UnknwonServerError;
 
 constexpr int kServerClosedConnection = 100915;
 constexpr int kNoNetwork = 100948;
@@ -30,7 +31,7 @@ void EndSessionAfterConnectionLoss(bool stoppedByClient, Reason reason) {
     const auto client = ::Define::QivClient();
     if (stoppedByClient || !client) return;
     switch (reason) {
-        case Reason::UnknwonServerError:  // the server has ended the connection, or can't be reached
+        case kServerClosedOrUnreachable:
             return client->EndSession(text_id::kConnectionLost, kServerClosedConnection);
         case Reason::DeviceNetworkDisabled:
             return client->EndSession(text_id::kConnectionNotice, kNoNetwork);
@@ -45,7 +46,7 @@ void EndSessionAfterConnectionLoss(bool stoppedByClient, Reason reason) {
 // the device has no network, the player can wait for it.
 void ShowConnectionError(Reason reason) {
     const auto client = ::Define::QivClient();
-    if (client && reason == Reason::UnknwonServerError)
+    if (client && reason == kServerClosedOrUnreachable)
         client->EndSession(text_id::kConnectionNotice, text_id::kServerUnreachable);
     if (reason == Reason::DeviceNetworkDisabled)
         PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kConnectionNotice,

@@ -57,16 +57,15 @@ GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHu
 // there is no `onLost`. Neither happens when the client itself closes the connection.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
-    // This handler isn't called when the client closes the connection, so `stoppedByClient` is always false.
-    const auto reportLoss = [onLost](bool stoppedByClient, SignalR::Reason reason) {
+    const auto handleLoss = [onLost](bool /*stoppedByClient*/, SignalR::Reason reason) {
         if (onLost.IsValid())
             onLost();
         else
-            EndSessionAfterConnectionLoss(stoppedByClient, reason);
+            EndSessionAfterConnectionLoss(/*stoppedByClient=*/false, reason);
     };
     Hub* const gameHub = Manager::GetHub(eHubType::game);  // the handlers are only called while it exists
     const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
-    const SignalR::OnClose onClosed{gameHub, reportLoss};
+    const SignalR::OnClose onClosed{gameHub, handleLoss};
     const SignalR::OnError ignoreErrors;  // the connection stays open after an error, and the match goes on
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
                      onClosed, ignoreErrors, query);

@@ -61,7 +61,7 @@ struct Manager::State : engine::Object {
     // Times are those of the game clock, which stops while the application doesn't run.
     struct PendingRequest {
         eHubType hubType;
-        engine::Ref<Hub> hub;  // null if it doesn't exist
+        engine::Ref<Hub> hub;  // null if the game has no hub of this type
         AnswerHandler onAnswer;
         IgnoreUiEventManager::InputBlock inputBlock;  // blocks the player's input until the request has ended
         long startFrame;
@@ -72,8 +72,13 @@ struct Manager::State : engine::Object {
             const bool belongsToLogin = hubType == eHubType::auth;
             return inputBlock || belongsToLogin;
         }
-        void FailInNextFrame() { timeoutAt = 0; }
-        void StopTimeout() { timeoutAt = kNoTimeout; }
+        // Changes the timeout of a request that the hub has rejected, or keeps until it is connected again.
+        void AdjustTimeout(bool isAccepted) {
+            if (!isAccepted)
+                timeoutAt = 0;  // fails in the next frame: callers don't expect an answer at once
+            else if (!hub->IsConnected())
+                timeoutAt = kNoTimeout;  // UpdateTimeouts() sets it when the connection is restored
+        }
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
@@ -102,7 +107,7 @@ struct Manager::State : engine::Object {
                    .hub = hub,
                    .onAnswer = std::move(onAnswer),
                    .inputBlock = {},
-                   .startFrame = clock.frameNumber,  // the request can't time out in this frame
+                   .startFrame = clock.frameNumber,  // callers don't expect an answer in this frame
                    .startTime = now,
                    .timeoutAt = now + kRequestTimeout};
         return request;
@@ -238,6 +243,16 @@ std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
     return hubs;
 }
 
+namespace {
+
+// Logs a warning if a server is unknown (null), or has an empty address.
+void WarnIfAddressIsMissing(const Define::ConnectAdrressInfo* server, eHubType hubType) {
+    const bool hasAddress = server && !server->address.empty();
+    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubType));
+}
+
+}  // namespace
+
 // Connects hubs to a server; a hub is one of its services, for example matches or friends. An open connection
 // stays unless the server's address has changed. An empty address only closes the old connection. Callbacks
 // and push handlers are replaced in any case, because they belong to the latest caller.
@@ -248,9 +263,8 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const std::vector<Hub*> hubs = FindHubs(hubTypes);
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
-    const bool hasAddress = serverInfo && !serverInfo->address.empty();
-    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
-    if (!serverInfo) return;  // an empty address goes on, because it closes the old connection
+    WarnIfAddressIsMissing(serverInfo, hubTypes.front());
+    if (!serverInfo) return;  // the server is unknown, so there is no old connection either
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
     connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
@@ -292,12 +306,11 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request. While the connection is broken, the request waits in the hub. Returns false if the hub
-// hasn't accepted the request. `onAnswer` receives the server's answer, or a failure if there is none within
-// kRequestTimeout. That time doesn't run while the connection is broken. `blocksInput` blocks the player's
-// input meanwhile, but at most for some seconds if the request goes to a social server. `requestName` is only
-// used to label that block.
-bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
+// Sends a request. While the connection is broken, the request waits in the hub, and can't time out.
+// `onAnswer` receives the server's answer, or a failure if there is none in time. It also receives a failure
+// if the hub rejects the request; Send() returns false then. `blocksInput` blocks the player's input
+// meanwhile. `requestName` is only used to label that block.
+bool Manager::Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
     const std::uint64_t id = ++state.lastRequestId;
@@ -306,13 +319,9 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     if (blocksInput)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
-    const std::string method = "FUNC_" + answerName;  // the server's methods are named after their answers
+    const std::string method = "FUNC_" + methodName;  // the server's methods are named after their answers
     const bool isAccepted = hub && state.CallServer(*hub, id, method, std::move(json));
-    // `request` still exists, because the hub delivers answers and failures in a later frame.
-    if (!isAccepted)
-        request.FailInNextFrame();  // not at once, because callers expect `onAnswer` after Send()
-    else if (!hub->IsConnected())
-        request.StopTimeout();  // UpdateTimeouts() starts the timeout when the connection is restored
+    request.AdjustTimeout(isAccepted);  // it still exists, because answers and failures come in a later frame
     return isAccepted;
 }
 

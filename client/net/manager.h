@@ -85,20 +85,20 @@ public:
 
     // Sends a request whose answer has another name on the server than its class.
     template <engine::HasFields Answer, class Message>
-    static bool Request(eHubType hub, std::string answerName, Message request,
+    static bool Request(eHubType hub, std::string methodName, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,
                         bool blocksInput = false) {
         const auto onAnswer = [handler](engine::HubProxy&, const engine::HubMessage&,
                                         const std::string& text) { handler(ReadAnswer<Answer>(text)); };
-        return Send(hub, std::move(answerName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
+        return Send(hub, std::move(methodName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
                     onAnswer, blocksInput);
     }
 
     // Sends a request, and passes the answer on as JSON. It is kNoAnswerText if the request fails.
     template <class Message>
-    static bool Request(eHubType hub, std::string answerName, Message request, OnAnswer handler,
+    static bool Request(eHubType hub, std::string methodName, Message request, OnAnswer handler,
                         bool blocksInput = false) {
-        return Send(hub, std::move(answerName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
+        return Send(hub, std::move(methodName), ToJsonWithUserKey(std::move(request)), NameOf<Message>(),
                     handler, blocksInput);
     }
 
@@ -132,7 +132,7 @@ private:
         return Message::Fields().name;
     }
     static const std::string& UserKey();
-    static bool Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
+    static bool Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
                      AnswerHandler onAnswer, bool blocksInput);
     static bool SendNotification(eHubType hubType, const std::string& name, std::string json);
     static std::vector<Hub*> FindHubs(const std::vector<eHubType>& types);

@@ -29,7 +29,7 @@ void NetworkStatusUi::OnStart() {
 // Shows the network's name, the latency, and an icon for the quality of the connection. While the connection
 // is being restored, the text "Reconnecting" replaces the latency. The popup that OnPressOpenPopup() opens
 // keeps its icon meanwhile.
-void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int signalLevel,
+void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int connectionQuality,
                                             const std::string& latency) {
     const bool isWifi = IsWifi(networkName);
     if (networkNameLabel) networkNameLabel->text = UILabelEx::GetString(isWifi ? kWifi : kMobileData);
@@ -37,24 +37,25 @@ void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int 
         SetLatencyText("Reconnecting");
         return SetIcon("reconnect", NOT_GOOD_COLOR);
     }
-    const bool isDisconnected = signalLevel == NetworkStatusObserver::Disconnect;
+    const bool isDisconnected = connectionQuality == NetworkStatusObserver::Disconnect;
     SetLatencyText(isDisconnected ? "disconnected" : latency);
-    ShowQualityIcon(signalLevel, isWifi ? "icon_network_wifi_" : "icon_network_data_");
+    ShowQualityIcon(connectionQuality, isWifi ? "icon_network_wifi_" : "icon_network_data_");
     if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();  // the popup shows the same icon
 }
 
-// Shows the icon for a quality, one of the values of NetworkStatusObserver. 1 at the end of an icon's name
-// stands for the best quality.
-void NetworkStatusUi::ShowQualityIcon(int quality, const std::string& iconPrefix) {
+// Shows the icon for the quality of the connection, one of the values of NetworkStatusObserver. The icon's
+// name begins with `networkIcon`, which stands for Wi-Fi or mobile data, and ends with the quality: 1 is the
+// best. Without a connection, both kinds of network have the same icon.
+void NetworkStatusUi::ShowQualityIcon(int quality, const std::string& networkIcon) {
     switch (quality) {
         case NetworkStatusObserver::VeryGood:
-            SetIcon(iconPrefix + "1", VERY_GOOD_COLOR);
+            SetIcon(networkIcon + "1", VERY_GOOD_COLOR);
             break;
         case NetworkStatusObserver::Okay:
-            SetIcon(iconPrefix + "2", OKAY_COLOR);
+            SetIcon(networkIcon + "2", OKAY_COLOR);
             break;
         case NetworkStatusObserver::NotGood:
-            SetIcon(iconPrefix + "3", NOT_GOOD_COLOR);
+            SetIcon(networkIcon + "3", NOT_GOOD_COLOR);
             break;
         case NetworkStatusObserver::Disconnect:
             SetIcon("icon_network_X", NOT_GOOD_COLOR);

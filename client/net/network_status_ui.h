@@ -21,7 +21,8 @@ public:
 
     void OnStart() override;
 
-    void OnReciveNetworkStatus(const std::string& networkName, int signalLevel, const std::string& latency);
+    void OnReciveNetworkStatus(const std::string& networkName, int connectionQuality,
+                               const std::string& latency);
     void OnStartReconnect() { isReconnecting = true; }
     void OnSucceseReconnect() { isReconnecting = false; }
     void OnPressOpenPopup();
@@ -32,7 +33,7 @@ private:
         NOT_GOOD_COLOR{0.7f, 0.28f, 0, 1};
 
     void SetLatencyText(const std::string& text);
-    void ShowQualityIcon(int quality, const std::string& iconPrefix);
+    void ShowQualityIcon(int quality, const std::string& networkIcon);
     void SetIcon(const std::string& spriteName, const engine::Colour& colour);
     void CopyIconToPopup();
 

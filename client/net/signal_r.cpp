@@ -34,8 +34,8 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
 }
 
 // Connects to a server. Each hub stands for one service of that server. An open connection to the same
-// address stays; a connection to another address is closed first. An empty address only closes the old
-// connection.
+// address stays as it is, with its hubs and query. A connection to another address is closed first. An empty
+// address only closes the old connection.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
@@ -48,8 +48,12 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    // Checks in each frame whether the loading screen is needed. Add() ignores a handler that was added
-    // before.
+    UpdateLoadingScreenEachFrame();
+}
+
+// From now on, the player sees a loading screen whenever the game can't go on without this connection.
+void SignalR::UpdateLoadingScreenEachFrame() {
+    // Add() ignores a handler that was added before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }
 

@@ -42,6 +42,7 @@ private:
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
     bool IsBlockingPlayer() const;
+    void UpdateLoadingScreenEachFrame();
     void UpdateLoadingScreen();
     void OnStateChanged(State oldState, State newState);
     void OnConnected();

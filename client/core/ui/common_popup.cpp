@@ -46,8 +46,8 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
     return {this, closeAndRun};
 }
 
-// Opens the popup in front of everything else, with up to two buttons. Without a cancel button, `cancel` is
-// ignored.
+// Opens the popup in front of everything else, with the buttons that the layout has for this type of popup.
+// `confirm` and `cancel` are called when the player presses the button of that name, if there is one.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;

@@ -35,13 +35,14 @@ struct PopupManager::State {
 
     // The following two functions may only be called while a popup is open.
     bool IsInFront(int popupId) const { return openPopups.rbegin()->first == popupId; }
-    // Whether the popup in front has opened so recently that the player can't have read it yet.
+    // Whether the popup in front has opened so recently that the player can't have read it yet. Such a popup
+    // ignores keys, because they were meant for something else.
     bool IsFrontPopupNew() const {
         constexpr double kMinSeconds = 0.3;
-        constexpr long kMinFrames =
-            2;  // for slow devices, where a single frame can take longer than kMinSeconds
+        // For slow devices, where a single frame can take longer than kMinSeconds.
+        constexpr long kMinFrames = 2;
         const Clock& clock = World::current->clock;
-        const OpeningTime& opened = openPopups.rbegin()->second;
+        const auto& [frontPopupId, opened] = *openPopups.rbegin();  // the newest popup is in front
         return clock.frameNumber - opened.frame <= kMinFrames || clock.realTime - opened.time <= kMinSeconds;
     }
 

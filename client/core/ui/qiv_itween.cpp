@@ -40,8 +40,8 @@ struct RunningTweens {
 
 }  // namespace
 
-// Forgets all animations when the client object is created. None is running then, because animations run on
-// the client object.
+// Clears the list of animations when the client object is created. Animations run on the client object, so
+// those in the list have ended together with the previous one.
 void QivItween::Initalize() { ProcessState::Get<RunningTweens>().ForgetAll(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end

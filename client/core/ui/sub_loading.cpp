@@ -73,7 +73,11 @@ void SubLoading::Update() {
     state.shownReason = reason;
     if (!hasReasonChanged && !needsNewOverlay) return;
     if (needsNewOverlay) state.overlay = CreateOverlay();
-    if (state.overlay) FadeInOrOut(state.overlay, reason);
+    if (!state.overlay) return;
+    if (reason)
+        FadeIn(*state.overlay, *reason);
+    else
+        FadeOut(state.overlay);
 }
 
 // Creates the overlay in the current scene. Logs an error and returns null if that fails.
@@ -84,24 +88,38 @@ Ref<SceneObject> SubLoading::CreateOverlay() {
     return overlay;
 }
 
-// Fades the overlay in, which covers the screen while the player has to wait, and shows the reason on it.
-// Without a reason, fades it out. While a connection is being restored, the player can also return to the
-// login, because nobody knows how long that takes.
-void SubLoading::FadeInOrOut(const Ref<SceneObject>& overlay, const std::optional<Reason>& reason) {
-    const auto fade = overlay->Get<AlphaTween>();
-    if (!fade) return QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
-    fade->from = fade->Value();
-    fade->finished.Clear();
-    const bool isReconnecting = reason && reason->isReconnecting;
-    if (const auto subLoading = overlay->Get<SubLoading>()) subLoading->OfferReturnToLogin(isReconnecting);
-    if (reason) {
-        fade->to = 1;
-        overlay->SetActive(true);
-        if (const auto label = overlay->FindInDescendants<Label>()) label->text = reason->text;
-    } else {
-        fade->to = 0;
-        fade->finished.Set({overlay.Get(), [overlay] { overlay->SetActive(false); }});
+// Prepares the overlay's animation to fade from the current opacity to another one. The caller starts it.
+// Logs an error and returns null if the overlay has no animation.
+Ref<AlphaTween> SubLoading::PrepareFade(const SceneObject& overlay, float opacity) {
+    const auto fade = overlay.Get<AlphaTween>();
+    if (!fade) {
+        QivLog::LogError("[ QivClient ] SubloadingTest. tweenAlpha is null");
+        return nullptr;
     }
+    fade->from = fade->Value();
+    fade->to = opacity;
+    fade->finished.Clear();
+    return fade;
+}
+
+// Covers the screen with the overlay, which tells the player the reason for waiting. While a connection is
+// being restored, the player can also return to the login, because nobody knows how long that takes.
+void SubLoading::FadeIn(SceneObject& overlay, const Reason& reason) {
+    const auto fade = PrepareFade(overlay, 1);
+    if (!fade) return;
+    if (const auto subLoading = overlay.Get<SubLoading>())
+        subLoading->OfferReturnToLogin(reason.isReconnecting);
+    overlay.SetActive(true);
+    if (const auto label = overlay.FindInDescendants<Label>()) label->text = reason.text;
+    fade->Restart();
+}
+
+// Fades the overlay out, and deactivates it afterwards, so that the player can touch the screen again.
+void SubLoading::FadeOut(const Ref<SceneObject>& overlay) {
+    const auto fade = PrepareFade(*overlay, 0);
+    if (!fade) return;
+    if (const auto subLoading = overlay->Get<SubLoading>()) subLoading->OfferReturnToLogin(false);
+    fade->finished.Set({overlay.Get(), [overlay] { overlay->SetActive(false); }});
     fade->Restart();
 }
 

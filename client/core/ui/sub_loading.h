@@ -12,6 +12,10 @@
 #include "engine/core/coroutine.h"
 #include "engine/scene/component.h"
 
+namespace engine {
+class AlphaTween;
+}
+
 class SubLoading : public engine::Component {
 public:
     using Handle = std::shared_ptr<const void>;
@@ -37,8 +41,9 @@ private:
     struct State;
 
     static engine::Ref<engine::SceneObject> CreateOverlay();
-    static void FadeInOrOut(const engine::Ref<engine::SceneObject>& overlay,
-                            const std::optional<Reason>& reason);
+    static engine::Ref<engine::AlphaTween> PrepareFade(const engine::SceneObject& overlay, float opacity);
+    static void FadeIn(engine::SceneObject& overlay, const Reason& reason);
+    static void FadeOut(const engine::Ref<engine::SceneObject>& overlay);
     void OfferReturnToLogin(bool isOffered);
 
     engine::CoroutineHandle _showButtonLater;

@@ -13,11 +13,16 @@ FIELDS(UIButtonContainer, void, trigg, ButtonLable, _NormalColor, _HoverColor, _
        _DisableColor, _enable, _ContainWidget, _OnHoverEvent, _OnClickEvent, _OnSelectedEvent)
 REGISTER_COMPONENT(UIButtonContainer)
 
+// Returns the area that reacts to touches: the one that the layout names, otherwise the button's own.
+const Ref<TouchArea>& UIButtonContainer::FindTouchArea() {
+    if (!trigg) trigg = Owner().Get<TouchArea>();
+    return trigg;
+}
+
 // Connects the button with its touch area. If both are on the same object, that isn't necessary: the area
 // calls OnHover and OnPress by itself.
 void UIButtonContainer::OnCreated() {
-    if (!trigg) trigg = Owner().Get<TouchArea>();  // the layout can name the area of another object
-    const auto& touchArea = trigg;
+    const Ref<TouchArea>& touchArea = FindTouchArea();
     if (touchArea && !_enable) touchArea->SetEnabled(false);
     const bool isOnOtherObject = touchArea && &touchArea->Owner() != &Owner();
     if (isOnOtherObject) {
@@ -26,17 +31,19 @@ void UIButtonContainer::OnCreated() {
         touchArea->onPress.Add({this, [this] { OnPress(true); }});
         touchArea->onRelease.Add({this, [this] { OnPress(false); }});
     }
-    SetContainersColor(_lastSetType);  // the button's current state
+    const ButtonState currentState = _lastSetType;
+    ShowState(currentState);
 }
 
 void UIButtonContainer::OnDeactivated() {
-    if (_lastSetType != Selected && _lastSetType != Disable) SetContainersColor(Normal);
+    const ButtonState currentState = _lastSetType;
+    if (currentState != Selected && currentState != Disable) ShowState(Normal);
 }
 
 // The colour that the button's parts have in this state.
-const Colour& UIButtonContainer::ColourOf(ButtonEventType state) const {
+const Colour& UIButtonContainer::ColourOf(ButtonState state) const {
     switch (state) {
-        case Click:
+        case Click:  // the button is held down
             return _ClickColor;
         case Hover:
             return _HoverColor;
@@ -49,10 +56,16 @@ const Colour& UIButtonContainer::ColourOf(ButtonEventType state) const {
     }
 }
 
-// Gives all widgets their colours for a state of the button.
-void UIButtonContainer::SetContainersColor(ButtonEventType state) {
+// Changes the button's state, and shows it by the colours of the widgets.
+void UIButtonContainer::ShowState(ButtonState state) {
+    _lastSetType = state;
+    SetContainersColor(state);
+}
+
+// Gives all widgets of the button their colours for a state. A widget without a colour of its own for this
+// state gets the button's.
+void UIButtonContainer::SetContainersColor(ButtonState state) {
     const auto& colouredWidgets = _ContainWidget;
-    _lastSetType = state;  // the state whose colours are visible
     for (const auto& widget : colouredWidgets) {
         if (!widget.Target) continue;
         const auto widgetColour = std::ranges::find(widget.ColorSetting, state, &ColorByEventType::_type);
@@ -65,14 +78,14 @@ void UIButtonContainer::SetContainersColor(ButtonEventType state) {
 void UIButtonContainer::OnHover(bool isOver) {
     const bool isPhone = ServiceManager::Instance().servicePlatform != eServicePlatform::webgl;
     if (isPhone || !_enable) return;
-    if (!_isSelected) SetContainersColor(isOver ? Hover : Normal);
+    if (!_isSelected) ShowState(isOver ? Hover : Normal);
     if (isOver) _OnHoverEvent();
 }
 
 // The button reacts when the finger is lifted, not when it touches the button.
 void UIButtonContainer::OnPress(bool isPressed) {
     if (!_enable) return;
-    if (!_isSelected) SetContainersColor(isPressed ? Click : Normal);
+    if (!_isSelected) ShowState(isPressed ? Click : Normal);
     if (!isPressed) _OnClickEvent();
 }
 
@@ -81,7 +94,7 @@ void UIButtonContainer::SetSelect(bool isSelected) {
     if (!_enable) return;
     _OnSelectedEvent();
     _isSelected = isSelected;
-    SetContainersColor(isSelected ? Selected : Normal);
+    ShowState(isSelected ? Selected : Normal);
 }
 
 void UIButtonContainer::SetEnable(bool enable, bool select) {
@@ -90,7 +103,7 @@ void UIButtonContainer::SetEnable(bool enable, bool select) {
     if (enable)
         SetSelect(select);
     else
-        SetContainersColor(Disable);
+        ShowState(Disable);
 }
 
 void UIButtonContainer::SetText(const std::string& text) {

@@ -9,6 +9,7 @@
 class UIButtonContainer : public engine::Component {
 public:
     enum ButtonEventType : int { Normal, Click, Hover, Selected, Disable };
+    using ButtonState = ButtonEventType;
 
     struct ColorByEventType {
         ButtonEventType _type = Normal;
@@ -42,9 +43,11 @@ public:
 private:
     void OnCreated() override;
     void OnDeactivated() override;
-    void SetContainersColor(ButtonEventType state);
-    const engine::Colour& ColourOf(ButtonEventType state) const;
+    const engine::Ref<engine::TouchArea>& FindTouchArea();
+    void ShowState(ButtonState state);
+    void SetContainersColor(ButtonState state);
+    const engine::Colour& ColourOf(ButtonState state) const;
 
     bool _isSelected = false;
-    ButtonEventType _lastSetType = Normal;  // the state whose colours are visible
+    ButtonState _lastSetType = Normal;  // the state whose colours are visible
 };

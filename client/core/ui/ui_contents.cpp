@@ -72,9 +72,9 @@ bool UiContents::IsShownOrFadingIn() const {
     return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;
 }
 
-// Fades the page in, also if it was still fading out. The input was blocked when the page was requested;
-// OnFinishedShowTween() unblocks it after the fade. If the page is visible already, only unblocks the input,
-// and returns false.
+// Fades the page in, also if it was still fading out. The player's input has been blocked since the page was
+// requested, and is unblocked when the page is visible. Returns false if it is visible already, because then
+// there is no fade.
 bool UiContents::Show() {
     const auto& fadeTween = contentsRoot;
     if (IsShownOrFadingIn()) {

@@ -65,7 +65,7 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
     if (request.IsMain()) ExitTopContents(kWithItsPopups);  // closes the previous main page
     const PageRef page = FindOrAddPage(pageKey);
     SetRequest(*page, std::move(request));
-    activeContentsList.push_back(page);
+    activeContentsList.push_back(page);  // also before it is downloaded, so that it can be closed meanwhile
     if (page->ui)
         ShowPage(*page, std::move(onShowStart));
     else
