@@ -253,7 +253,8 @@ void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
     RememberDecisionTime();  // The host's next decision is due `updateInterval` seconds from now.
     Monster().MoveStart();   // plays the walking animation
     Agent().stoppingDistance = StoppingDistanceFor(*move);
-    PrepareMove(*move);  // corrects the position of a monster that is far from where the host has it
+    // If the monster is far from where the host has it, this moves it there before it leaps or walks.
+    PreparePositionAndSpeed(*move);
     if (MustLeap(*move)) return Monster().Leap(move->_goal);
     // The path begins at the position that the monster has on the host's client, so that the monster takes
     // the same path on all clients.
@@ -270,7 +271,7 @@ float MoveZomebieState::StoppingDistanceFor(const SyncMove& move) const {
 
 // Before a new move begins, moves the monster to its position on the host's client if it is far away from
 // there.
-void MoveZomebieState::PrepareMove(const SyncMove& move) {
+void MoveZomebieState::PreparePositionAndSpeed(const SyncMove& move) {
     constexpr float kMaxDifference = 4;
     if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) Monster().WarpAgent(move._start);
 }
@@ -354,7 +355,7 @@ void MoveScoutZomebieState::Decide(const PlayerList& playerList) {
     if (visiblePlayer >= 0) AttackOrApproach(playerList, visiblePlayer);
 }
 
-void MoveScoutZomebieState::PrepareMove(const SyncMove& move) {
+void MoveScoutZomebieState::PreparePositionAndSpeed(const SyncMove& move) {
     WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * kMaxDelay);
 }
 
@@ -522,7 +523,7 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     SendMove(*destination);
 }
 
-void TitanMoveState::PrepareMove(const SyncMove& move) {
+void TitanMoveState::PreparePositionAndSpeed(const SyncMove& move) {
     if (Titan().IsWhirling())
         PrepareWhirlwind(move);
     else

@@ -126,7 +126,7 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void PrepareMove(const SyncMove& move);
+    virtual void PreparePositionAndSpeed(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
     bool HasArrived() const;
@@ -148,7 +148,7 @@ public:
 
 private:
     void Decide(const PlayerList& playerList) override;
-    void PrepareMove(const SyncMove& move) override;
+    void PreparePositionAndSpeed(const SyncMove& move) override;
 };
 
 // Attacks only the player whom the monster chases.
@@ -215,7 +215,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void PrepareMove(const SyncMove& move) override;
+    void PreparePositionAndSpeed(const SyncMove& move) override;
     void PrepareWhirlwind(const SyncMove& move);
     void PrepareChase(const SyncMove& move);
     void UpdateWhirlwind(const PlayerList& playerList);

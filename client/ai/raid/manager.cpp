@@ -202,7 +202,9 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& c
 
     const bool hasEntry = index < static_cast<int>(_playerList.size());
     if (hasEntry || index >= Define::PLAYER_MAX) return;
-    while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
+    const auto addEmptyEntry = [this] { _playerList.emplace_back(new Player); };
+    while (static_cast<int>(_playerList.size()) < index) addEmptyEntry();  // for players who left
+    addEmptyEntry();
     Player& entry = *_playerList.back();
     entry._pos = PositionOf(*start);
     entry._g3p = character;

@@ -309,10 +309,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
-    // The stage has begun already, so there is nothing to count down. The call is still needed, because it
-    // removes old items from the map.
-    constexpr float kNoCountdown = 0;
-    StartCountdown(kNoCountdown);
+    ResetMap();
     const int result = MapSetup(stageID);  // creates the monsters and boxes
     if (result != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();

@@ -108,6 +108,8 @@ private:
     void ShowHud() { SetGameHudRootAlpha(true, /*duration=*/0); }
     void HideHud() { SetGameHudRootAlpha(false, /*duration=*/0); }
     void StartCountdown(float seconds) { OnRecevieSetRoundStartReady(seconds); }
+    // Removes old items, and shows objects again that were used up. That happens at the start of a countdown.
+    void ResetMap() { StartCountdown(0); }
     void SpawnPlayer(int playerIndex, const glm::vec3& position, float protectionTime) {
         OnRecevieSetRespawn(playerIndex, position, protectionTime);
     }

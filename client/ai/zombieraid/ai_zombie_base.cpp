@@ -347,11 +347,13 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
 // The state "Move": walks or runs to the target for a moment. RunStateLoop() then starts the state again,
 // with the target's new position.
 Coroutine AIZombieBase::Move() {
+    if (IsJumping()) {
+        co_await NextFrame();
+        co_return;
+    }
     const bool hasTarget = TargetIdx != -1;
-    const bool canWalk = !IsJumping() && CanMove && hasTarget;
-    if (!canWalk) {
-        // An enabled agent would go on moving the zombie. Only a jump still needs the agent.
-        if (!IsJumping()) _Agent->SetEnabled(false);
+    if (!CanMove || !hasTarget) {
+        _Agent->SetEnabled(false);  // An enabled agent would go on moving the zombie.
         co_await NextFrame();
         co_return;
     }
@@ -473,15 +475,27 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 }  // namespace
 
-// Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
+// While a zombie jumps, it chooses no actions, and its agent neither turns it nor steps aside for others.
+void AIZombieBase::BeginJump() {
+    isOnOffmesh = true;  // is jumping
+    StopChoosingActions();
+    _Agent->avoidsAgents = false;
+    _Agent->updatesRotation = false;
+}
+
+// Undoes BeginJump(), except that the agent steps aside for others only when the zombie walks again. A zombie
+// that jumped during a special attack chooses no actions until that attack has ended, too.
+void AIZombieBase::EndJump(bool isInSpecialAttack) {
+    isOnOffmesh = false;  // is jumping
+    if (!isInSpecialAttack) ResumeChoosingActions();
+    _Agent->updatesRotation = true;
+}
+
+// Jumps to the end of the current link.
 Coroutine AIZombieBase::Jump() {
     // Outside a jump, only special attacks, such as volleys, keep the zombie from choosing actions.
     const bool isInSpecialAttack = !ChoosesActions();
-    isOnOffmesh = true;  // The zombie is jumping.
-    StopChoosingActions();
-    _Agent->avoidsAgents = false;  // until Walk() turns it on again
-    _Agent->updatesRotation = false;
-
+    BeginJump();
     LookAt(_Agent->LinkEnd());
     const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
     SetAnimation("JumpUp", 1);
@@ -491,9 +505,7 @@ Coroutine AIZombieBase::Jump() {
 
     const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
-    isOnOffmesh = false;                              // The jump has ended.
-    if (!isInSpecialAttack) ResumeChoosingActions();  // A special attack does that itself when it ends.
-    _Agent->updatesRotation = true;
+    EndJump(isInSpecialAttack);
 }
 
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the

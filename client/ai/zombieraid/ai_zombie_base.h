@@ -162,6 +162,8 @@ private:
     engine::Coroutine JumpSolver() { return CrossLinks(); }
     engine::Coroutine CrossLinks();
     void MarkNextLinkAsJump();
+    void BeginJump();
+    void EndJump(bool isInSpecialAttack);
     engine::Coroutine Jump();
     std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);

@@ -370,8 +370,8 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     const bool isHurt = !hadShield || remainingDamage > 0;
     if (isHurt) {
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
-        // A shield that lets damage through is used up. If an earlier hit has used up the shield exactly, the
-        // shield's effect still shows until now.
+        // A zombie that is hurt has no shield left. If an earlier hit has used up the shield exactly, this
+        // hides the shield's effect.
         DropShield();
     }
     PrepareVolleyIfDue();
