@@ -222,7 +222,7 @@ namespace {
 
 // Returns how many points a player pays to open a box. In the first stage, the points that players start with
 // are enough for one box. Boxes of later stages are free.
-int BoxCost(const MapTool::DataV2::StageData& stage) {
+int PointsToOpenBox(const MapTool::DataV2::StageData& stage) {
     constexpr int kFirstStageCost = 1000, kFree = 0;
     const bool isFirstStage = stage._stageNumber == 0;
     return isFirstStage ? kFirstStageCost : kFree;
@@ -242,7 +242,7 @@ int Manager::StartStage(int stageID) {
     _stageStartTime = Now();
     const std::vector<int>& monsterUids = serverInfo->sml;
     for (const int uid : monsterUids) ActivateMonster(uid);
-    EnableBoxes(*serverInfo, *mapData, BoxCost(*mapData));
+    EnableBoxes(*serverInfo, *mapData, PointsToOpenBox(*mapData));
     return kSuccess;
 }
 

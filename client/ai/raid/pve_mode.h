@@ -108,8 +108,9 @@ private:
     void ShowHud() { SetGameHudRootAlpha(true, /*duration=*/0); }
     void HideHud() { SetGameHudRootAlpha(false, /*duration=*/0); }
     void StartCountdown(float seconds) { OnRecevieSetRoundStartReady(seconds); }
-    // Removes old items, and shows objects again that were used up. That happens at the start of a countdown.
-    void ResetMap() { StartCountdown(0); }
+    void ResetMap() { StartCountdown(0); }  // The start of a countdown removes old items from the map.
+    Player FindPlayer(int index) const { return Get3rdPlayer(index); }
+    void StartDeathCamera(const Player& killer) { StartDieCamera(killer); }
     void SpawnPlayer(int playerIndex, const glm::vec3& position, float protectionTime) {
         OnRecevieSetRespawn(playerIndex, position, protectionTime);
     }

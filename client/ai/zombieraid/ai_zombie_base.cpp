@@ -138,7 +138,7 @@ Coroutine AIZombieBase::Die() {
     const bool usesFirstAnimation = Random::Instance().NextInt(0, 2) == 0;
     SetAnimation(usesFirstAnimation ? "Death" : "Death00", 1);
     co_await Seconds(kTimeOnGround);
-    OnDie();  // removes the body from the map
+    RemoveBody();
 }
 
 // Lets shots and players pass through the dead zombie, which doesn't hurt players any more either.
@@ -387,12 +387,12 @@ Coroutine AIZombieBase::Move_test() {
 Coroutine AIZombieBase::Idle() {
     constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
-    IdleTime = 0;  // when the next animation starts: immediately
+    double animationEndTime = 0;  // The first animation starts immediately.
     for (;;) {
         // OnAlert() and OnRage() may have turned the agent on again since the last check.
         _Agent->SetEnabled(false);
-        const bool hasAnimationEnded = RealTime() >= IdleTime;
-        if (hasAnimationEnded) IdleTime = RealTime() + PlayIdleAnimation();
+        const bool hasAnimationEnded = RealTime() >= animationEndTime;
+        if (hasAnimationEnded) animationEndTime = RealTime() + PlayIdleAnimation();
         if (Target()) break;
         co_await Seconds(kCheckInterval);
     }
@@ -541,21 +541,25 @@ Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
 
 // ---- damage ----
 
-// Updates the zombie's health, and lets it flinch at most once a second. The zombie doesn't die before the
-// server says so.
+// Updates the zombie's health, and lets it flinch. The zombie doesn't die before the server says so.
 void AIZombieBase::OnHit(int /*weaponType*/, int attackerIndex, eHitBoxType /*hitBoxType*/, int damage,
                          int remainingHealth) {
-    constexpr double kFlinchInterval = 1;  // seconds
-    constexpr int kUnknown = -1;           // The server hasn't sent the remaining health.
+    constexpr int kUnknown = -1;  // The server hasn't sent the remaining health.
     if (isDead) return;
     _MyInfo.CurHp = remainingHealth != kUnknown ? remainingHealth : _MyInfo.CurHp - damage;
     // The server is about to let the zombie die, so flinching and the counts of damage don't matter any more.
     if (_MyInfo.CurHp <= 0) return;
     CountDamage(attackerIndex, static_cast<float>(damage));
+    FlinchIfDue();
+}
 
+// Lets the zombie flinch at most once a second, and not at all after its first special attack.
+void AIZombieBase::FlinchIfDue() {
+    constexpr double kMinInterval = 1;  // seconds
     const bool canFlinch = PlayHit;
-    if (!canFlinch || RealTime() - _lastHitTime < kFlinchInterval) return;
-    _lastHitTime = RealTime();
+    const double timeSinceLastFlinch = RealTime() - _lastHitTime;
+    if (!canFlinch || timeSinceLastFlinch < kMinInterval) return;
+    _lastHitTime = RealTime();  // of the last flinch
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Flinch());
 }
 

@@ -216,7 +216,7 @@ void ABRHostZombie::AddState() {
 Coroutine ABRHostZombie::Attack() {
     constexpr double kThrowTime = 1;  // seconds until the animation throws
     StopMoving();
-    if (!Target()) co_return;
+    if (!Target()) co_return;  // The next decision, a moment later, switches to "Idle".
     SetAnimation("Attack", 1);
     PlaySound(ZSoundType::Attack);  // when the zombie winds up
     co_await Seconds(kThrowTime);
