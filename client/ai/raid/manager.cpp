@@ -461,7 +461,7 @@ void Manager::SetPause(bool value) {
 }
 
 // Queues what a monster has to do, sorted by the time at which it is due.
-void Manager::QueueDecision(Sync decision) {
+void Manager::QueueDecision(HostDecision decision) {
     if (!_isSetup) return;
     const auto next = std::ranges::upper_bound(_syncList, decision->_frame, {}, &SyncInfo::_frame);
     _syncList.insert(next, std::move(decision));
@@ -484,7 +484,7 @@ void Manager::CarryOutDueDecisions() {
         return dueTime <= Now();
     };
     while (isFirstDue()) {
-        const Sync decision = _syncList.front();
+        const HostDecision decision = _syncList.front();
         _syncList.erase(_syncList.begin());
         if (const Npc monster = GetLiveNpc(decision->_uid)) CarryOut(decision, *monster);
     }
@@ -492,7 +492,7 @@ void Manager::CarryOutDueDecisions() {
 
 // Carries out one decision about a monster. Decisions come from the host: the player whose client controls
 // the monsters for all.
-void Manager::CarryOut(const Sync& decision, NPC& monster) {
+void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
         case state:  // An attack begins or ends. For a strike, SetState() queues an `attack`.
@@ -623,7 +623,8 @@ void Manager::DeactivateMonster(int uid) {
         if (found == list->end()) continue;
         const Npc monster = *found;
         list->erase(found);
-        std::erase_if(_syncList, [uid](const Sync& queuedDecision) { return queuedDecision->_uid == uid; });
+        std::erase_if(_syncList,
+                      [uid](const HostDecision& queuedDecision) { return queuedDecision->_uid == uid; });
         const Agent agent = monster->_navMeshAgent;
         monster->UnLinkModelToAgent();  // The monster forgets its agent.
         ReturnAgent(agent);

@@ -213,7 +213,8 @@ double SpawnDelay(int kindID) {
 // Spawns a wave of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this client
 // chooses the zombies itself.
 //
-// Mistakes in the table don't stop the match: kinds of zombies whose number is missing are left out.
+// Mistakes in the table don't stop the match: if the number of zombies of a kind is missing, that kind is
+// left out, and the wave ends without waiting.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
@@ -290,8 +291,7 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
             {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
 }
 
-// Each of these functions copies some values of a kind of zombie from the zombie table. Distances are in
-// metres, and times in seconds.
+// Copies from the zombie table how a kind of zombie moves, and how far it notices players, in metres.
 void ReadMovement(const QivData::ZombieInfoTable::Info& row, Info& info) {
     const auto speed = static_cast<float>(row.MoveSpeed);
     const auto acceleration = static_cast<float>(row.Acceleration);
@@ -300,6 +300,9 @@ void ReadMovement(const QivData::ZombieInfoTable::Info& row, Info& info) {
     info.Accelration = acceleration;
     info.SerchRange = searchRange;
 }
+
+// Copies the duration of an attack in seconds, and the distances in metres at which attacks and explosions
+// hurt players.
 void ReadAttack(const QivData::ZombieInfoTable::Info& row, Info& info) {
     const float attackDuration = row.Attack_rate;
     const auto attackRange = static_cast<float>(row.Attack_Range);
@@ -308,6 +311,8 @@ void ReadAttack(const QivData::ZombieInfoTable::Info& row, Info& info) {
     info.AttackRange = attackRange;
     info.SplashRange = explosionRadius;
 }
+
+// Copies how much damage the shield absorbs, and after how many seconds it disappears.
 void ReadShield(const QivData::ZombieInfoTable::Info& row, Info& info) {
     const bool hasShield = row.IsHaveShield;
     const int absorbedDamage = row.Shild;
