@@ -495,11 +495,11 @@ void Manager::CarryOutDueDecisions() {
 void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // An attack begins or ends. For a strike, SetState() queues an `attack`.
+        case state:  // An attack begins or ends. A strike follows as an `attack`, which also has the target.
             return monster.SetState(decision);
-        case move:  // The monster begins to move, to strike or to die.
+        case move:
         case attack:
-        case dead:
+        case dead:  // The monster starts to move, strikes or dies.
             return monster.SyncFrameState(decision->_type, decision);
         case destroy:
             return DeactivateMonster(decision->_uid);
