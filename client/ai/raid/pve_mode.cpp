@@ -309,7 +309,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
-    ResetMap();
+    PrepareWithoutCountdown();             // removes old items from the map
     const int result = MapSetup(stageID);  // creates the monsters and boxes
     if (result != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();
