@@ -264,10 +264,11 @@ bool AIBotController::GoToNearestEnemy() {
 // teammates have just died.
 bool AIBotController::GoToWaypointNear(const glm::vec3& enemyPosition) {
     constexpr float kMaxDistance = 35;
+    const auto& bot = gamePlayer;
     std::vector<Ref<StrategicPoint>> waypoints;
     for (const auto& waypoint : World::current->FindAll<StrategicPoint>()) {
         const bool isNear = glm::distance(waypoint->Pos(), enemyPosition) < kMaxDistance;
-        const bool isAwayFromBot = glm::distance(waypoint->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
+        const bool isAwayFromBot = glm::distance(waypoint->Pos(), bot->GetPos()) > kArrivalDistance;
         if (isNear && isAwayFromBot && !IsDangerous(_navAgent->FindPathTo(waypoint->Pos())))
             waypoints.push_back(waypoint);
     }
@@ -574,7 +575,8 @@ glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
 glm::vec3 AIBotController::RandomStepDirection() const {
     static constexpr glm::vec3 kDirections[] = {{0, 0, 0}, {-1, 0, 0}, {1, 0, 0}, {0, 0, 1}, {0, 0, -1}};
     const glm::vec3 direction = kDirections[Random::Instance().NextInt(0, std::size(kDirections))];
-    const glm::quat bodyRotation = gamePlayer->Gv_Rotation();
+    const auto& bot = gamePlayer;
+    const glm::quat bodyRotation = bot->Gv_Rotation();
     return bodyRotation * direction;
 }
 
@@ -583,15 +585,16 @@ glm::vec3 AIBotController::RandomStepDirection() const {
 Coroutine AIBotController::Strafe() {
     constexpr float kStepLength = 3;
     constexpr int kChecksPerSecond = 5;
+    const auto& bot = gamePlayer;
     for (int check = 1;; ++check) {
         co_await Seconds(1.0 / kChecksPerSecond);
         const glm::vec3 outOfFire = DirectionOutOfLineOfFire();
         const bool isInLineOfFire = outOfFire != glm::vec3(0);
         if (isInLineOfFire) {
-            _navAgent->SetDestination(gamePlayer->GetPos() + outOfFire * kStepLength);
+            _navAgent->SetDestination(bot->GetPos() + outOfFire * kStepLength);
         } else if (check % kChecksPerSecond == 0) {
             const glm::vec3 direction = RandomStepDirection();
-            _navAgent->SetDestination(gamePlayer->GetPos() + direction * kStepLength);
+            _navAgent->SetDestination(bot->GetPos() + direction * kStepLength);
         }
     }
 }

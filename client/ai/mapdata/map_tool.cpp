@@ -149,7 +149,7 @@ StageData LoadStageWithGoal(const fs::path& file) {
 void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedPathPart) {
     _workingDirectory = root;
     _foldout = isUnfolded;
-    Release();
+    RemoveAllStages();
     if (!fs::is_directory(root)) return QivLog::LogError("Not Found Directory : " + root.string());
     for (const auto& entry : fs::directory_iterator(root)) {
         const fs::path& path = entry.path();
@@ -210,7 +210,9 @@ const StageData* StageDataLoader::FindStage(int id) const {
     return nullptr;
 }
 
-void StageDataLoader::Release() {
+void StageDataLoader::Release() { RemoveAllStages(); }
+
+void StageDataLoader::RemoveAllStages() {
     _dirs.clear();
     _files.clear();
 }
@@ -259,18 +261,19 @@ void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJs
 // Converts a stage from the old file format to the new one.
 StageData Upgrade(const DataV1::StageData& old) {
     constexpr int kDefaultDropRate = 30;  // percent, because the old format doesn't have drop rates
+    const auto& [id, stageNumber, stageType, clearConditions, spawnPoints, startAnimation, droppedItemIds,
+                 fixedBoxCount, spawnBoxCount] = old;
     StageData stage;
-    stage._id = old._id;
-    stage._stageNumber = old._sn;
-    stage._stageType = old._bs;
-    stage._stageClearCondList = old._sccl;
-    stage._spawnPointDataList = old._spdl;
-    stage._stageStartAnimation = old._ssa;
-    const std::vector<int>& droppedItemIds = old._dil;
+    stage._id = id;
+    stage._stageNumber = stageNumber;
+    stage._stageType = stageType;
+    stage._stageClearCondList = clearConditions;
+    stage._spawnPointDataList = spawnPoints;
+    stage._stageStartAnimation = startAnimation;
     for (const int itemId : droppedItemIds) stage._dropItemInfoList.push_back({itemId, kDefaultDropRate});
     // The game ignores the numbers of boxes, which are only information for the designers.
-    stage._fixedBoxCount = old._fixedBoxCount;
-    stage._spawnBoxCount = old._spawnBoxCount;
+    stage._fixedBoxCount = fixedBoxCount;
+    stage._spawnBoxCount = spawnBoxCount;
     return stage;
 }
 

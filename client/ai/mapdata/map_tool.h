@@ -93,6 +93,7 @@ public:
     Files _files;
 
 private:
+    void RemoveAllStages();
     void LoadStageFromBundle(const std::string& name, const std::string& bundleName);
 };
 

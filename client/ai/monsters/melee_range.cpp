@@ -126,27 +126,31 @@ struct AttackRoute {
     bool leadsThroughPlayer = false;
 };
 
+// From where a monster may leap to an attack position.
+enum class LeapFrom { Here, HereOrPathEnd };
+
 // Returns how a monster leaps to an attack position to which no path leads, or nothing if it can't. If the
-// monster is near enough, it leaps immediately. Otherwise, it walks to `pathEnd` and leaps from there, unless
-// `onlyImmediately` is true.
+// monster is near enough, it leaps immediately. Otherwise, it first walks to `pathEnd` if `leapFrom` allows
+// that.
 std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
                                     const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                    bool onlyImmediately) {
+                                    LeapFrom leapFrom) {
     constexpr float kMaxLeap = 8;
     const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
     const bool canLeapNow = CanLeap(monsterPosition, landing, kMaxLeap);
     if (canLeapNow)
         return AttackRoute{landing, PassesThroughPlayer(monsterPosition, landing, playerPosition)};
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
-    const bool canLeapLater = !onlyImmediately && !isAtPathEnd && CanLeap(pathEnd, landing, kMaxLeap);
+    const bool mayWalkFirst = leapFrom == LeapFrom::HereOrPathEnd && !isAtPathEnd;
+    const bool canLeapLater = mayWalkFirst && CanLeap(pathEnd, landing, kMaxLeap);
     return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
 }
 
-// Returns how a monster gets to an attack position, or nothing if it can't. It leaps only if it can't walk.
-// If `onlyImmediateLeap` is true, it doesn't walk to a place from where it could leap.
+// Returns how a monster gets to an attack position, or nothing if it can't. It leaps only if it can't attack
+// after a walk.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
                                            const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                           bool onlyImmediateLeap) {
+                                           LeapFrom leapFrom) {
     const NavPath path = FindPath(monsterPosition, attackPosition);
     if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
@@ -157,7 +161,7 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
     const bool canAttackFromPathEnd = !isAtPathEnd && CanAttack(row, playerPosition, pathEnd);
     if (canAttackFromPathEnd) return AttackRoute{pathEnd};
-    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, onlyImmediateLeap);
+    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, leapFrom);
 }
 
 }  // namespace
@@ -176,9 +180,8 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
         if (!CanAttack(row, playerPosition, *position)) continue;
         // Once a leap through the player has been found, the monster takes that leap rather than walk to a
         // position from where it could leap elsewhere.
-        const bool onlyImmediateLeap = leapThroughPlayer.has_value();
-        const auto route =
-            FindAttackRoute(row, *position, playerPosition, monsterPosition, onlyImmediateLeap);
+        const LeapFrom leapFrom = leapThroughPlayer ? LeapFrom::Here : LeapFrom::HereOrPathEnd;
+        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition, leapFrom);
         if (route && !route->leadsThroughPlayer) return route->destination;
         if (route && !leapThroughPlayer) leapThroughPlayer = route->destination;
     }

@@ -321,33 +321,34 @@ void NormalZombieSyncObject::ModelResourceLoad() {
     _modelObj->Owner().SetActive(false);
 }
 
-// Leaves the current state and enters another one. `sync` is the server's order that caused this, or null.
-void NormalZombieSyncObject::ChangeState(eAiState aiState, const Sync& sync) {
+// Leaves the current state and enters another one. `decision` is the host's decision that has caused this, or
+// null.
+void NormalZombieSyncObject::ChangeState(eAiState aiState, const HostDecision& decision) {
     const auto next = std::ranges::find(_stateList, aiState, &ZombieStateInfo::stateFlag);
     if (next == _stateList.end()) return;
     if (_curState) _curState->Exit();
     _curState = next->state;
-    _curState->Enter(*this, sync);
+    _curState->Enter(*this, decision);
 }
 
-// Executes an order to move, attack or die, which all clients receive from the server.
-void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
+// Executes the host's decision that the monster moves, attacks or dies. All clients receive it.
+void NormalZombieSyncObject::SyncFrameState(eSyncFrameEvent event, const HostDecision& decision) {
     if (_isDead) return;
     if (event == eSyncFrameEvent::move) {
-        const bool isHandled = _curState->HandleMove(static_cast<const SyncMove&>(*sync));
-        if (!isHandled) ChangeState(eAiState::move, sync);
+        const bool isHandled = _curState->HandleMove(static_cast<const SyncMove&>(*decision));
+        if (!isHandled) ChangeState(eAiState::move, decision);
     }
-    if (event == eSyncFrameEvent::attack) ChangeState(eAiState::attack, sync);
-    if (event == eSyncFrameEvent::dead) ChangeState(eAiState::dead, sync);
+    if (event == eSyncFrameEvent::attack) ChangeState(eAiState::attack, decision);
+    if (event == eSyncFrameEvent::dead) ChangeState(eAiState::dead, decision);
 }
 
 // Executes the host's decision to attack. The host is the player whose client decides for all what the
 // monsters do.
-void NormalZombieSyncObject::SetState(const Sync& sync) {
-    const auto* decision = dynamic_cast<const SyncState*>(sync.get());
-    if (!decision) return;
+void NormalZombieSyncObject::SetState(const HostDecision& decision) {
+    const auto* action = dynamic_cast<const SyncState*>(decision.get());
+    if (!action) return;
     const bool isAttack =
-        decision->_state == MonsterAction::kStrike || decision->_state == MonsterAction::kStrikeWhileMoving;
+        action->_state == MonsterAction::kStrike || action->_state == MonsterAction::kStrikeWhileMoving;
     if (isAttack) QueueAttack();
 }
 
@@ -540,17 +541,17 @@ void TitanBossAi::Init() {
 }
 
 // Ignores orders to strike during a whirlwind.
-void TitanBossAi::SyncFrameState(eSyncFrameEvent event, const Sync& sync) {
+void TitanBossAi::SyncFrameState(eSyncFrameEvent event, const HostDecision& decision) {
     if (event == eSyncFrameEvent::attack && IsWhirling()) return;
-    AssaultZombieSyncObject::SyncFrameState(event, sync);
+    AssaultZombieSyncObject::SyncFrameState(event, decision);
 }
 
 // Executes the host's decision to strike, or to start or end a whirlwind.
-void TitanBossAi::SetState(const Sync& sync) {
-    const auto* decision = dynamic_cast<const SyncState*>(sync.get());
-    if (!decision) return;
-    if (decision->_state == MonsterAction::kStrike) return QueueAttack();
-    SyncMonsterState(decision->_state);
+void TitanBossAi::SetState(const HostDecision& decision) {
+    const auto* action = dynamic_cast<const SyncState*>(decision.get());
+    if (!action) return;
+    if (action->_state == MonsterAction::kStrike) return QueueAttack();
+    SyncMonsterState(action->_state);
 }
 
 // Starts or ends a whirlwind, as the host has decided. The host is the player whose client controls the

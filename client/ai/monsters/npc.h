@@ -49,8 +49,8 @@ public:
     void Update(const PlayerList& playerList, float dt) override;
     glm::vec3 GetPos() const override;
     virtual void InitState() {}
-    virtual void SyncFrameState(eSyncFrameEvent, const Sync&) {}
-    virtual void SetState(const Sync&) {}
+    virtual void SyncFrameState(eSyncFrameEvent, const HostDecision&) {}
+    virtual void SetState(const HostDecision&) {}
 
     void LinkModelToAgent(const engine::Ref<engine::NavAgent>& agent);
     void UnLinkModelToAgent();
@@ -113,14 +113,15 @@ public:
 
     void Init() override;
     void InitState() override { ChangeState(eAiState::idle, nullptr); }
-    void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
+    void SyncFrameState(eSyncFrameEvent event, const HostDecision& decision) override;
     virtual void MoveStart();
+    void StartMoveAnimation() { MoveStart(); }
     // Called when a player has hit the monster. `hitBoxes` holds an eHitBoxType for each bullet.
     virtual void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes);
     virtual void SyncMonsterState(std::int16_t) {}
-    void SetState(const Sync& sync) override;
+    void SetState(const HostDecision& decision) override;
 
-    void ChangeState(eAiState aiState, const Sync& sync);
+    void ChangeState(eAiState aiState, const HostDecision& decision);
     void Play(int animation, float speed = 1);  // an eAni or eBossAni
     bool IsPlaying(int animation) const;
     void SetIdle() { Play(kIdle); }
@@ -185,8 +186,8 @@ public:
     enum eBossAni : int { movingStart = kDeath + 1, movingAttack, movingEnd };  // for the whirlwind
 
     void Init() override;
-    void SyncFrameState(eSyncFrameEvent event, const Sync& sync) override;
-    void SetState(const Sync& sync) override;
+    void SyncFrameState(eSyncFrameEvent event, const HostDecision& decision) override;
+    void SetState(const HostDecision& decision) override;
     void MoveStart() override;
     void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) override;
     void SyncMonsterState(std::int16_t state) override;

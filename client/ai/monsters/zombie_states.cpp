@@ -44,7 +44,7 @@ glm::vec3 PositionOf(const Game3rdPlayer& player) {
 
 }  // namespace
 
-void BaseZombieState::Enter(NPC& npc, const Sync& /*sync*/) {
+void BaseZombieState::Enter(NPC& npc, const HostDecision& /*decision*/) {
     _subject = dynamic_cast<NormalZombieSyncObject*>(&npc);
     _enterTime = Now();
 }
@@ -111,8 +111,8 @@ int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
 
 // ---- idle ----
 
-void IdleZombieState::Enter(NPC& npc, const Sync& sync) {
-    BaseZombieState::Enter(npc, sync);
+void IdleZombieState::Enter(NPC& npc, const HostDecision& decision) {
+    BaseZombieState::Enter(npc, decision);
     Monster().SetIdle();
     Agent().ResetPath();
     Agent().velocity = {0, 0, 0};
@@ -129,8 +129,8 @@ bool HostDecisionState::IsHost() {
     return mode && mode->IsHost();
 }
 
-void HostDecisionState::Enter(NPC& npc, const Sync& sync) {
-    BaseZombieState::Enter(npc, sync);
+void HostDecisionState::Enter(NPC& npc, const HostDecision& decision) {
+    BaseZombieState::Enter(npc, decision);
     isSyncSend = false;
 }
 
@@ -246,14 +246,15 @@ bool MustLeap(const SyncMove& move) {
 }  // namespace
 
 // Starts a leap or a walk that the host has decided.
-void MoveZomebieState::Enter(NPC& npc, const Sync& sync) {
-    HostDecisionState::Enter(npc, sync);
-    const auto* move = dynamic_cast<const SyncMove*>(sync.get());
+void MoveZomebieState::Enter(NPC& npc, const HostDecision& decision) {
+    HostDecisionState::Enter(npc, decision);
+    const auto* move = dynamic_cast<const SyncMove*>(decision.get());
     if (!move) return;
     RememberDecisionTime();  // The host's next decision is due `updateInterval` seconds from now.
-    Monster().MoveStart();   // plays the walking animation
+    Monster().StartMoveAnimation();
     Agent().stoppingDistance = StoppingDistanceFor(*move);
-    PrepareMove(*move);  // corrects the position of a monster that is far from where the host has it
+    // If the monster is far from where the host has it, this moves it there before it leaps or walks.
+    PreparePositionAndSpeed(*move);
     if (MustLeap(*move)) return Monster().Leap(move->_goal);
     // The path begins at the position that the monster has on the host's client, so that the monster takes
     // the same path on all clients.
@@ -270,7 +271,7 @@ float MoveZomebieState::StoppingDistanceFor(const SyncMove& move) const {
 
 // Before a new move begins, moves the monster to its position on the host's client if it is far away from
 // there.
-void MoveZomebieState::PrepareMove(const SyncMove& move) {
+void MoveZomebieState::PreparePositionAndSpeed(const SyncMove& move) {
     constexpr float kMaxDifference = 4;
     if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) Monster().WarpAgent(move._start);
 }
@@ -287,7 +288,7 @@ void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistan
 // Makes the host's next decision when it is due. On all clients, the monster becomes idle when it has
 // arrived, so that it doesn't walk on the spot.
 void MoveZomebieState::Update(const PlayerList& playerList) {
-    if (Monster().IsPlaying(NormalZombieSyncObject::kIdle)) Monster().MoveStart();
+    if (Monster().IsPlaying(NormalZombieSyncObject::kIdle)) Monster().StartMoveAnimation();
     if (IsWaitingForServer() || Monster().IsLeaping()) return;
     if (IsDecisionDue()) {
         RememberDecisionTime();
@@ -354,7 +355,7 @@ void MoveScoutZomebieState::Decide(const PlayerList& playerList) {
     if (visiblePlayer >= 0) AttackOrApproach(playerList, visiblePlayer);
 }
 
-void MoveScoutZomebieState::PrepareMove(const SyncMove& move) {
+void MoveScoutZomebieState::PreparePositionAndSpeed(const SyncMove& move) {
     WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * kMaxDelay);
 }
 
@@ -365,12 +366,12 @@ void MoveAssaultZomebieState::Decide(const PlayerList& playerList) {
 // ---- attacking and dying ----
 
 // Starts an attack with a lunge at the target, and with a hop if the target stands higher.
-void AttackZomebieState::Enter(NPC& npc, const Sync& order) {
-    BaseZombieState::Enter(npc, order);
+void AttackZomebieState::Enter(NPC& npc, const HostDecision& decision) {
+    BaseZombieState::Enter(npc, decision);
     Monster().Attack();  // plays the animation and the sound
     Agent().isStopped = true;
     Agent().velocity = {0, 0, 0};
-    _targetIndex = ChooseTarget(order);
+    _targetIndex = ChooseTarget(decision);
     const auto* target = FindAlivePlayer(Manager::Instance().Players(), _targetIndex);
     _lungeEnd = target ? LungeDestination(*target) : Agent().NextPosition();
     _isLunging = true;
@@ -379,11 +380,11 @@ void AttackZomebieState::Enter(NPC& npc, const Sync& order) {
     Monster()._attackHopHeight = target ? HopHeightTo(*target) : 0;
 }
 
-// Returns the index of the player to attack. The order from the server doesn't say who that is. Only the
-// host's client knows whom the monster was chasing, and adds that player to the order that it executes
-// itself. On other clients, the monster attacks the nearest player.
-int AttackZomebieState::ChooseTarget(const Sync& order) const {
-    const auto* attack = dynamic_cast<const SyncAttack*>(order.get());
+// Returns the index of the player to attack. The server's message about the decision doesn't say who that is.
+// Only the host's client knows whom the monster was chasing, and adds that player to its own copy of the
+// decision. On other clients, the monster attacks the nearest player.
+int AttackZomebieState::ChooseTarget(const HostDecision& decision) const {
+    const auto* attack = dynamic_cast<const SyncAttack*>(decision.get());
     const bool isTargetKnown = attack && attack->_targetIdx >= 0;
     return isTargetKnown ? attack->_targetIdx : FindNearestPlayer(Manager::Instance().Players());
 }
@@ -472,8 +473,8 @@ bool AttackZomebieState::HandleMove(const SyncMove& move) {
 }
 
 // Lets the monster fall, and finds out how steep the ground is, so that the corpse doesn't sink into stairs.
-void DeadZomebieState::Enter(NPC& npc, const Sync& sync) {
-    BaseZombieState::Enter(npc, sync);
+void DeadZomebieState::Enter(NPC& npc, const HostDecision& decision) {
+    BaseZombieState::Enter(npc, decision);
     Agent().isStopped = true;
     Monster().SetEnalbeNaveMeshAgent(false);
     Monster().Dead();
@@ -501,8 +502,8 @@ void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
 
 // ---- the boss ----
 
-void TitanSearchState::Enter(NPC& npc, const Sync& sync) {
-    HostDecisionState::Enter(npc, sync);
+void TitanSearchState::Enter(NPC& npc, const HostDecision& decision) {
+    HostDecisionState::Enter(npc, decision);
     Monster().targetIndex = kNoTarget;
 }
 
@@ -522,7 +523,7 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     SendMove(*destination);
 }
 
-void TitanMoveState::PrepareMove(const SyncMove& move) {
+void TitanMoveState::PreparePositionAndSpeed(const SyncMove& move) {
     if (Titan().IsWhirling())
         PrepareWhirlwind(move);
     else

@@ -16,7 +16,8 @@ namespace PVE {
 class BaseAiState {
 public:
     virtual ~BaseAiState() = default;
-    virtual void Enter(NPC& npc, const Sync& sync) = 0;  // `sync` is the order that caused the state, or null
+    // `decision` is the host's decision that has caused the state, or null.
+    virtual void Enter(NPC& npc, const HostDecision& decision) = 0;
     virtual void Update(const PlayerList& playerList) = 0;
     virtual void Exit() = 0;
     // Returns true if the state executes the move itself. Otherwise the monster changes to the move state.
@@ -26,7 +27,7 @@ public:
 
 class BaseZombieState : public BaseAiState {
 public:
-    void Enter(NPC& npc, const Sync& sync) override;
+    void Enter(NPC& npc, const HostDecision& decision) override;
     void Update(const PlayerList& /*playerList*/) override {}
     void Exit() override {}
 
@@ -61,7 +62,7 @@ private:
 class IdleZombieState : public BaseZombieState {
 public:
     explicit IdleZombieState(float duration = 0.25f) : _duration(duration) {}
-    void Enter(NPC& npc, const Sync& sync) override;
+    void Enter(NPC& npc, const HostDecision& decision) override;
     void Update(const PlayerList& playerList) override;
 
 private:
@@ -79,7 +80,7 @@ public:
 // The base of all states in which the host's client decides what the monster does next.
 class HostDecisionState : public BaseZombieState {
 public:
-    void Enter(NPC& npc, const Sync& sync) override;
+    void Enter(NPC& npc, const HostDecision& decision) override;
     void Update(const PlayerList& playerList) override;
 
 protected:
@@ -121,12 +122,12 @@ class SearchAssaultZomebieState : public HostDecisionState {
 class MoveZomebieState : public HostDecisionState {
 public:
     explicit MoveZomebieState(double updateInterval = 0.5) : updateInterval(updateInterval) {}
-    void Enter(NPC& npc, const Sync& sync) override;
+    void Enter(NPC& npc, const HostDecision& decision) override;
     void Update(const PlayerList& playerList) override;
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void PrepareMove(const SyncMove& move);
+    virtual void PreparePositionAndSpeed(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
     bool HasArrived() const;
@@ -148,7 +149,7 @@ public:
 
 private:
     void Decide(const PlayerList& playerList) override;
-    void PrepareMove(const SyncMove& move) override;
+    void PreparePositionAndSpeed(const SyncMove& move) override;
 };
 
 // Attacks only the player whom the monster chases.
@@ -161,14 +162,14 @@ class MoveAssaultZomebieState : public MoveZomebieState {
 // Lunges at a player, and strikes.
 class AttackZomebieState : public BaseZombieState {
 public:
-    void Enter(NPC& npc, const Sync& sync) override;
+    void Enter(NPC& npc, const HostDecision& decision) override;
     void Update(const PlayerList& playerList) override;
     void Exit() override;
     bool HandleMove(const SyncMove& move) override;
     void OnAttackLanded() override;
 
 private:
-    int ChooseTarget(const Sync& order) const;
+    int ChooseTarget(const HostDecision& decision) const;
     void Lunge();
     float HopHeightTo(const Game3rdPlayer& player) const;
     void SendHitIfReached(const Game3rdPlayer& player);
@@ -192,7 +193,7 @@ class AttackAssaultZomebieState : public AttackZomebieState {
 
 class DeadZomebieState : public BaseZombieState {
 public:
-    void Enter(NPC& npc, const Sync& sync) override;
+    void Enter(NPC& npc, const HostDecision& decision) override;
     void Update(const PlayerList& playerList) override;
 
 private:
@@ -203,7 +204,7 @@ private:
 
 class TitanSearchState : public HostDecisionState {
 public:
-    void Enter(NPC& npc, const Sync& sync) override;
+    void Enter(NPC& npc, const HostDecision& decision) override;
 
 private:
     void Decide(const PlayerList& playerList) override;
@@ -215,7 +216,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void PrepareMove(const SyncMove& move) override;
+    void PreparePositionAndSpeed(const SyncMove& move) override;
     void PrepareWhirlwind(const SyncMove& move);
     void PrepareChase(const SyncMove& move);
     void UpdateWhirlwind(const PlayerList& playerList);

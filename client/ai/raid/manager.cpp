@@ -202,7 +202,9 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& c
 
     const bool hasEntry = index < static_cast<int>(_playerList.size());
     if (hasEntry || index >= Define::PLAYER_MAX) return;
-    while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
+    const auto addEmptyEntry = [this] { _playerList.emplace_back(new Player); };
+    while (static_cast<int>(_playerList.size()) < index) addEmptyEntry();  // for players who left
+    addEmptyEntry();
     Player& entry = *_playerList.back();
     entry._pos = PositionOf(*start);
     entry._g3p = character;
@@ -220,7 +222,7 @@ namespace {
 
 // Returns how many points a player pays to open a box. In the first stage, the points that players start with
 // are enough for one box. Boxes of later stages are free.
-int BoxCost(const MapTool::DataV2::StageData& stage) {
+int PointsToOpenBox(const MapTool::DataV2::StageData& stage) {
     constexpr int kFirstStageCost = 1000, kFree = 0;
     const bool isFirstStage = stage._stageNumber == 0;
     return isFirstStage ? kFirstStageCost : kFree;
@@ -240,7 +242,7 @@ int Manager::StartStage(int stageID) {
     _stageStartTime = Now();
     const std::vector<int>& monsterUids = serverInfo->sml;
     for (const int uid : monsterUids) ActivateMonster(uid);
-    EnableBoxes(*serverInfo, *mapData, BoxCost(*mapData));
+    EnableBoxes(*serverInfo, *mapData, PointsToOpenBox(*mapData));
     return kSuccess;
 }
 
@@ -459,7 +461,7 @@ void Manager::SetPause(bool value) {
 }
 
 // Queues what a monster has to do, sorted by the time at which it is due.
-void Manager::QueueDecision(Sync decision) {
+void Manager::QueueDecision(HostDecision decision) {
     if (!_isSetup) return;
     const auto next = std::ranges::upper_bound(_syncList, decision->_frame, {}, &SyncInfo::_frame);
     _syncList.insert(next, std::move(decision));
@@ -482,7 +484,7 @@ void Manager::CarryOutDueDecisions() {
         return dueTime <= Now();
     };
     while (isFirstDue()) {
-        const Sync decision = _syncList.front();
+        const HostDecision decision = _syncList.front();
         _syncList.erase(_syncList.begin());
         if (const Npc monster = GetLiveNpc(decision->_uid)) CarryOut(decision, *monster);
     }
@@ -490,14 +492,14 @@ void Manager::CarryOutDueDecisions() {
 
 // Carries out one decision about a monster. Decisions come from the host: the player whose client controls
 // the monsters for all.
-void Manager::CarryOut(const Sync& decision, NPC& monster) {
+void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // An attack begins or ends. For a strike, SetState() queues an `attack`.
+        case state:  // An attack begins or ends. A strike follows as an `attack`, which also has the target.
             return monster.SetState(decision);
-        case move:  // The monster begins to move, to strike or to die.
+        case move:
         case attack:
-        case dead:
+        case dead:  // The monster starts to move, strikes or dies.
             return monster.SyncFrameState(decision->_type, decision);
         case destroy:
             return DeactivateMonster(decision->_uid);
@@ -621,7 +623,8 @@ void Manager::DeactivateMonster(int uid) {
         if (found == list->end()) continue;
         const Npc monster = *found;
         list->erase(found);
-        std::erase_if(_syncList, [uid](const Sync& queuedDecision) { return queuedDecision->_uid == uid; });
+        std::erase_if(_syncList,
+                      [uid](const HostDecision& queuedDecision) { return queuedDecision->_uid == uid; });
         const Agent agent = monster->_navMeshAgent;
         monster->UnLinkModelToAgent();  // The monster forgets its agent.
         ReturnAgent(agent);

@@ -73,8 +73,8 @@ public:
 
     // ---- decisions about monsters, which are queued until their time has come ----
 
-    void AddSyncInfo(Sync record) { QueueDecision(std::move(record)); }
-    void QueueDecision(Sync decision);
+    void AddSyncInfo(HostDecision record) { QueueDecision(std::move(record)); }
+    void QueueDecision(HostDecision decision);
     void QueueMove(int uid, float startTime, const glm::vec3& from, const glm::vec3& to);
     void QueueAction(int uid, std::int16_t action);  // a value of MonsterAction
 
@@ -128,7 +128,7 @@ private:
     void ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const;
     void ApplySyncFrameEvent() { CarryOutDueDecisions(); }
     void CarryOutDueDecisions();
-    void CarryOut(const Sync& decision, NPC& monster);
+    void CarryOut(const HostDecision& decision, NPC& monster);
     void SeparateMonsters(float dt);
     glm::vec3 SeparationOffset(const Npc& monster) const;
     glm::vec3 NearestMonsterPosition(const glm::vec3& position) const;
@@ -139,7 +139,7 @@ private:
     Agent TakeAgent();
     void ReturnAgent(const Agent& agent);
 
-    std::vector<Sync> _syncList;  // queued decisions about monsters, sorted by time
+    std::vector<HostDecision> _syncList;  // queued decisions about monsters, sorted by time
     PlayerList _playerList;
     bool _isSetup = false, _isPause = true;
     std::vector<engine::Ref<engine::NavObstacle>> _navMeshObstaclePool;

@@ -309,10 +309,7 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
-    // The stage has begun already, so there is nothing to count down. The call is still needed, because it
-    // removes old items from the map.
-    constexpr float kNoCountdown = 0;
-    StartCountdown(kNoCountdown);
+    PrepareWithoutCountdown();             // removes old items from the map
     const int result = MapSetup(stageID);  // creates the monsters and boxes
     if (result != Manager::kSuccess) return false;
     Manager& manager = Manager::Instance();
@@ -627,12 +624,17 @@ int PVEMode::StageEnd(int NextStageID) {
     return NextStageID == 0 ? kNoNextStage : ContinueWithStage(NextStageID);
 }
 
+namespace {
+
+void CloseBoxesOfStage(int stageID) { InteractItemElement::DeactivateStageItem(stageID); }
+
+}  // namespace
+
 // Replaces the current stage by another one, which begins after its cut scene. Returns a Manager::Result.
 int PVEMode::ContinueWithStage(int stageID) {
     Manager& manager = Manager::Instance();
-    if (const StageData* finished = manager.playingStageData())
-        InteractItemElement::DeactivateStageItem(finished->_id);  // Its boxes can't be opened any more.
-    manager.SetPause(true);                                       // until OnCutSceneEnd()
+    if (const StageData* finished = manager.playingStageData()) CloseBoxesOfStage(finished->_id);
+    manager.SetPause(true);  // until OnCutSceneEnd()
     const int result = manager.StartStage(stageID);
     if (result != Manager::kSuccess) {
         QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(stageID));
@@ -662,7 +664,7 @@ void PVEMode::OnCutSceneEnd() {
     Manager::Instance().SetPause(false);
     ShowHud();
     if (phase == Phase::Over) return;
-    const bool hasObservedPlayerLeft = !Get3rdPlayer(GameCameraManager::Instance().currentPlayer);
+    const bool hasObservedPlayerLeft = !FindPlayer(GameCameraManager::Instance().currentPlayer);
     if (_isEliminated && hasObservedPlayerLeft) ObserveAfterDeath({});
     const StageData* stage = Manager::Instance().playingStageData();
     if (stage && stage->_stageType == kBossStage) StartBossFight();
@@ -765,7 +767,7 @@ void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
 // Announces that another player has paid for his revival.
 void PVEMode::OnPlayerRevival(int charIndex) {
     if (IsLocalPlayer(charIndex)) return;
-    const Player revivedPlayer = Get3rdPlayer(charIndex);
+    const Player revivedPlayer = FindPlayer(charIndex);
     if (!revivedPlayer) return QivLog::LogError(" [ ShowReviveMessageUi ] Caller player is null");
     auto& playerRevived = RaidEvents::Instance().playerRevived;
     if (playerRevived.IsEmpty())

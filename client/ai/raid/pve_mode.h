@@ -108,6 +108,10 @@ private:
     void ShowHud() { SetGameHudRootAlpha(true, /*duration=*/0); }
     void HideHud() { SetGameHudRootAlpha(false, /*duration=*/0); }
     void StartCountdown(float seconds) { OnRecevieSetRoundStartReady(seconds); }
+    // Does what normally happens at the start of a countdown, such as removing old items from the map.
+    void PrepareWithoutCountdown() { StartCountdown(0); }
+    Player FindPlayer(int index) const { return Get3rdPlayer(index); }
+    void StartDeathCamera(const Player& killer) { StartDieCamera(killer); }
     void SpawnPlayer(int playerIndex, const glm::vec3& position, float protectionTime) {
         OnRecevieSetRespawn(playerIndex, position, protectionTime);
     }

@@ -123,12 +123,12 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
 
 // Shows a player's death with the dead body, the camera and a chat message, and updates the ranking.
 void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType) {
-    const Player victim = Get3rdPlayer(playerIndex);
+    const Player victim = FindPlayer(playerIndex);
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
     const bool isObserved = Cameras::Instance().currentPlayer == playerIndex;
     const Player noKiller;  // The killer is a monster, which the camera doesn't show.
-    if (isLocalPlayer || isObserved) StartDieCamera(noKiller);
+    if (isLocalPlayer || isObserved) StartDeathCamera(noKiller);
     if (isLocalPlayer) {
         LetLocalPlayerDie(victim, weaponItemID);
     } else {
@@ -270,7 +270,7 @@ void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
 // match through this player's eyes.
 void PVEMode::PlayPickupSound(const char* sound, int finderIndex) {
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
-    const Player finder = Get3rdPlayer(finderIndex);
+    const Player finder = FindPlayer(finderIndex);
     if (isObserved || !finder)
         Define::SoundMgr().PlaySound(sound, nullptr, false);
     else
@@ -299,7 +299,7 @@ void PVEMode::SpendPoints(int points) {
 
 // Sets the health of a player who has taken a medicine pack, and shows the effect.
 void PVEMode::HealPlayer(int playerIndex, int newHealth) {
-    const Player player = Get3rdPlayer(playerIndex);
+    const Player player = FindPlayer(playerIndex);
     if (!player) return;
     player->replicationData._hp = newHealth;
     if (IsLocalPlayer(playerIndex))
@@ -325,7 +325,7 @@ void RefillGun(PlayerWeapon& gun, int initialReserve) {
 // Refills all guns of a player who has taken an ammunition pack.
 void PVEMode::RefillGuns(int playerIndex) {
     using enum eEquipSlot;
-    const Player player = Get3rdPlayer(playerIndex);
+    const Player player = FindPlayer(playerIndex);
     if (!player) return;
     for (const auto slot : {WEAPONSLOT_MAIN_1, WEAPONSLOT_MAIN_2, WEAPONSLOT_PISTOL}) {
         const auto gun = player->weaponSlotMgr->GetPlayerWeapon(slot);

@@ -148,6 +148,17 @@ const MapTool::StageClearConditionInfo* FindBossGoal(const MapTool::DataV2::Stag
     return bossGoal == goals.end() ? nullptr : &*bossGoal;
 }
 
+// Shows the picture, the name and the full health of a boss.
+void ShowFullHealthBar(int bossID, int maxHealth) {
+    const auto* monsterTable = QivData::GameData::getZombieInfoTable();
+    const auto* row = monsterTable ? monsterTable->GetItem(bossID) : nullptr;
+    if (!row)
+        return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
+                                std::to_string(bossID));
+    const int health = maxHealth;
+    Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, health);
+}
+
 }  // namespace
 
 // Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others. The bar
@@ -159,14 +170,8 @@ void PVEMode::UpdateBossHealthBar(const StageData& stage) {
     if (!serverInfo) return;
     const auto* bossGoal = FindBossGoal(stage);
     if (!bossGoal) return Events().bossHealthHidden();
-    const int bossID = bossGoal->_vbscc;
-    const auto* monsterTable = QivData::GameData::getZombieInfoTable();
-    const auto* row = monsterTable ? monsterTable->GetItem(bossID) : nullptr;
-    if (!row)
-        return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
-                                std::to_string(bossID));
-    const int maxHealth = serverInfo->TGMH, health = maxHealth;
-    Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, health);
+    const int bossID = bossGoal->_vbscc, maxHealth = serverInfo->TGMH;
+    ShowFullHealthBar(bossID, maxHealth);
 }
 
 // Updates the health bar of the current stage's boss.

@@ -70,8 +70,9 @@ std::string FormatRevivalCoins(int count) {
 void PVERewardPopupSlot::Show(const std::string& title, const Ref<RewardUIItem>& itemTemplate,
                               const Rewards& rewards) {
     _titleText->text = title;
+    const auto& slotParent = _itemSlotRoot;
     auto& itemSlots = _slots;
-    CreateMissingSlots(itemSlots, rewards.size(), itemTemplate, _itemSlotRoot);
+    CreateMissingSlots(itemSlots, rewards.size(), itemTemplate, slotParent);
     for (std::size_t i = 0; i < itemSlots.size(); ++i) {
         if (i < rewards.size()) {
             const auto item = ToInventoryItem(*rewards[i]);
@@ -112,9 +113,10 @@ void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTab
     const std::vector<RankRewards> ranks = GroupByRank(rewards);
     const Ref<PVERewardPopupSlot>& rowTemplate = _originalPopupSlot;
     const Ref<RewardUIItem>& itemTemplate = _originalItemSlot;
+    const auto& rowParent = _popupSlotRoot;
     Owner().SetActive(true);
     auto& rows = _slots;
-    CreateMissingSlots(rows, ranks.size(), rowTemplate, _popupSlotRoot);
+    CreateMissingSlots(rows, ranks.size(), rowTemplate, rowParent);
     for (std::size_t i = 0; i < rows.size(); ++i) {
         if (i < ranks.size()) {
             const std::string title = Format(UILabelEx::GetString(text_id::kRank), ranks[i].rank);

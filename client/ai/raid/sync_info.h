@@ -41,6 +41,6 @@ struct SyncDead : SyncInfo {
     explicit SyncDead(int uid) : SyncInfo(eSyncFrameEvent::dead, uid) {}
 };
 
-using Sync = std::shared_ptr<const SyncInfo>;
+using HostDecision = std::shared_ptr<const SyncInfo>;
 
 }  // namespace PVE

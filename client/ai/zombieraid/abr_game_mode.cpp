@@ -103,14 +103,15 @@ void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
 }
 
 // Downloads the music and the zombies of all rounds that a map can have at a difficulty.
-void DownloadRounds(int mapID, int difficulty) {
+void DownloadMusicAndZombies(int mapID, int difficulty) {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto* const zombieTable = GameData::getZombieInfoTable();
     const auto* const waveTable = GameData::getZombieWaveInfoTable();  // AddZombieIDs() reads this table.
     const bool hasAllTables = roundTable && waveTable && zombieTable;
     if (!hasAllTables) return;
+    const auto rounds = roundTable->GetAllItemSameID(mapID, difficulty);
     std::vector<int> zombieIDs;
-    for (const auto* const round : roundTable->GetAllItemSameID(mapID, difficulty)) {
+    for (const auto* const round : rounds) {
         const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
         if (hasMusic) DownloadSound(round->BGM);
         AddZombieIDs(*round, zombieIDs);
@@ -129,7 +130,7 @@ void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     for (const char* const music : {"sound_zombie_bgm_ingame", "sound_zombie_bgm_end"}) DownloadSound(music);
     const auto& roomOptions = GameRoom::currentRoomInfo().RO;
     const int difficulty = roomOptions.D;
-    DownloadRounds(map.ID, difficulty);
+    DownloadMusicAndZombies(map.ID, difficulty);
 }
 
 // ---- pushes ----

@@ -27,7 +27,7 @@ void AIEnemyController::Init() {
     CanMove = true;
     const std::string& firstState = StartIndex;
     Current_State_Name = firstState;
-    ReStartMind();  // starts to choose what to do
+    RestartDecisionLoop();
     RestartStateLoop();
     SetUpBodyCollider();
 }

@@ -87,6 +87,7 @@ protected:
     engine::CoroutineHandle UpdateStateCoroutine, MindUpdator, Current_State;
 
 private:
+    void RestartDecisionLoop() { ReStartMind(); }
     void AddMissingAgent();
     void StopOldCoroutines();
     void SetUpBodyCollider();

@@ -128,8 +128,8 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     // The time limit is always that of the first variant, whichever variant Init() has chosen.
     const float waveTimeLimit = mapVariants.front()->Force_Start_RoundTime;  // seconds
     const int round = CurrentRound();
-    const bool areAllNew = SortIntoWaves(round, announcedZombies);
-    if (!areAllNew) co_return;  // The round has been announced before, and is running already.
+    const bool isNewRound = AddToWavesIfNew(round, announcedZombies);
+    if (!isNewRound) co_return;  // The round has been announced before, and is running already.
     co_await Seconds(kDelay);
     const auto& waves = RoundInfomation[round];
     for (const auto& [waveIndex, zombies] : waves) {
@@ -146,8 +146,8 @@ void AIManager::SpawnWave(std::vector<Monster_Info> zombies) {
     }
 }
 
-// Adds each monster to its wave. Returns false if a monster has been announced before.
-bool AIManager::SortIntoWaves(int round, const std::vector<Monster_Info>& monsters) {
+// Adds each monster to its wave. Stops and returns false at a monster that has been announced before.
+bool AIManager::AddToWavesIfNew(int round, const std::vector<Monster_Info>& monsters) {
     for (const Monster_Info& monster : monsters) {
         const int waveIndex = monster.WC;
         std::vector<Monster_Info>& wave = RoundInfomation[round][waveIndex];
@@ -213,21 +213,22 @@ double SpawnDelay(int kindID) {
 // Spawns a wave of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this client
 // chooses the zombies itself.
 //
-// Mistakes in the table don't stop the match. If the number of zombies of a kind is missing, that kind is
-// left out, and the wave ends without waiting. If there are no spawn points, no zombies appear.
+// Mistakes in the table don't stop the match: if the number of zombies of a kind is missing, that kind is
+// left out, and the wave ends without waiting.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
     const WaveInfo wave = ReadWave(waveID);
-    const bool hasSpawnPoints = !wave.spawnPoints.empty();
-    const bool hasCountForEachKind = wave.counts.size() == wave.kindIDs.size();
-    if (!hasCountForEachKind) co_await NextFrame();  // Such a wave also takes at least one frame.
+    const std::size_t kindCount = wave.kindIDs.size();
+    // A wave without any numbers would otherwise end in the frame in which it began.
+    if (wave.counts.size() != kindCount) co_await NextFrame();
 
-    const std::size_t completeKinds = std::min(wave.kindIDs.size(), wave.counts.size());
-    for (std::size_t i = 0; hasSpawnPoints && i < completeKinds; ++i)
+    const bool canSpawn = !wave.spawnPoints.empty();
+    for (std::size_t i = 0; canSpawn && i < kindCount; ++i) {
+        const bool isCountMissing = i >= wave.counts.size();
+        if (isCountMissing) co_return;
         co_await SpawnKind(wave.kindIDs[i], wave.counts[i], wave.spawnPoints);
-    const bool isCountMissing = completeKinds < wave.kindIDs.size();
-    if (hasSpawnPoints && isCountMissing) co_return;
+    }
 
     // The last wave of the match has no time limit, because players have to kill all of its zombies.
     co_await WaitForEndOfWave(isEndOfMatch ? kNoTimeLimit : timeLimit);
@@ -290,21 +291,47 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
             {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
 }
 
+// Copies from the zombie table how a kind of zombie moves, and how far it notices players, in metres.
+void ReadMovement(const QivData::ZombieInfoTable::Info& row, Info& info) {
+    const auto speed = static_cast<float>(row.MoveSpeed);
+    const auto acceleration = static_cast<float>(row.Acceleration);
+    const auto searchRange = static_cast<float>(row.Serch_Range);
+    info.MoveSpeed = speed;
+    info.Accelration = acceleration;
+    info.SerchRange = searchRange;
+}
+
+// Copies the duration of an attack in seconds, and the distances in metres at which attacks and explosions
+// hurt players.
+void ReadAttack(const QivData::ZombieInfoTable::Info& row, Info& info) {
+    const float attackDuration = row.Attack_rate;
+    const auto attackRange = static_cast<float>(row.Attack_Range);
+    const float explosionRadius = attackRange;
+    info.AttackNum = attackDuration;
+    info.AttackRange = attackRange;
+    info.SplashRange = explosionRadius;
+}
+
+// Copies how much damage the shield absorbs, and after how many seconds it disappears.
+void ReadShield(const QivData::ZombieInfoTable::Info& row, Info& info) {
+    const bool hasShield = row.IsHaveShield;
+    const int absorbedDamage = row.Shild;
+    const float shieldDuration = row.Shiled_Time;
+    info.isHaveShiled = hasShield;
+    info.Shild = absorbedDamage;
+    info.ShiledTime = shieldDuration;
+}
+
 // Copies the values of a kind of zombie from the zombie table. Returns false if the rage limit isn't a
 // number. The table stores this limit as text, but the other numbers as numbers, which need no check.
 bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
-    info.NameIndex = row.NameID;                              // text id of the name
-    info.isBoss = row.isBoss > 0;                             // whether it is a boss
-    info.ReseultScore = row.GetScore;                         // points for killing it
-    info.MoveSpeed = static_cast<float>(row.MoveSpeed);       // metres per second
-    info.Accelration = static_cast<float>(row.Acceleration);  // metres per second squared
-    info.SerchRange = static_cast<float>(row.Serch_Range);    // search range in metres
-    info.AttackNum = row.Attack_rate;                         // seconds that an attack takes
-    info.AttackRange = static_cast<float>(row.Attack_Range);  // metres from which it attacks
-    info.SplashRange = info.AttackRange;                      // radius of explosions in metres
-    info.isHaveShiled = row.IsHaveShield;                     // whether it has a shield
-    info.Shild = row.Shild;                                   // damage that the shield absorbs
-    info.ShiledTime = row.Shiled_Time;                        // seconds until the shield disappears
+    const int nameTextID = row.NameID, scoreForKill = row.GetScore;
+    info.NameIndex = nameTextID;
+    info.ReseultScore = scoreForKill;
+    info.isBoss = row.isBoss > 0;
+    ReadMovement(row, info);
+    ReadAttack(row, info);
+    ReadShield(row, info);
     info.SoundDict = ReadSounds(row);
     info.DamageMult = ReadDamageFactors(row);
     const bool isRageLimitValid = ReadRageLimit(row, info.RageDamageLimit);
@@ -351,13 +378,13 @@ AIManager::Zombie AIManager::CreateZombie(int uid, int kindID) {
     if (!row || !ReadZombieInfo(*row, info)) return nullptr;
     const float healthFactor = MultiZombieHP, damageFactor = MultiZombieAttack;
     SetStrength(info, *row, healthFactor, damageFactor);
-    info.ZombieID = kindID;  // Its projectiles need this to find their damage.
+    info.ZombieID = kindID;  // Projectiles find their damage with it.
     info.Index = uid;
 
     const std::string& modelName = row->BundleName;
     const Zombie zombie = TakeZombieModel(modelName);
     if (!zombie) return nullptr;
-    zombie->ZombieType = row->ID;  // RemoveZombie() finds the model's name with this id.
+    zombie->ZombieType = kindID;  // The model's name is found with it when the zombie is removed.
     zombie->InitZombieInfo(info);
     return zombie;
 }

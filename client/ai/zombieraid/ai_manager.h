@@ -88,7 +88,7 @@ private:
     void OnCreated() override;
     void CollectWayPointsAndSpawnPoints();
     void ChooseDifficultyAndMusic();
-    bool SortIntoWaves(int round, const std::vector<Monster_Info>& monsters);
+    bool AddToWavesIfNew(int round, const std::vector<Monster_Info>& monsters);
     engine::Coroutine WaitForEndOfWave(float timeLimit);
     static void ShowSupplies(int waveNumber);
     void SpawnWave(std::vector<Monster_Info> zombies);

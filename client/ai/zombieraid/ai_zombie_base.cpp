@@ -138,7 +138,7 @@ Coroutine AIZombieBase::Die() {
     const bool usesFirstAnimation = Random::Instance().NextInt(0, 2) == 0;
     SetAnimation(usesFirstAnimation ? "Death" : "Death00", 1);
     co_await Seconds(kTimeOnGround);
-    OnDie();  // removes the body from the map
+    RemoveBody();
 }
 
 // Lets shots and players pass through the dead zombie, which doesn't hurt players any more either.
@@ -347,11 +347,13 @@ void AIZombieBase::Walk(const std::string& animation, float speed) {
 // The state "Move": walks or runs to the target for a moment. RunStateLoop() then starts the state again,
 // with the target's new position.
 Coroutine AIZombieBase::Move() {
+    if (IsJumping()) {
+        co_await NextFrame();
+        co_return;
+    }
     const bool hasTarget = TargetIdx != -1;
-    const bool canWalk = !IsJumping() && CanMove && hasTarget;
-    if (!canWalk) {
-        // An enabled agent would go on moving the zombie. Only a jump still needs the agent.
-        if (!IsJumping()) _Agent->SetEnabled(false);
+    if (!CanMove || !hasTarget) {
+        _Agent->SetEnabled(false);  // An enabled agent would go on moving the zombie.
         co_await NextFrame();
         co_return;
     }
@@ -385,12 +387,12 @@ Coroutine AIZombieBase::Move_test() {
 Coroutine AIZombieBase::Idle() {
     constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
-    IdleTime = 0;  // when the next animation starts: immediately
+    double animationEndTime = 0;  // The first animation starts immediately.
     for (;;) {
         // OnAlert() and OnRage() may have turned the agent on again since the last check.
         _Agent->SetEnabled(false);
-        const bool hasAnimationEnded = RealTime() >= IdleTime;
-        if (hasAnimationEnded) IdleTime = RealTime() + PlayIdleAnimation();
+        const bool hasAnimationEnded = RealTime() >= animationEndTime;
+        if (hasAnimationEnded) animationEndTime = RealTime() + PlayIdleAnimation();
         if (Target()) break;
         co_await Seconds(kCheckInterval);
     }
@@ -473,15 +475,27 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 }  // namespace
 
-// Jumps to the end of the current link. Meanwhile, the zombie chooses no actions.
+// While a zombie jumps, it chooses no actions, and its agent neither turns it nor steps aside for others.
+void AIZombieBase::BeginJump() {
+    isOnOffmesh = true;  // is jumping
+    StopChoosingActions();
+    _Agent->avoidsAgents = false;
+    _Agent->updatesRotation = false;
+}
+
+// Undoes BeginJump(), except that the agent steps aside for others only when the zombie walks again. A zombie
+// that jumped during a special attack chooses no actions until that attack has ended, too.
+void AIZombieBase::EndJump(bool isInSpecialAttack) {
+    isOnOffmesh = false;  // is jumping
+    if (!isInSpecialAttack) ResumeChoosingActions();
+    _Agent->updatesRotation = true;
+}
+
+// Jumps to the end of the current link.
 Coroutine AIZombieBase::Jump() {
     // Outside a jump, only special attacks, such as volleys, keep the zombie from choosing actions.
     const bool isInSpecialAttack = !ChoosesActions();
-    isOnOffmesh = true;  // The zombie is jumping.
-    StopChoosingActions();
-    _Agent->avoidsAgents = false;  // until Walk() turns it on again
-    _Agent->updatesRotation = false;
-
+    BeginJump();
     LookAt(_Agent->LinkEnd());
     const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
     SetAnimation("JumpUp", 1);
@@ -491,9 +505,7 @@ Coroutine AIZombieBase::Jump() {
 
     const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
-    isOnOffmesh = false;                              // The jump has ended.
-    if (!isInSpecialAttack) ResumeChoosingActions();  // A special attack does that itself when it ends.
-    _Agent->updatesRotation = true;
+    EndJump(isInSpecialAttack);
 }
 
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the
@@ -529,21 +541,25 @@ Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
 
 // ---- damage ----
 
-// Updates the zombie's health, and lets it flinch at most once a second. The zombie doesn't die before the
-// server says so.
+// Updates the zombie's health, and lets it flinch. The zombie doesn't die before the server says so.
 void AIZombieBase::OnHit(int /*weaponType*/, int attackerIndex, eHitBoxType /*hitBoxType*/, int damage,
                          int remainingHealth) {
-    constexpr double kFlinchInterval = 1;  // seconds
-    constexpr int kUnknown = -1;           // The server hasn't sent the remaining health.
+    constexpr int kUnknown = -1;  // The server hasn't sent the remaining health.
     if (isDead) return;
     _MyInfo.CurHp = remainingHealth != kUnknown ? remainingHealth : _MyInfo.CurHp - damage;
     // The server is about to let the zombie die, so flinching and the counts of damage don't matter any more.
     if (_MyInfo.CurHp <= 0) return;
     CountDamage(attackerIndex, static_cast<float>(damage));
+    FlinchIfDue();
+}
 
+// Lets the zombie flinch at most once a second, and not at all after its first special attack.
+void AIZombieBase::FlinchIfDue() {
+    constexpr double kMinInterval = 1;  // seconds
     const bool canFlinch = PlayHit;
-    if (!canFlinch || RealTime() - _lastHitTime < kFlinchInterval) return;
-    _lastHitTime = RealTime();
+    const double timeSinceLastFlinch = RealTime() - _lastHitTime;
+    if (!canFlinch || timeSinceLastFlinch < kMinInterval) return;
+    _lastHitTime = RealTime();  // of the last flinch
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Flinch());
 }
 

@@ -146,9 +146,8 @@ protected:
     bool isOnOffmesh = false;  // see IsJumping()
     bool PlayHit = true;       // hits make the zombie flinch
 
-    // Seconds on the real-time clock: when the idle animation has to start again, and when the zombie has
-    // last flinched.
-    double IdleTime = 0, _lastHitTime = 0;
+    double _lastHitTime = 0;   // when the zombie has last flinched, in seconds on the real-time clock
+    double IdleTime = 0;       // unused
     double NextAnimTime = -1;  // unused
     engine::CoroutineHandle HitCoroutine;
     HitBoxManager hitManager;
@@ -158,10 +157,14 @@ private:
     void SetUpHitBoxes();
     void SetUpAttack();
     void DisableColliders();
+    void RemoveBody() { OnDie(); }
+    void FlinchIfDue();
     double PlayIdleAnimation();
     engine::Coroutine JumpSolver() { return CrossLinks(); }
     engine::Coroutine CrossLinks();
     void MarkNextLinkAsJump();
+    void BeginJump();
+    void EndJump(bool isInSpecialAttack);
     engine::Coroutine Jump();
     std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);

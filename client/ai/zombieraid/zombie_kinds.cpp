@@ -216,7 +216,7 @@ void ABRHostZombie::AddState() {
 Coroutine ABRHostZombie::Attack() {
     constexpr double kThrowTime = 1;  // seconds until the animation throws
     StopMoving();
-    if (!Target()) co_return;
+    if (!Target()) co_return;  // The next decision, a moment later, switches to "Idle".
     SetAnimation("Attack", 1);
     PlaySound(ZSoundType::Attack);  // when the zombie winds up
     co_await Seconds(kThrowTime);
@@ -370,8 +370,8 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     const bool isHurt = !hadShield || remainingDamage > 0;
     if (isHurt) {
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
-        // A shield that lets damage through is used up. If an earlier hit has used up the shield exactly, the
-        // shield's effect still shows until now.
+        // A zombie that is hurt has no shield left. If an earlier hit has used up the shield exactly, this
+        // hides the shield's effect.
         DropShield();
     }
     PrepareVolleyIfDue();

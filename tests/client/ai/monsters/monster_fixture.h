@@ -37,10 +37,10 @@ inline constexpr int kMonsterUid = 1000, kSecondMonsterUid = 1001, kDroppedBoxUi
 inline constexpr int kLocalPlayerIndex = 9;  // the local player watches, and isn't attacked
 
 struct MonsterTest : MatchTest {
-    std::vector<std::string> reportedAttacks;  // hits on players that this client has reported, as JSON
-    std::vector<PVE::Sync> sentOrders;         // orders that this client's decisions have led to
-    bool areMovesRelayed = true;               // false: the server's orders to move get lost
-    std::string clearConditions;               // JSON of the conditions that end the first stage
+    std::vector<std::string> reportedAttacks;   // hits on players that this client has reported, as JSON
+    std::vector<PVE::HostDecision> sentOrders;  // orders that this client's decisions have led to
+    bool areMovesRelayed = true;                // false: the server's orders to move get lost
+    std::string clearConditions;                // JSON of the conditions that end the first stage
 
     MonsterTest() {
         // With other seeds, the boss may start a whirlwind where a test expects it to walk.
@@ -148,7 +148,7 @@ struct MonsterTest : MatchTest {
             SetHost(isHost ? kLocalPlayerIndex : 0);
             const auto ordersOfHost = std::exchange(sentOrders, {});
             auto& monster = StartStage(monsterRow, {{0, 0, 38}});
-            for (const PVE::Sync& order : ordersOfHost) PVE::Manager::Instance().AddSyncInfo(order);
+            for (const PVE::HostDecision& order : ordersOfHost) PVE::Manager::Instance().AddSyncInfo(order);
             Run(2);
             event(monster, isHost);
             positions.push_back(monster.GetPos());
