@@ -203,8 +203,8 @@ void XJLoginScene::SignInAsGuest(bool isRequestedByPlayer) {
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// The server has answered whether this device has a guest account. If there is none, and the player wants to
-// be a guest, a new account is created. Otherwise he gets the login buttons.
+// The server has answered whether this device has a guest account. If it has one, signs in with it. If there
+// is none, a player who has asked to be a guest gets a new account, and any other player the login buttons.
 void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool isRequestedByPlayer) {
     const int resultCode = answer.RS;
     const std::string& accountKey = answer.UKey;

@@ -122,7 +122,7 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
         _xjLoginPopupUIImpl->FocusPassword();
         return ShowLoginError(answer);
     }
-    StoreAccountKeys(answer);
+    StoreAccountKeys(answer);  // sending the birthday needs them
     const int publisherCode = answer.XjCode;
     switch (publisherCode) {
         case kAccepted:
