@@ -100,22 +100,23 @@ Coroutine NHUDMatchInfo::FinishResult(double startTime, Ref<Label> result) {
     co_await hud::UntilRealTime(startTime + kResultEnd);
 }
 
+// Lets the next round explain its goal, because the players have another goal on their new side.
+static void ShowGoalInNextRound() {
+    if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
+}
+
 // Shows that the teams change sides, fades out, and announces the second half of the match.
 Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label> result) {
     constexpr double kAnnouncementEnd = 5.4;
     const auto& sideChangePanel = RuleChangeRoot;
     const auto& secondHalfText = StartSecondRoundText;
+    ShowGoalInNextRound();
     co_await ShowSideChange(startTime + kResultVisibleFrom);
     for (const Ref<Widget>& widget : {sideChangePanel, BackGround, Ref<Widget>(result)})
         Fade(widget, 0, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultEnd);
     SetActive(secondHalfText, true);
     co_await hud::UntilRealTime(startTime + kAnnouncementEnd);
-}
-
-// Lets the next round explain its goal, because the players have another goal on their new side.
-static void ShowGoalInNextRound() {
-    if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
 }
 
 // Shows a panel with the icons of attack and defence, and swaps their team colours. `panelStartTime` is when
@@ -125,7 +126,6 @@ Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
     constexpr double kPanelSeconds = 2.5;
     const auto& sideChangePanel = RuleChangeRoot;
     const auto& iconRotation = RotationTweener;
-    ShowGoalInNextRound();
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
     // The game mode already has the new sides, so the animation begins with the old ones.

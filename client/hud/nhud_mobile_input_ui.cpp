@@ -648,7 +648,8 @@ static void PressZoomKey() {
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->SetKeyCode(kZoomKey);
 }
 
-// Looks through the scope once the button has been held for a moment.
+// Opens the scope of a sniper rifle once the fire button has been held for a moment. The rifle fires when the
+// button is released.
 void DelayFire::OnFrame() {
     constexpr float kSecondsUntilZoom = 0.15f;
     const auto& isButtonHeld = isPress;

@@ -212,10 +212,10 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
     // assist would turn the view to the wall, so a second ray checks the centre. If the ray hits another
     // enemy first, that enemy becomes the target. The ray ends at the surface of a collider, so
     // IsHiddenByWall() also looks for walls between the surface and the centre.
-    const glm::vec3 offset = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
-    const Hit hitAtCentre = CastForAssistCollider(offset, glm::length(offset));
-    if (!hitAtCentre || IsHiddenByWall(offset)) return {};
-    return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), offset};
+    const glm::vec3 toCentre = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
+    const Hit hitAtCentre = CastForAssistCollider(toCentre, glm::length(toCentre));
+    if (!hitAtCentre || IsHiddenByWall(toCentre)) return {};
+    return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), toCentre};
 }
 
 // Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If
