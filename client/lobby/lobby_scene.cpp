@@ -400,7 +400,7 @@ void LobbyScene::GoBack() {
         if (openPopup) ClosePage(openPopup->contentsInfo.contentsKey);
         return;
     }
-    const int remainingPages = uiContentsLoader->ExitTopContents(false);
+    const int remainingPages = uiContentsLoader->ExitTopContents(/*closesWholePage=*/false);
     if (remainingPages == 0) OpenPage(lobbymain);
 }
 
@@ -485,8 +485,9 @@ void LobbyScene::MarkNewItems() {
         std::ranges::any_of(shopTable->Infos.Info, [](const auto& row) { return row.IsNew != 0; });
     const bool hasNewInventoryItems = ItemManager::InvenNewItemUID_Count() > 0;
     for (const auto& button : contentsBtns) {
-        if (button && button->key == "store") button->SetIndicator(hasNewShopItems, false);
-        if (button && button->key == "inven") button->SetIndicator(hasNewInventoryItems, false);
+        if (button && button->key == "store") button->SetIndicator(hasNewShopItems, /*hidesOnPress=*/false);
+        if (button && button->key == "inven")
+            button->SetIndicator(hasNewInventoryItems, /*hidesOnPress=*/false);
     }
 }
 
@@ -503,7 +504,7 @@ void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
     std::erase(NewIndicators::Instance().newEventIndicators, key);
     if (const auto lobby = instance())
         for (const auto& button : lobby->contentsBtns)
-            if (button && button->key == key) button->SetIndicator(false, true);
+            if (button && button->key == key) button->SetIndicator(/*show=*/false, /*hidesOnPress=*/true);
 }
 
 void LobbyScene::ApplyNewEventIndicator() {
@@ -517,7 +518,7 @@ bool LobbyScene::NewEventIndicator(const std::string& name) {
         return other && !name.empty() && !other->IsClosed && other->key == name;
     });
     if (button == contentsBtns.end()) return false;
-    (*button)->SetIndicator(true, true);
+    (*button)->SetIndicator(/*show=*/true, /*hidesOnPress=*/true);
     return true;
 }
 
