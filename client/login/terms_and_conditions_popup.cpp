@@ -56,7 +56,7 @@ void TermsAndConditionsPopUp::OnStart() {
 // Enables the confirm button while both required boxes are ticked.
 void TermsAndConditionsPopUp::OnFrame() {
     const bool canConfirm = _isCheckedTerms && _isCheckedPrivacy;
-    if (_confirmBtn->_enable != canConfirm) _confirmBtn->SetEnable(canConfirm, false);
+    if (_confirmBtn->_enable != canConfirm) _confirmBtn->SetEnable(canConfirm, /*select=*/false);
     WebPages::CloseOnTouch();
 }
 

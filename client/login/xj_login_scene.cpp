@@ -75,7 +75,7 @@ void XJLoginScene::CheckTerms() {
 void XJLoginScene::ConnectAuthHub() {
     using QivSignalR::Manager;
     constexpr auto kAuthServer = QivSignalR::eConnectAddressType::auth;
-    ShowLoadingUI(true, false);
+    ShowLoadingUI(/*show=*/true, /*isAutoClose=*/false);
     if (Manager::IsAlive(kAuthServer)) Manager::Close(kAuthServer);
     const auto onConnected = [this] {
         BundlePatcher::RestartIfOutdated({this, &XJLoginScene::OnAuthHubConnected});
@@ -86,7 +86,7 @@ void XJLoginScene::ConnectAuthHub() {
 // Begins to sign the player in. A player who has logged out chooses an account, and one whose last login was
 // by e-mail has to enter the password. All others are signed in with the account of this device.
 void XJLoginScene::OnAuthHubConnected() {
-    ShowLoadingUI(false, false);  // hides the loading screen
+    ShowLoadingUI(/*show=*/false, /*isAutoClose=*/false);
     MyInfo::Instance().Initialize();
     CreatePopups();
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();

@@ -293,7 +293,7 @@ void GameOptionUi::PlaySampleSound() {
     const double now = World::current->clock.realTime;
     if (now - _lastSampleTime < kPause) return;
     _lastSampleTime = now;
-    Define::SoundMgr().PlaySound("ui_click", nullptr, false);
+    Define::SoundMgr().PlaySound("ui_click", /*source=*/nullptr, /*isFromOtherPlayer=*/false);
 }
 
 // ---- controls ----
