@@ -119,9 +119,9 @@ Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label>
     co_await hud::UntilRealTime(startTime + kAnnouncementEnd);
 }
 
-// Shows a panel with the icons of attack and defence, and swaps their team colours. `panelStartTime` is when
-// the panel appears, on the real-time clock. The coroutine ends 2.5 seconds later, and the caller fades the
-// panel out together with the result.
+// Shows a panel with the icons of attack and defence. For a second, they have the colours of the old sides,
+// then they turn and take the colours of the new sides. The coroutine ends 2.5 seconds after `panelStartTime`
+// (on the real-time clock), and the caller fades the panel out.
 Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
     constexpr double kPanelSeconds = 2.5;
     const auto& sideChangePanel = RuleChangeRoot;
