@@ -204,7 +204,7 @@ void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMg
 // from the last respawn.
 void NHUDFirstSteps::ResetHintTimers() {
     _lastShotTime = 0;  // not fired yet, see HasFiredSinceSpawn
-    _withoutEnemySince = hud::Now();
+    _enemyLastSeenTime = hud::Now();
 }
 
 // Compares the player's state with that of the last update to find out what the player has done.
@@ -233,7 +233,7 @@ void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& befo
 void NHUDFirstSteps::OnEnemySeen() {
     const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
     if (wasToldToFollowMap) MarkLearned(FollowMap);
-    _withoutEnemySince = hud::Now();
+    _enemyLastSeenTime = hud::Now();
 }
 
 // Walking is learned after a few steps.
@@ -311,7 +311,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const G
     constexpr double kSecondsWithoutEnemy = 20;  // after that, the player seems to be lost
     const double now = hud::Now();
     if (now - _lastShotTime < kSecondsAfterShot) return {};
-    const bool isLost = now - _withoutEnemySince > kSecondsWithoutEnemy;
+    const bool isLost = now - _enemyLastSeenTime > kSecondsWithoutEnemy;
     // The hint tells the player to follow the arrows of teammates on the map. In a raid, the hint isn't
     // needed, because the map shows the monsters.
     const bool doTeammatesLeadToFight = HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);

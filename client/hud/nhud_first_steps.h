@@ -74,6 +74,6 @@ private:
     float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
     float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemyDistance
     double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
-    double _withoutEnemySince = 0;          // when the player last saw an enemy, or else the last respawn
+    double _enemyLastSeenTime = 0;          // when the player last saw an enemy, or else the last respawn
     std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0
 };

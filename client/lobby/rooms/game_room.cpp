@@ -206,8 +206,8 @@ void SetMode(RoomInfo& room, int mode) {
     room.eMI = storedMode;                                            // game mode
 }
 
-// Special warfare allows only one class of weapons. It can be played as a death match or as a team death
-// match: chooses one of them, and keeps the class of weapons and the number of rounds.
+// Chooses whether special warfare, which allows only one class of weapons, is played as a death match or as a
+// team death match. The class of weapons and the number of rounds stay as they are.
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
     if (room.eMI == mode) return;  // game mode
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
