@@ -37,7 +37,7 @@ namespace {
 // controls yet.
 const char* LearnedStepsSetting(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
 
-// Ids of texts that name the control to touch.
+// Ids of texts that say what to touch, or with which thumb.
 constexpr int kLeftThumbText = 111261, kRightThumbText = 111262, kFireButtonText = 111263,
               kReloadButtonText = 111264;
 constexpr int kWeaponSlotsText = 111265, kJumpButtonText = 111266, kCrouchButtonText = 111267,
@@ -125,9 +125,12 @@ bool IsHintAreaInUse() {
 
 }  // namespace
 
-bool NHUDFirstSteps::HasUsedControls(bool withTouch) {
+static bool HasLearnedAnything(bool withTouch) {
     return Settings::Instance().GetInt(LearnedStepsSetting(withTouch)) != 0;
 }
+
+bool NHUDFirstSteps::HasPlayedWithTouch() { return HasLearnedAnything(/*withTouch=*/true); }
+bool NHUDFirstSteps::HasPlayedWithMouse() { return HasLearnedAnything(/*withTouch=*/false); }
 
 // Loads what the player has learned with the current kind of controls, and hides the old hint.
 void NHUDFirstSteps::LoadProgress() {
@@ -192,16 +195,16 @@ void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMg
     } else if (!IsCountingDown(me)) {
         DetectActions(me, *_lastState, state);
         const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
-        if (isEnemyVisible) RestartEnemySearch();
+        if (isEnemyVisible) OnEnemySeen();
     }
     _lastState = state;
 }
 
-// Some hints show only after the player has fired, or has searched for enemies for a long time. Both count
+// Some hints show only after the player has fired, or has seen no enemy for a long time. Both count
 // from the last respawn.
 void NHUDFirstSteps::ResetHintTimers() {
     _lastShotTime = 0;  // not fired yet, see HasFiredSinceSpawn
-    _searchStartTime = hud::Now();
+    _enemyLastSeenTime = hud::Now();
 }
 
 // Compares the player's state with that of the last update to find out what the player has done.
@@ -225,12 +228,12 @@ void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& befo
     if (after.grenades < before.grenades) MarkLearned(Throw);
 }
 
-// Called while the player sees an enemy: the search for the next enemy begins when this enemy is out of
-// sight. If the hint to follow the map was shown before, the player has learned to use the map.
-void NHUDFirstSteps::RestartEnemySearch() {
+// Called while the player sees an enemy. Restarts the time without an enemy, after which the player gets the
+// hint to follow the map. If that hint was shown before, the player has learned to use the map.
+void NHUDFirstSteps::OnEnemySeen() {
     const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
     if (wasToldToFollowMap) MarkLearned(FollowMap);
-    _searchStartTime = hud::Now();
+    _enemyLastSeenTime = hud::Now();
 }
 
 // Walking is learned after a few steps.
@@ -308,7 +311,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const G
     constexpr double kSecondsWithoutEnemy = 20;  // after that, the player seems to be lost
     const double now = hud::Now();
     if (now - _lastShotTime < kSecondsAfterShot) return {};
-    const bool isLost = now - _searchStartTime > kSecondsWithoutEnemy;
+    const bool isLost = now - _enemyLastSeenTime > kSecondsWithoutEnemy;
     // The hint tells the player to follow the arrows of teammates on the map. In a raid, the hint isn't
     // needed, because the map shows the monsters.
     const bool doTeammatesLeadToFight = HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);

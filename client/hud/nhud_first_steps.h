@@ -24,7 +24,8 @@ public:
     void OnUpdate() override;
 
     // Whether the player has learned anything with touch controls, or with keyboard and mouse.
-    static bool HasUsedControls(bool withTouch);
+    static bool HasPlayedWithTouch();
+    static bool HasPlayedWithMouse();
 
 private:
     // The actions to learn. The settings store a bit for each action, in this order.
@@ -54,7 +55,7 @@ private:
     static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void DetectActions(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
-    void RestartEnemySearch();
+    void OnEnemySeen();
     void DetectWalking(const PlayerState& before, const PlayerState& after);
     void DetectLooking(const PlayerState& before, const PlayerState& after);
     void ResetHintTimers();
@@ -73,6 +74,6 @@ private:
     float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
     float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemyDistance
     double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
-    double _searchStartTime = 0;            // when the player last saw an enemy, or else the last respawn
+    double _enemyLastSeenTime = 0;          // when the player last saw an enemy, or else the last respawn
     std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0
 };

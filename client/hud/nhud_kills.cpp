@@ -104,7 +104,8 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
         ShowFirstKill(*killer, victim->strUserName);
 }
 
-// Shows the medals and the icon for a kill by the local player.
+// Counts a kill by the local player, and shows the medals and the icon for it. If it is the first kill of the
+// match or team, it is announced as well.
 void NHUDKillMarkShower::ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
     ++killer.killStreak;
     ClearOwnMedals();

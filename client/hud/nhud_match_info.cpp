@@ -100,11 +100,17 @@ Coroutine NHUDMatchInfo::FinishResult(double startTime, Ref<Label> result) {
     co_await hud::UntilRealTime(startTime + kResultEnd);
 }
 
+// Lets the next round explain its goal, because the players have another goal on their new side.
+static void ShowGoalInNextRound() {
+    if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
+}
+
 // Shows that the teams change sides, fades out, and announces the second half of the match.
 Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label> result) {
     constexpr double kAnnouncementEnd = 5.4;
     const auto& sideChangePanel = RuleChangeRoot;
     const auto& secondHalfText = StartSecondRoundText;
+    ShowGoalInNextRound();
     co_await ShowSideChange(startTime + kResultVisibleFrom);
     for (const Ref<Widget>& widget : {sideChangePanel, BackGround, Ref<Widget>(result)})
         Fade(widget, 0, kQuickFade);
@@ -113,19 +119,13 @@ Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label>
     co_await hud::UntilRealTime(startTime + kAnnouncementEnd);
 }
 
-// Lets the next round explain its goal, because the players have another goal on their new side.
-static void ShowGoalInNextRound() {
-    if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
-}
-
-// Shows a panel with the icons of attack and defence, and swaps their team colours. `panelStartTime` is when
-// the panel appears, on the real-time clock. The coroutine ends 2.5 seconds later, and the caller fades the
-// panel out together with the result.
+// Shows a panel with the icons of attack and defence. For a second, they have the colours of the old sides,
+// then they turn and take the colours of the new sides. The coroutine ends 2.5 seconds after `panelStartTime`
+// (on the real-time clock), and the caller fades the panel out.
 Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
     constexpr double kPanelSeconds = 2.5;
     const auto& sideChangePanel = RuleChangeRoot;
     const auto& iconRotation = RotationTweener;
-    ShowGoalInNextRound();
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
     // The game mode already has the new sides, so the animation begins with the old ones.

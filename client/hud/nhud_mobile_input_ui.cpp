@@ -648,7 +648,8 @@ static void PressZoomKey() {
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->SetKeyCode(kZoomKey);
 }
 
-// Looks through the scope once the button has been held for a moment.
+// Opens the scope of a sniper rifle once the fire button has been held for a moment. The rifle fires when the
+// button is released.
 void DelayFire::OnFrame() {
     constexpr float kSecondsUntilZoom = 0.15f;
     const auto& isButtonHeld = isPress;
@@ -656,8 +657,8 @@ void DelayFire::OnFrame() {
     if (hasChangedWeapon) ClearButton();
     if (!isButtonHeld || hud::LocalPlayer()->GetZoomStep() != 0) return;
     _secondsHeld += static_cast<float>(World::current->clock.deltaTime);
-    // The scope stays closed until the weapon is ready. If the player releases the button before that, the
-    // scope would only flash up.
+    // While the weapon isn't ready, the game would put the zoom off. The scope could then open after the
+    // player has released the button.
     const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
     const bool isFiring = action == HANDACT_ATTACK, isDrawingWeapon = action == HANDACT_SELECT;
     const bool isWeaponReady = !isFiring && !isDrawingWeapon;

@@ -120,7 +120,8 @@ int NHUDObjectMarkeManager::AddItemMarker(const std::string& name, const std::st
     marker->Follow(target);
     marker->isShow = true;
     hud::SetSpriteImage(marker->_Icon, sprite);
-    hud::SetColour(marker->_Icon, AppearanceOf(ObjectMarkType::None).color);
+    constexpr auto kItem = ObjectMarkType::None;
+    hud::SetColour(marker->_Icon, AppearanceOf(kItem).color);
     return marker->_uid;
 }
 

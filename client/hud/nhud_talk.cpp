@@ -143,7 +143,8 @@ bool NHUDMobileRadioMessage::CountAttempt() {
     constexpr double RADIO_PENALTY_CHECK_TIME = 2;
     const double now = World::current->clock.realTime;
     EndExpiredBlock();
-    if (attemptsInPair == 0) {
+    const bool isFirstAttempt = attemptsInPair == 0;
+    if (isFirstAttempt) {
         attemptsInPair = 1;
         firstAttemptTime = now;
     } else if (now - firstAttemptTime <= RADIO_PENALTY_CHECK_TIME) {

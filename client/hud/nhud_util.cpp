@@ -126,8 +126,20 @@ static Hit FindEnemyUnderCrossHair(float maxDistance) {
     return hitBox && BelongsToEnemy(*hitBox) ? hit : Hit{};
 }
 
-// Answers whether an enemy is under the cross-hair, shows the name of an enemy player, and makes the enemy
-// the target of aim assist. Sniper rifles have no cross-hair until the player looks through the scope.
+// Makes the enemy whom the cross-hair's ray has hit the target of aim assist. The name of an enemy player is
+// shown as well; the monsters of a raid have no names.
+void NHUDUtil::TargetEnemy(const Hit& hitOnEnemy) {
+    const auto hitBox = hitOnEnemy.Object().Get<HitBox>();
+    const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
+    if (player) {
+        TargetPlayer = player;
+        ShowAimedName(player->playerIndex);
+    }
+    SetAssistTarget(hitBox, hitOnEnemy.point);
+}
+
+// Targets the enemy under the cross-hair. Answers false if there is none. Sniper rifles have no cross-hair
+// until the player looks through the scope.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
     HideAimedName();
@@ -136,15 +148,9 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
     me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
 
-    const Hit hit = FindEnemyUnderCrossHair(kMaxDistance);
-    if (!hit) return false;
-    const auto hitBox = hit.Object().Get<HitBox>();
-    const auto player = hud::FindPlayer(hitBox->ParentCharacterIndex);
-    if (player) {  // not for the monsters of a raid, which have no names
-        TargetPlayer = player;
-        ShowAimedName(player->playerIndex);
-    }
-    SetAssistTarget(hitBox, hit.point);
+    const Hit hitOnEnemy = FindEnemyUnderCrossHair(kMaxDistance);
+    if (!hitOnEnemy) return false;
+    TargetEnemy(hitOnEnemy);
     return true;
 }
 
@@ -212,10 +218,10 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
     // assist would turn the view to the wall, so a second ray checks the centre. If the ray hits another
     // enemy first, that enemy becomes the target. The ray ends at the surface of a collider, so
     // IsHiddenByWall() also looks for walls between the surface and the centre.
-    const glm::vec3 offset = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
-    const Hit hitAtCentre = CastForAssistCollider(offset, glm::length(offset));
-    if (!hitAtCentre || IsHiddenByWall(offset)) return {};
-    return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), offset};
+    const glm::vec3 toCentre = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
+    const Hit hitAtCentre = CastForAssistCollider(toCentre, glm::length(toCentre));
+    if (!hitAtCentre || IsHiddenByWall(toCentre)) return {};
+    return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), toCentre};
 }
 
 // Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If

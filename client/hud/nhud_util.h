@@ -36,6 +36,7 @@ private:
     void UpdateAssist(GamePlayer& me, bool isCrossHairOnEnemy);
     bool CheckIsAiming() { return TargetEnemyUnderCrossHair(); }
     bool TargetEnemyUnderCrossHair();
+    void TargetEnemy(const engine::Hit& hitOnEnemy);
     bool IsDragAwayFromTarget(const glm::vec2& drag) const;
     void UpdateAssistAfterDrag(const glm::vec2& drag);
     bool CanBeAssistTarget(const AssistCollider& collider) const;

@@ -52,8 +52,8 @@ REGISTER_COMPONENT(ChannelListUi)
 
 namespace {
 
-struct CurrentScreen {
-    Ref<ChannelListUi> ui;
+struct ShownChannelList {
+    Ref<ChannelListUi> page;
 };
 
 constexpr int kChannelOpen = 100496;       // "Open"
@@ -147,7 +147,7 @@ void RequestPackages() {
 
 }  // namespace
 
-Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Get<CurrentScreen>().ui; }
+Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Get<ShownChannelList>().page; }
 
 // ---- a row of the list ----
 
@@ -170,7 +170,7 @@ void ChannelElement::OnClick_ConnectBtn() {
 
 // Makes the page buttons call ShowPage(). The list stays hidden until there are channels to show.
 void ChannelListUi::OnCreated() {
-    ProcessState::Get<CurrentScreen>().ui = this;
+    ProcessState::Get<ShownChannelList>().page = this;
     NotificationManager::SetCurrent(notificationManager);
     _pages->onPage = {this, &ChannelListUi::ShowPage};
     goRoot->SetActive(false);

@@ -186,8 +186,8 @@ void LobbyCharacterViewr::ShowCharacter() {
 }
 
 // Plays an animation of the arms on top of the body's animation. In the states Idle and Ready the animation
-// is repeated: the first time at once, later after random pauses. That ends with the character, or when the
-// caller stops the coroutine, but not when the state changes.
+// is repeated: the first time at once, later after random pauses. The repetition ends with the character. If
+// the state changes before, the caller has to stop the coroutine.
 Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
     using enum LobbyCharacterAnimation;
     constexpr const char* kArmsAnimation = "idle";  // the same in all states

@@ -245,10 +245,10 @@ void OpenQuickMatchRoom() {
 // player has come.
 void TrainWhileSearching() {
     constexpr float kMessageSeconds = 4;
-    constexpr bool kStartsByItself = true;
+    constexpr bool kJoinsMatchAtOnce = true;
     MessageManager::AddMessage(kNobodyWaiting, kMessageSeconds);
     MatchFinder::Instance().StartSearch();
-    OpenRoom(eLoadContents::training, kStartsByItself);
+    OpenRoom(eLoadContents::training, kJoinsMatchAtOnce);
 }
 
 }  // namespace
@@ -311,12 +311,12 @@ void LobbyMain::OfferRejoin() {
 
 // Enters the room whose match the player has left. The room's page then joins the match by itself.
 void LobbyMain::RejoinMatch(int roomNumber) {
-    constexpr bool kStartsByItself = true;
+    constexpr bool kJoinsMatchAtOnce = true;
     const auto onAnswer = [](int code) {
         constexpr float kMessageSeconds = 3;
         const bool isMatchOver = code == eRtn_JoinRoom_EmptyRoom;  // no room is left to join
         if (code == eRtn_Success)
-            OpenRoom(eLoadContents::joinroom, kStartsByItself);
+            OpenRoom(eLoadContents::joinroom, kJoinsMatchAtOnce);
         else if (isMatchOver)
             MessageManager::ShowError(text_id::kMatchIsOver, kMessageSeconds);
         else

@@ -336,17 +336,18 @@ void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Ha
 // Loads a page's layout, and shows the title, buttons and background that belong to the page. Some pages have
 // an add-on: a second page that opens over the first one, and closes with it.
 void LobbyScene::LoadPage(const ContentsInfo& page, const std::string& arguments, Handler<> onClosed) {
-    ContentsInfo request = page;
-    request.argm = arguments;
-    request.CloseUiEvent = std::move(onClosed);
-    const bool isMainPage = request.IsMain();  // the first argument can make it a popup or an add-on
-    if (isMainPage) ShowMenuFor(page);
+    ContentsInfo pageWithArguments = page;
+    pageWithArguments.argm = arguments;
+    pageWithArguments.CloseUiEvent = std::move(onClosed);
+    // The first argument can make the page a popup or an add-on.
+    const bool isMainPage = pageWithArguments.IsMain();
+    if (isMainPage) ShowMenuFor(page);  // a popup or add-on leaves the menu as it is
     ShowBackgroundOf(page);
 
     Handler<> onLoaded;
     const bool hasAddOn = page.addOn != none;
     if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
-    uiContentsLoader->Load(std::move(request), onLoaded);
+    uiContentsLoader->Load(std::move(pageWithArguments), onLoaded);
 }
 
 // A page with an add-on has been loaded: opens the add-on. If the player has opened another page meanwhile,
@@ -399,14 +400,14 @@ void LobbyScene::GoBack() {
         if (openPopup) ClosePage(openPopup->contentsInfo.contentsKey);
         return;
     }
-    const int remainingPages = uiContentsLoader->ExitTopContents(false);
+    const int remainingPages = uiContentsLoader->ExitTopContents(/*closesWholePage=*/false);
     if (remainingPages == 0) OpenPage(lobbymain);
 }
 
 // ---- the menu ----
 
 // Each button of the menu opens a page. With kPopup, the page lies over the present one instead of replacing
-// it. GP (game points) and CP (cash points) are the game's two currencies.
+// it. The servers can switch some features off for all players; the buttons of these show a message then.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
@@ -484,8 +485,9 @@ void LobbyScene::MarkNewItems() {
         std::ranges::any_of(shopTable->Infos.Info, [](const auto& row) { return row.IsNew != 0; });
     const bool hasNewInventoryItems = ItemManager::InvenNewItemUID_Count() > 0;
     for (const auto& button : contentsBtns) {
-        if (button && button->key == "store") button->SetIndicator(hasNewShopItems, false);
-        if (button && button->key == "inven") button->SetIndicator(hasNewInventoryItems, false);
+        if (button && button->key == "store") button->SetIndicator(hasNewShopItems, /*hidesOnPress=*/false);
+        if (button && button->key == "inven")
+            button->SetIndicator(hasNewInventoryItems, /*hidesOnPress=*/false);
     }
 }
 
@@ -502,7 +504,7 @@ void LobbyScene::RemoveNewEventIndicator(const std::string& key) {
     std::erase(NewIndicators::Instance().newEventIndicators, key);
     if (const auto lobby = instance())
         for (const auto& button : lobby->contentsBtns)
-            if (button && button->key == key) button->SetIndicator(false, true);
+            if (button && button->key == key) button->SetIndicator(/*show=*/false, /*hidesOnPress=*/true);
 }
 
 void LobbyScene::ApplyNewEventIndicator() {
@@ -516,7 +518,7 @@ bool LobbyScene::NewEventIndicator(const std::string& name) {
         return other && !name.empty() && !other->IsClosed && other->key == name;
     });
     if (button == contentsBtns.end()) return false;
-    (*button)->SetIndicator(true, true);
+    (*button)->SetIndicator(/*show=*/true, /*hidesOnPress=*/true);
     return true;
 }
 

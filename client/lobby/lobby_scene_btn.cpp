@@ -32,7 +32,7 @@ void LobbySceneBtn::SetClosedIcon(bool closed) {
 // mark later (`indicatorSelfOff` is false).
 void LobbySceneBtn::OnClickBtn() {
     if (indicatorSelfOff) {
-        SetIndicator(false, true);
+        SetIndicator(/*show=*/false, /*hidesOnPress=*/true);
         LobbyScene::RemoveNewEventIndicator(key);
     }
     onClickBtn();

@@ -120,7 +120,7 @@ void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
 // or collected a reward. A package is bought in the shop, and gives a reward for each level that the player
 // reaches, or for each day.
 void MyInfo::UpdatePackage(const PackageInfo& update) {
-    const int packageGroup = update.GID;
+    const int packageGroup = update.GID;  // id of the package, whose rewards form a group
     const bool areAllRewardsCollected = update.IC;
     const auto listed = std::ranges::find(incompletePackageList, packageGroup, &PackageInfo::GID);
     const bool isListed = listed != incompletePackageList.end();

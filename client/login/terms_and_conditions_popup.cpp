@@ -32,13 +32,14 @@ bool TermsAndConditionsPopUp::IsAccepted() {
 // the terms and for the privacy policy, are ticked.
 void TermsAndConditionsPopUp::OnCreated() {
     using ClickHandler = void (TermsAndConditionsPopUp::*)();
+    const auto &showTermsButton = _showTermsWebview, &showPrivacyButton = _showPrivacyWebview;
+    const auto& notificationsBox = _pushAcceptCheckBtn;
     const std::pair<Ref<Button>, ClickHandler> buttons[] = {
-        // These two buttons open the texts. The others are check boxes.
-        {_showTermsWebview, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},
-        {_showPrivacyWebview, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},
+        {showTermsButton, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},
+        {showPrivacyButton, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},
         {_termsCheckBtn, &TermsAndConditionsPopUp::OnClickTermsCheckBox},
         {_privacyCheckBtn, &TermsAndConditionsPopUp::OnClickPrivacyCheckBox},
-        {_pushAcceptCheckBtn, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox},
+        {notificationsBox, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox},
     };
     for (const auto& [button, onClick] : buttons) button->onClick.Set({this, onClick});
     _confirmBtn->_OnClickEvent.Add({this, &TermsAndConditionsPopUp::Confirm});
@@ -55,7 +56,7 @@ void TermsAndConditionsPopUp::OnStart() {
 // Enables the confirm button while both required boxes are ticked.
 void TermsAndConditionsPopUp::OnFrame() {
     const bool canConfirm = _isCheckedTerms && _isCheckedPrivacy;
-    if (_confirmBtn->_enable != canConfirm) _confirmBtn->SetEnable(canConfirm, false);
+    if (_confirmBtn->_enable != canConfirm) _confirmBtn->SetEnable(canConfirm, /*select=*/false);
     WebPages::CloseOnTouch();
 }
 

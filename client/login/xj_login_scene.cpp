@@ -75,7 +75,7 @@ void XJLoginScene::CheckTerms() {
 void XJLoginScene::ConnectAuthHub() {
     using QivSignalR::Manager;
     constexpr auto kAuthServer = QivSignalR::eConnectAddressType::auth;
-    ShowLoadingUI(true, false);
+    ShowLoadingUI(/*show=*/true, /*isAutoClose=*/false);
     if (Manager::IsAlive(kAuthServer)) Manager::Close(kAuthServer);
     const auto onConnected = [this] {
         BundlePatcher::RestartIfOutdated({this, &XJLoginScene::OnAuthHubConnected});
@@ -86,7 +86,7 @@ void XJLoginScene::ConnectAuthHub() {
 // Begins to sign the player in. A player who has logged out chooses an account, and one whose last login was
 // by e-mail has to enter the password. All others are signed in with the account of this device.
 void XJLoginScene::OnAuthHubConnected() {
-    ShowLoadingUI(false, false);  // hides the loading screen
+    ShowLoadingUI(/*show=*/false, /*isAutoClose=*/false);
     MyInfo::Instance().Initialize();
     CreatePopups();
     const bool usedEmailLogin = !XJLoginPopupImpl::LastEmail().empty();
@@ -203,8 +203,8 @@ void XJLoginScene::SignInAsGuest(bool isRequestedByPlayer) {
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// The server has answered whether this device has a guest account. If there is none, and the player wants to
-// be a guest, a new account is created. Otherwise he gets the login buttons.
+// The server has answered whether this device has a guest account. If it has one, signs in with it. If there
+// is none, a player who has asked to be a guest gets a new account, and any other player the login buttons.
 void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool isRequestedByPlayer) {
     const int resultCode = answer.RS;
     const std::string& accountKey = answer.UKey;

@@ -122,7 +122,7 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
         _xjLoginPopupUIImpl->FocusPassword();
         return ShowLoginError(answer);
     }
-    StoreAccountKeys(answer);
+    StoreAccountKeys(answer);  // sending the birthday needs them
     const int publisherCode = answer.XjCode;
     switch (publisherCode) {
         case kAccepted:
@@ -367,7 +367,8 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
         // the server has answered.
         const int resultCode = answer.RS, publisherCode = answer.XjCode;
         const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
-        if (hasAnswered && publisherCode == kAccepted) return EnterGame(_bindUserType);  // kind of account
+        const eProviderType accountType = _bindUserType;
+        if (hasAnswered && publisherCode == kAccepted) return EnterGame(accountType);
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
         ShowLoginButtonsWithError();
     };

@@ -206,8 +206,8 @@ void SetMode(RoomInfo& room, int mode) {
     room.eMI = storedMode;                                            // game mode
 }
 
-// Special warfare can be played as a death match or as a team death match: chooses one of them. Unlike
-// SetMode(), this keeps the class of weapons and the number of rounds.
+// Chooses whether special warfare, which allows only one class of weapons, is played as a death match or as a
+// team death match. The class of weapons and the number of rounds stay as they are.
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
     if (room.eMI == mode) return;  // game mode
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
@@ -251,7 +251,7 @@ constexpr auto kSpecialWarfareSetting = RoomSettingCategory::SpecialWarfereMode;
 // Changes one setting of a room. The page with the settings passes each choice of the master as a number.
 // What the number means depends on the setting: each call below names it.
 void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
-    constexpr int kChangeSides = 0;  // the page passes 0 for yes, and 1 for no
+    constexpr int kPageValueForYes = 0;  // and 1 for no
     switch (setting) {
         case RoomSettingCategory::Mode:
             return SetMode(room, /*mode=*/value);
@@ -266,11 +266,11 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case kGoalSetting:
             return SetGoal(room, /*killsOrRounds=*/value);
         case kChangeOfSidesSetting:
-            return SetChangeOfSides(room, /*changesSides=*/value == kChangeSides);
+            return SetChangeOfSides(room, /*changesSides=*/value == kPageValueForYes);
         case kDifficultySetting:
             return SetDifficulty(room, /*level=*/value);
         case kSpecialWarfareSetting:
-            return SetSpecialWarfareMode(room, /*mode=*/value);
+            return SetSpecialWarfareMode(room, /*deathMatchOrTeamDeathMatch=*/value);
         case RoomSettingCategory::Max:
             return;
     }
@@ -525,23 +525,25 @@ void OpenPage(eLoadContents page) {
 }
 // Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
 // before.
-void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
+void OnRoomListFetched(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
+
+// Removes the server's answer to joining a running match. Otherwise the next match would be treated as a
+// running match, too.
+void ForgetLateJoin() { GameRoom::ans_intrusion_start() = nullptr; }
 
 // Leaves a match that can't start, because its scenes are not in the game's content. Opens the room list,
 // which is fetched again. After a training, or without a connection to the game server, the lobby's first
 // page opens instead.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
-    // The answer is set if the player has joined a running match. It has to be removed, because the next
-    // match would be treated as a running match otherwise.
-    auto& lateJoinAnswer = GameRoom::ans_intrusion_start();
-    lateJoinAnswer = nullptr;
+    ForgetLateJoin();
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
-    // The server needn't know of a training, which runs on this client alone.
-    if (GameRoom::IsInTraining() || !gameServer) return OpenPage(eLoadContents::lobbymain);
+    // A training runs on this client alone, so the server has no room to leave.
+    const bool isRoomOnServer = gameServer && !GameRoom::IsInTraining();
+    if (!isRoomOnServer) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();  // the player also leaves the room
-    gameServer->RequestRoomList(&OpenRoomList);
+    gameServer->RequestRoomList(&OnRoomListFetched);
 }
 
 }  // namespace

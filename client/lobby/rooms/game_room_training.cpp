@@ -194,7 +194,7 @@ void AddToTrainingRoom(const GameRoom::User& user) {
 // limit come from the mode table. The constants that begin with kDefault are used only if that table lacks
 // the value.
 GameRoom::RoomInfo DefaultTrainingRoom() {
-    constexpr int kDefaultMap = 63;       // id of a map
+    constexpr int kDefaultMap = 63;       // the depot
     constexpr int kDefaultTimeLimit = 5;  // seconds
     constexpr int kDefaultKills = 100, kRoundsToWin = 5, kMaxPlayers = 12;
     const auto* modeInfo = GameRoom::FindModeInfo(ModeIndex_BotMode_TD);

@@ -100,7 +100,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // set when a match ends, or by LeaveCurrentRoom()
+    GameRoom::onExitRoom() = {};  // may be left over from the previous room
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
@@ -550,7 +550,7 @@ Coroutine GameRoomUi::CountDownToMatch() {
             co_return;
         }
         FadeOutMusic(secondsLeft, kSeconds);
-        Define::SoundMgr().PlaySound(kTickSound, nullptr, false);
+        Define::SoundMgr().PlaySound(kTickSound, /*source=*/nullptr, /*isFromOtherPlayer=*/false);
         const int messageID = ShowCountdownNumber(secondsLeft);
         const double nextNumberAt = end - secondsLeft + 1;
         while (World::current->clock.realTime < nextNumberAt) co_await NextFrame();

@@ -39,7 +39,7 @@ int JoinErrorTextID(int code) {
 
 namespace {
 
-// Text id for any error of a room request. Unknown codes get a general text.
+// Text id for any error of a room request. Codes without a text of their own get a general text.
 int RoomErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_Already_Join_User:
@@ -49,7 +49,7 @@ int RoomErrorTextID(int code) {
         case eRtn_Room_is_Playing:
         case eRtn_Room_Preparing_Start:
             return kMatchHasBegun;
-        case eRtn_Unknown_Fail:
+        case eRtn_Unknown_Fail:  // the request got no answer
             return text_id::kConnectionFailed;
         default:
             break;

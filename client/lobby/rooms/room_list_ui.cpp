@@ -149,7 +149,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     if (_Lock) _Lock->Owner().SetActive(isLocked);
     ShowMap(room);
     ShowSpecialWeapon(room);
-    ShowWhoMayEnter(room);
+    ShowObserverAndLateJoinIcons(room);
 }
 
 // Shows the map's name and picture. A map that isn't in the table is shown by its number. `_mapIdx` is the
@@ -172,7 +172,7 @@ void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
 }
 
 // Shows whether the room lets in observers, and players who come during the match.
-void RoomListUiElement::ShowWhoMayEnter(const RoomList::Room& room) {
+void RoomListUiElement::ShowObserverAndLateJoinIcons(const RoomList::Room& room) {
     const int allowsObservers = room.AO, allowsLatePlayers = room.AI;
     const int observerCount = room.OC, maxObservers = room.MOC;
     ::Show(_observerCountUiRoot, allowsObservers == 1);
@@ -378,9 +378,8 @@ void RoomListUi::OnClickJoinRoom() {
     const int roomNumber = currentSelectRoomNo;
     const auto* room = RoomList::Find(roomNumber);
     const bool isLocked = room && room->HasPW == 1;
-    if (isLocked)
-        return LobbyScene::instance()->OpenPopupPage(eLoadContents::roomEnterPopup,
-                                                     std::to_string(roomNumber));
+    constexpr auto kPasswordPopup = eLoadContents::roomEnterPopup;
+    if (isLocked) return LobbyScene::instance()->OpenPopupPage(kPasswordPopup, std::to_string(roomNumber));
     const std::string noPassword;
     if (auto* hub = GameHub::Instance())
         hub->RequestJoinRoom(roomNumber, noPassword, {this, &RoomListUi::OnJoinRoomRequestResult});

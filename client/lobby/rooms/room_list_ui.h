@@ -44,7 +44,7 @@ private:
     void ShowRoom(const RoomList::Room& room);
     void ShowMap(const RoomList::Room& room);
     void ShowSpecialWeapon(const RoomList::Room& room);
-    void ShowWhoMayEnter(const RoomList::Room& room);
+    void ShowObserverAndLateJoinIcons(const RoomList::Room& room);
 
     engine::RowItem<RoomList::Room, &RoomList::Room::RN> _shownRoom;
 };

@@ -40,8 +40,8 @@ struct QualityPreset {
     float lodDistanceScale;    // scales the distance up to which fine details are drawn
     float particleDensity;     // fraction of the particles that effects spawn
     int maxPointLights;        // point lights that light moving objects
-    bool flashLights;          // shots and explosions light their surroundings
-    bool hasPostProcessing;    // the default until the player changes the option
+    bool muzzleAndExplosionLights;
+    bool hasPostProcessing;  // the default until the player changes the option
 };
 constexpr QualityPreset kQualityPresets[] = {
     // by quality level, the lowest first
@@ -52,7 +52,7 @@ constexpr QualityPreset kQualityPresets[] = {
      .lodDistanceScale = 0.6f,
      .particleDensity = 0.5f,
      .maxPointLights = 2,
-     .flashLights = false,
+     .muzzleAndExplosionLights = false,
      .hasPostProcessing = false},
     {.antiAliasingSamples = 2,
      .maxWorldPixels = 100'000'000,
@@ -61,7 +61,7 @@ constexpr QualityPreset kQualityPresets[] = {
      .lodDistanceScale = 1,
      .particleDensity = 1,
      .maxPointLights = 6,
-     .flashLights = true,
+     .muzzleAndExplosionLights = true,
      .hasPostProcessing = true},
     {.antiAliasingSamples = 4,
      .maxWorldPixels = 100'000'000,
@@ -70,7 +70,7 @@ constexpr QualityPreset kQualityPresets[] = {
      .lodDistanceScale = 2,
      .particleDensity = 1,
      .maxPointLights = 12,
-     .flashLights = true,
+     .muzzleAndExplosionLights = true,
      .hasPostProcessing = true},
 };
 
@@ -124,17 +124,21 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
 }
 
 // Uses the sensitivity that the server has saved. The server doesn't know whether that is the sensitivity of
-// touch or of the mouse, so this function guesses it from the inputs that were used on this device. If
-// both are possible, both get the value.
+// touch or of the mouse, so this function guesses it from the inputs that were used on this device.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
-    constexpr bool kTouch = true, kMouse = false;
     const GameOption::ServerOptions defaults;
     const bool isMouseDefault = saved == defaults.mouseSensitivity;
     const bool isTouchDefault = saved == defaults.touchSensitivity;
-    const bool hasUsedTouch = NHUDFirstSteps::HasUsedControls(kTouch);
-    const bool hasUsedMouse = NHUDFirstSteps::HasUsedControls(kMouse);
+    const bool hasUsedTouch = NHUDFirstSteps::HasPlayedWithTouch();
+    const bool hasUsedMouse = NHUDFirstSteps::HasPlayedWithMouse();
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
 
+    // Used on this device   Touch gets the value              The mouse gets the value
+    // touch                 always                            never
+    // mouse                 never                             unless it is the default of touch
+    // both                  always                            unless it is the default of touch
+    // nothing yet           unless it is the mouse's default  unless it is the default of touch
+    //
     // If touch was used here, touch takes any value. That includes the mouse's default, because the default
     // of touch used to be the same. On a new device, the mouse's default is left to the mouse.
     const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
@@ -171,7 +175,7 @@ void ApplyToGraphics(const GameOption::Values& options) {
                                    .ambientOcclusion = options.PostProcessing,
                                    .colourGrading = options.PostProcessing,
                                    .rimLight = options.PostProcessing,
-                                   .flashLights = preset.flashLights};  // light of shots and explosions
+                                   .flashLights = preset.muzzleAndExplosionLights};
 }
 
 // Switches the lights and effects of the map, if a match is running.
@@ -318,15 +322,17 @@ OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
     const Values& options = Current();
+    const auto sensitivity = QivInputManager::MouseSensitivity();  // or that of touch, if it is in use
+    const auto scopedSensitivity = QivInputManager::ZoomMouseSensitivity();
     OptionData data;
-    data.GQ = toByte(options.GraphicQuality);                           // quality of the graphics
-    data.BM = toByte(options.BulletHits);                               // marks of bullets on walls
-    data.FE = toByte(options.GunPointFlash);                            // muzzle flash
-    data.BT = toByte(options.BulletTraceEffect);                        // trails of bullets
-    data.GBGM = toPercentByte(options.BgmSound);                        // volume of the music
-    data.GS = toPercentByte(options.EffectSound);                       // volume of all other sounds
-    data.BMS = toPercentByte(QivInputManager::MouseSensitivity());      // of touch or the mouse
-    data.AMS = toPercentByte(QivInputManager::ZoomMouseSensitivity());  // the same with a scope
+    data.GQ = toByte(options.GraphicQuality);      // quality of the graphics
+    data.BM = toByte(options.BulletHits);          // marks of bullets on walls
+    data.FE = toByte(options.GunPointFlash);       // muzzle flash
+    data.BT = toByte(options.BulletTraceEffect);   // trails of bullets
+    data.GBGM = toPercentByte(options.BgmSound);   // volume of the music
+    data.GS = toPercentByte(options.EffectSound);  // volume of all other sounds
+    data.BMS = toPercentByte(sensitivity);
+    data.AMS = toPercentByte(scopedSensitivity);
     return data;
 }
 

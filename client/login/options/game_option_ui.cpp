@@ -76,7 +76,7 @@ GameOptionUi::SliderWidgets GameOptionUi::WidgetsOf(SliderSetting setting) const
 }
 
 // Returns the game option that stores a setting, as a fraction from 0 to 1. The caller can change it.
-float& GameOptionUi::OptionOf(SliderSetting setting) const {
+float& GameOptionUi::SavedFraction(SliderSetting setting) const {
     auto& options = GameOption::Current();
     switch (setting) {
         case MusicVolume:
@@ -93,7 +93,7 @@ float& GameOptionUi::OptionOf(SliderSetting setting) const {
 // Returns the setting as the options hold it, without unsaved changes. Volumes are 0 while the sound is off.
 int GameOptionUi::SavedPercent(SliderSetting setting) const {
     const bool isMuted = IsVolume(setting) && !_hasSound;
-    return isMuted ? 0 : GameOption::ToPercent(OptionOf(setting));
+    return isMuted ? 0 : GameOption::ToPercent(SavedFraction(setting));
 }
 
 // ---- opening and closing the page ----
@@ -200,7 +200,7 @@ void GameOptionUi::SaveSetting() {
     for (int i = 0; i < kSliderCount; ++i) {
         const auto setting = SliderSetting(i);
         const bool isMuted = IsVolume(setting) && !_hasSound;
-        if (!isMuted) OptionOf(setting) = static_cast<float>(_percentages[i]) / 100;
+        if (!isMuted) SavedFraction(setting) = static_cast<float>(_percentages[i]) / 100;
     }
     GameOption::SetGraphicQuality(GraphicGrade);
     GameOption::Save();
@@ -293,7 +293,7 @@ void GameOptionUi::PlaySampleSound() {
     const double now = World::current->clock.realTime;
     if (now - _lastSampleTime < kPause) return;
     _lastSampleTime = now;
-    Define::SoundMgr().PlaySound("ui_click", nullptr, false);
+    Define::SoundMgr().PlaySound("ui_click", /*source=*/nullptr, /*isFromOtherPlayer=*/false);
 }
 
 // ---- controls ----

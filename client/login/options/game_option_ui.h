@@ -111,7 +111,7 @@ private:
     void OnDestroyed() override;
 
     SliderWidgets WidgetsOf(SliderSetting setting) const;
-    float& OptionOf(SliderSetting setting) const;
+    float& SavedFraction(SliderSetting setting) const;
     int SavedPercent(SliderSetting setting) const;
     void LoadSlider(SliderSetting setting);
     void ShowSlider(SliderSetting setting);
