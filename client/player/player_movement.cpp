@@ -175,15 +175,16 @@ void PlayerMovement::AnimateArms() {
 void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
-    body._Velocity = UpdateVelocity(weapon, body._Velocity, dt);
+    body._Velocity = UpdateVelocityAndAirState(weapon, body._Velocity, dt);
     // LadderUpdateMoment and UpdateMoment apply friction and gravity, and return how far the body moves.
     const glm::vec3 offset = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
     MoveBody(offset, dt);
     body.UpdateGroundState();
 }
 
-// Returns the player's velocity in this step, before friction and gravity. This also starts and ends jumps.
-glm::vec3 PlayerMovement::UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
+// Returns the player's velocity in this step, before friction and gravity. Also updates whether he jumps,
+// falls or stands, because that decides how he can move.
+glm::vec3 PlayerMovement::UpdateVelocityAndAirState(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
     constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
     const bool isWaitingForRound = _player.isRoundReady();
     if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;

@@ -61,7 +61,7 @@ private:
     GamePlayerObject& Body() const;
 
     void Step(const WEAPONINFO& weapon, float dt);
-    glm::vec3 UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
+    glm::vec3 UpdateVelocityAndAirState(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
     bool HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity);
     bool ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     void MoveBody(const glm::vec3& offset, float dt);

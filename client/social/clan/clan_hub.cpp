@@ -138,8 +138,8 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     StoreClan(answer.ci, joinStatus, grade);
 }
 
-// Stores the clan that the player belongs to, has asked to join, or has left. If the player has no clan, only
-// `joinStatus` is stored.
+// Stores the clan that the player belongs to, has asked to join, or has left. If the player has no clan, the
+// key and the members are cleared, and the other details stay as they were.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     const std::string& clanKey = clan.CU;
     const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
