@@ -507,10 +507,11 @@ FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3&
     // ProcFire traces the pellet. It also damages objects that can break, and marks walls.
     const AttackRayResult hit =
         Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
+    const auto bodyPart = static_cast<std::int16_t>(hit.hitNodeType);
     FIREBULLETINFO pellet;
     pellet.shotDir = direction;
     pellet.hitCharIndex = hit.hitCharIndex;
-    pellet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);  // the part of the body
+    pellet.hitNodeType = bodyPart;
     OnPelletTraced(hit, eye, pellet);  // in raids, remembers the monster that was hit
     Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
     return pellet;
