@@ -1,7 +1,5 @@
 #include "client/player/game_player.h"
 
-#include <utility>
-
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "client/core/qiv_log.h"
@@ -141,7 +139,9 @@ glm::vec3 GroundBelow(const glm::vec3& spawnPoint) {
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    const bool isFirstSpawn = !std::exchange(_isFirstRespawn, true);  // the member means "has spawned"
+    const bool hasSpawnedBefore = _isFirstRespawn;  // in spite of the member's name
+    const bool isFirstSpawn = !hasSpawnedBefore;
+    _isFirstRespawn = true;
     if (isFirstSpawn) Owner().SetRotation(kNoRotation);  // the body never turns after that, only the view
     SetDeadState(false);
     MoveToSpawnPoint(GroundBelow(pos), rot);

@@ -223,9 +223,12 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     }
     const bool isFirstShotOfPress = _fireButton.HasUnusedPress();
     const bool isShotDue = ClaimNextShot(weapon);
-    // A semi-automatic gun uses up the press even if the press comes too early for the next shot.
-    if (isShotDue || IsSemiAutomatic(weapon)) _fireButton.UsePress();
-    if (isShotDue) FireShot(weapon, isFirstShotOfPress);
+    if (isShotDue) {
+        _fireButton.UsePress();
+        FireShot(weapon, isFirstShotOfPress);
+    } else if (IsSemiAutomatic(weapon)) {
+        _fireButton.UsePress();  // the press came too early, and is lost
+    }
 }
 
 // Fires one shot. Weapons of the second main slot only play the animation and the sound for the first shot of
@@ -360,16 +363,15 @@ int RandomPercent() { return Define::rand() % 100; }
 // chances for each side in percent.
 enum RecoilSideColumn : std::size_t { kLastShotOfRow, kLeftChance, kCentreChance, kRightChance };
 
-// The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. With
-// `areSidesSwapped`, left and right have each other's chance. The centre gets one percent more than the table
-// says, and the right side one percent less.
+// The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. In some bursts
+// left and right have each other's chance (`areSidesSwapped`), so that a gun doesn't always drift to the same
+// side.
 RecoilSide PickRecoilSide(const std::array<std::uint8_t, 4>& chances, int randomPercent,
                           bool areSidesSwapped) {
-    constexpr int kExtraCentreChance = 1;  // percent
     const int leftChance = chances[areSidesSwapped ? kRightChance : kLeftChance];
     if (randomPercent < leftChance) return GUN_ROTATION_LEFT;
-    const int centreChance = chances[kCentreChance] + kExtraCentreChance;
-    const bool isCentre = randomPercent < leftChance + centreChance;
+    const int lastCentreNumber = leftChance + chances[kCentreChance];  // still belongs to the centre
+    const bool isCentre = randomPercent <= lastCentreNumber;
     return isCentre ? GUN_ROTATION_CENTER : GUN_ROTATION_RIGHT;
 }
 
@@ -505,10 +507,11 @@ FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3&
     // ProcFire traces the pellet. It also damages objects that can break, and marks walls.
     const AttackRayResult hit =
         Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
+    const auto bodyPart = static_cast<std::int16_t>(hit.hitNodeType);
     FIREBULLETINFO pellet;
     pellet.shotDir = direction;
     pellet.hitCharIndex = hit.hitCharIndex;
-    pellet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);  // the part of the body
+    pellet.hitNodeType = bodyPart;
     OnPelletTraced(hit, eye, pellet);  // in raids, remembers the monster that was hit
     Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
     return pellet;

@@ -175,27 +175,31 @@ void PlayerMovement::AnimateArms() {
 void PlayerMovement::Step(const WEAPONINFO& weapon, float dt) {
     GamePlayerObject& body = Body();
     body._Acceleration = {0, 0, 0};
-    body._Velocity = UpdateVelocity(weapon, body._Velocity, dt);
+    body._Velocity = UpdateVelocityAndAirState(weapon, body._Velocity, dt);
     // LadderUpdateMoment and UpdateMoment apply friction and gravity, and return how far the body moves.
     const glm::vec3 offset = IsClimbing() ? body.LadderUpdateMoment(dt) : body.UpdateMoment(dt);
     MoveBody(offset, dt);
     body.UpdateGroundState();
 }
 
-// Returns the player's velocity in this step, before friction and gravity. This also starts and ends jumps.
-glm::vec3 PlayerMovement::UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
-    constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
-    const bool isWaitingForRound = _player.isRoundReady();
-    if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
-    bool hasJustJumped = false;
-    if (_player.CanAct())
-        hasJustJumped = ApplyMoveInput(weapon, velocity, dt);
-    else if (!IsInAir())
-        velocity.x = velocity.z = 0;  // in the air, a player who has died flies on
+// Returns the player's velocity in this step, before friction and gravity. Also updates whether he jumps,
+// falls or stands, because that decides how he can move.
+glm::vec3 PlayerMovement::UpdateVelocityAndAirState(const WEAPONINFO& weapon, glm::vec3 velocity, float dt) {
+    const bool hasJustJumped = MoveOrHalt(weapon, velocity, dt);
     // A player who has just jumped is still on the ground, but hasn't landed.
     if (!hasJustJumped) CheckLandingPos(velocity, dt);  // lets the player land, or begin to fall
     UpdateJump(dt, velocity);                           // last, because it sets the upward speed of a jump
     return velocity;
+}
+
+// Lets the player move as he wants, or halts him if he can't act now. Returns whether a jump has begun.
+bool PlayerMovement::MoveOrHalt(const WEAPONINFO& weapon, glm::vec3& velocity, float dt) {
+    constexpr float kWaitingFallSpeed = 9.8f;  // keeps players on the ground until the round starts
+    const bool isWaitingForRound = _player.isRoundReady();
+    if (isWaitingForRound) velocity.y = -kWaitingFallSpeed;
+    if (_player.CanAct()) return ApplyMoveInput(weapon, velocity, dt);
+    if (!IsInAir()) velocity.x = velocity.z = 0;  // in the air, a player who has died flies on
+    return false;
 }
 
 // Moves the body as far as obstacles allow. The body takes a step of a staircase at once, and

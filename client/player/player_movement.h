@@ -61,8 +61,9 @@ private:
     GamePlayerObject& Body() const;
 
     void Step(const WEAPONINFO& weapon, float dt);
-    glm::vec3 UpdateVelocity(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
+    glm::vec3 UpdateVelocityAndAirState(const WEAPONINFO& weapon, glm::vec3 velocity, float dt);
     bool HandleJumpAndLadder(const glm::quat& heading, glm::vec3& velocity);
+    bool MoveOrHalt(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     bool ApplyMoveInput(const WEAPONINFO& weapon, glm::vec3& velocity, float dt);
     void MoveBody(const glm::vec3& offset, float dt);
     void FollowGround(float startHeight, float verticalOffset, float dt);

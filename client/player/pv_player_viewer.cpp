@@ -217,12 +217,13 @@ void PvPlayerViewer::PlayPVAnimation(PV_ANIM_IDX animationIndex, float animation
     // This animation has no PV_ANIM_STATE, and is played by its name.
     if (isSpinningUp) return _state->armsAnimator.PlayAnimState("PreFire");
     if (isRaisingWeapon || isReloading) ShowLoadedRocket(true);
-    if (const auto state = StateOfAnimation(animationIndex)) {
-        const float speed = StateSpeed(*state, animationSpeed);
-        // ReloadSpeed is 0 while no player is shown.
-        if (speed > 0) _state->armsAnimator.SetPVAnimState(*state, speed);
-    }
+    if (const auto state = StateOfAnimation(animationIndex)) PlayArmsState(*state, animationSpeed);
     if (isRaisingWeapon) ApplyPoseNow();  // otherwise the new weapon could be seen in the old pose
+}
+
+void PvPlayerViewer::PlayArmsState(PV_ANIM_STATE state, float animationSpeed) {
+    const float speed = StateSpeed(state, animationSpeed);
+    if (speed > 0) _state->armsAnimator.SetPVAnimState(state, speed);  // ReloadSpeed is 0 without a player
 }
 
 // The speed of an animation state, as a factor. It is 1 except for reloading, which buffs make faster.

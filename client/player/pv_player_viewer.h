@@ -70,6 +70,7 @@ private:
     void RemoveArms();
     void OnModelKey(QivModelObject& model, KeyType key);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent eventKey);
+    void PlayArmsState(PV_ANIM_STATE state, float animationSpeed);
     float StateSpeed(PV_ANIM_STATE state, float animationSpeed) const;
     void ApplyPoseNow();
     void PlayWeaponAnimation(const std::string& animName);

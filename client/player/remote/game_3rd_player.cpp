@@ -63,7 +63,8 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
     characterID = characterItemID;
     strUserName = userName;
     const auto* user = GameRoom::sData().Find(userKey);
-    exp = user ? user->TE : 0;                                                 // total experience
+    const auto totalExperience = user ? user->TE : 0;
+    exp = totalExperience;
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);  // the character's buffs
     ResetMatchState();
     InitVoice();

@@ -215,7 +215,7 @@ private:
     void StartInterpolation(const glm::vec3& position, const glm::vec3& velocity);
     void InterpolatePosition(float deltaTime, bool isUpToDate);
     void MoveTowardsGoal(float deltaTime);
-    bool UpdateHasMoved(const glm::vec3& velocity);
+    void UpdateHasMoved(const glm::vec3& velocity);
     bool IsFootstepAudible() const;
     void AnimateLegs(float deltaTime, const glm::vec3& velocity);
     void OnFootSound(bool isLeft);

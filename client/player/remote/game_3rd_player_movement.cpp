@@ -136,14 +136,14 @@ void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kTolerance = 0.08f;  // seconds that an update may be late
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
-    UsePendingStopPosition();  // counts as an update from the server, so it comes before the next lines
+    UsePendingStopPosition();  // may set m_nLastTime, like an update from the server
     const double lastUpdateTime = m_nLastTime;
     const bool isUpToDate = World::current->clock.realTime < lastUpdateTime + _interpolationTime + kTolerance;
     const glm::vec3 sentVelocity = m_vVel, velocity = isUpToDate ? sentVelocity : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
-    const bool makesFootsteps = UpdateHasMoved(velocity);
-    PlaySound(deltaTime, makesFootsteps);
+    UpdateHasMoved(velocity);
+    PlaySound(deltaTime, /*makesFootsteps=*/m_bHasMoved);
     ClimbLadders(velocity);  // after the other animations, because climbing replaces them
 }
 
@@ -165,15 +165,14 @@ void Game3rdPlayer::InterpolatePosition(float deltaTime, bool isUpToDate) {
     _wasUpdated = true;
 }
 
-// Returns whether the player has moved far enough from where he last stood still. Smaller movements make no
+// Finds out whether the player has moved far enough from where he last stood still. Smaller movements make no
 // footsteps.
-bool Game3rdPlayer::UpdateHasMoved(const glm::vec3& velocity) {
+void Game3rdPlayer::UpdateHasMoved(const glm::vec3& velocity) {
     constexpr float kMinSpeed = 0.05f;  // world units per second
     constexpr float kMinDistance = 1;   // world units
     const bool isMoving = HorizontalSpeed(velocity) > kMinSpeed;
     if (!isMoving) m_vOldPos = m_vCurPos;  // where the player last stood still
     m_bHasMoved = glm::distance(m_vCurPos, m_vOldPos) > kMinDistance;
-    return m_bHasMoved;
 }
 
 // Moves the character model by one frame towards the position that the server has sent, but not beyond it. In

@@ -77,6 +77,7 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 // them.
 void Game3rdPlayerRagdollController::Init() {
     auto& limbs = HitinfoDictonary;
+    const auto &leftThigh = LeftHip, &rightThigh = RightHip;
     limbs = {{kPelvis, Hip},
              {kHead, Head},
              {kChest, Body},
@@ -84,9 +85,9 @@ void Game3rdPlayerRagdollController::Init() {
              {kLeftForearm, LeftForeArm},
              {kRightUpperArm, RightUpperArm},
              {kRightForearm, RightForeArm},
-             {kLeftThigh, LeftHip},
+             {kLeftThigh, leftThigh},
              {kLeftCalf, LeftCalf},
-             {kRightThigh, RightHip},
+             {kRightThigh, rightThigh},
              {kRightCalf, RightCalf}};
     std::erase_if(limbs, [](const auto& entry) { return !entry.second; });
     for (const auto& [name, limb] : limbs) InitLimb(*limb);

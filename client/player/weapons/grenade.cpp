@@ -48,8 +48,8 @@ void Grenade::Throw(int throwerIndex, int weaponItemID, const glm::vec3& pos, co
                                                           kFuseSeconds);
 }
 
-// Throws the grenade with a model from the pool. `fuseSeconds` is the time until an explosive grenade goes
-// off.
+// Gives the grenade a model from the pool, throws it and starts its effect. `fuseSeconds` is the time until
+// an explosive grenade goes off.
 void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const glm::vec3& force,
                      float fuseSeconds) {
     m_nThrowIndex = throwerIndex;
@@ -57,11 +57,16 @@ void Grenade::Create(int throwerIndex, int itemID, const glm::vec3& pos, const g
     _WeaponInfo = WeaponButeManager::GetWeaponInfo(itemID);
     _ModelObj = Define::QivGVModelFactory().GetWeaponObject(*_WeaponInfo);
     if (!_ModelObj) return Destroy(&Owner());
-    PrepareModel(_ModelObj->Owner());
-    _flight->Throw(pos, force);
-    Define::SoundMgr().PlaySound("throw_grenade", pos);
-    Mode().IgnoreOwnsHitBoxes(throwerIndex, _flight->GetCollider());  // the grenade flies through the thrower
+    ThrowModel(pos, force);
     StartEffect(fuseSeconds);
+}
+
+// Lets the model fly from the thrower's hand, without colliding with the thrower.
+void Grenade::ThrowModel(const glm::vec3& start, const glm::vec3& force) {
+    PrepareModel(_ModelObj->Owner());
+    _flight->Throw(start, force);
+    Define::SoundMgr().PlaySound("throw_grenade", start);
+    Mode().IgnoreOwnsHitBoxes(m_nThrowIndex, _flight->GetCollider());
 }
 
 // Lets the model fly freely. Models come from the pool of weapons, so this one may have been in a character's
@@ -241,7 +246,6 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
     static constexpr struct {
         float squaredRangeFraction, seconds;
     } kRows[] = {
-        {1, 0},                 // out of range
         {0.8f, kShortestTime},  // beyond 89 % of the range
         {0.6f, 3.4f},           // beyond 77 %
         {0.4f, 5.1f},           // beyond 63 %
@@ -249,11 +253,12 @@ float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) 
         // Nearer players are blinded for kLongestTime.
     };
     const float squaredRange = range * range;
+    const bool isOutOfRange = squaredDistance > squaredRange;
+    if (isOutOfRange) return 0;
     const auto* const found = std::ranges::find_if(
         kRows, [&](const auto& row) { return squaredDistance > row.squaredRangeFraction * squaredRange; });
     const float seconds = found == std::end(kRows) ? kLongestTime : found->seconds;
-    const bool isShortest = seconds <= kShortestTime;  // isn't halved
-    return isSeen || isShortest ? seconds : seconds / 2;
+    return isSeen ? seconds : std::max(seconds / 2, kShortestTime);
 }
 
 // Explodes after landing, and blinds the local player unless something covers him.

@@ -30,6 +30,7 @@ public:
 private:
     bool IsInDanger(const Game3rdPlayer& player) const;
     bool IsHitByBlast(const Game3rdPlayer& player, const glm::vec3& position) const;
+    void ThrowModel(const glm::vec3& start, const glm::vec3& force);
     void PrepareModel(engine::SceneObject& model);
     void StartEffect(float fuseSeconds);
     engine::Coroutine Boom(float fuseSeconds);

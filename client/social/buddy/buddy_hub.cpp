@@ -156,7 +156,9 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> o
     BuddyMenuUi::SetState(eState::request);
     const auto onAnswer = [onSuccess = std::move(onSuccess)](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
-        ShowFriendListError(answer.RS, std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>);  // result code
+        const int resultCode = answer.RS;
+        constexpr bool isAcceptingFriendRequest = std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>;
+        ShowFriendListError(resultCode, isAcceptingFriendRequest);
         if (IsAnswered(answer)) onSuccess(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
@@ -177,7 +179,8 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
         const QivBuddyInfo* player = Buddy_Interwork::Find(nickName);
         // If that player had sent a friend request before, both are friends now.
         const bool hadSentRequest = player && player->BS == eBuddyState::Request;
-        if (answer.RS == eRtn_Success)  // result code
+        const bool hasSucceeded = answer.RS == eRtn_Success;
+        if (hasSucceeded)
             MessageManager::AddMessage(hadSentRequest ? kNowFriends : kRequestSent, kMessageSeconds);
         callback(nickName);
     });
@@ -205,7 +208,9 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
     REQ_FIND_BUDDY request;
     request.NN = nickName;
     SendRequest<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) {
-        callback(answer.RS == eRtn_Success ? &answer.bi : nullptr);  // result code
+        const bool isFound = answer.RS == eRtn_Success;
+        const QivBuddyInfo& player = answer.bi;
+        callback(isFound ? &player : nullptr);
     });
 }
 
@@ -214,8 +219,8 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
         const std::vector<std::string>& invitedNames = answer.isn;
-        if (answer.RS == eRtn_Success && !invitedNames.empty())  // result code
-            MessageManager::AddMessage(kRequestSent, kMessageSeconds);
+        const bool hasSucceeded = answer.RS == eRtn_Success;
+        if (hasSucceeded && !invitedNames.empty()) MessageManager::AddMessage(kRequestSent, kMessageSeconds);
         for (const std::string& nickName : invitedNames) callback(nickName);
     };
     SendRequest<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(), onAnswer);
@@ -226,8 +231,9 @@ void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResu
     REQ_BUDDY_PROFILE_INFO request;
     request.NN = nickName;
     SendRequest<ANS_BUDDY_PROFILE_INFO>(request, [callback](const ANS_BUDDY_PROFILE_INFO& answer) {
-        Profile::sData().Set(answer.userlog.UKey, answer.userlog);
-        callback(answer.userlog.UKey);
+        const Profile::USER_PROFILE& profile = answer.userlog;
+        Profile::sData().Set(profile.UKey, profile);
+        callback(profile.UKey);
     });
 }
 

@@ -34,10 +34,11 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
 // twice.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
     if (!info.UKey.empty()) RemoveOldNickname(info);
-    const QivBuddyInfo* known = Find(info.NN);
+    const std::string& nickName = info.NN;
+    const QivBuddyInfo* known = Find(nickName);
     const eBuddyState newList = info.BS;
     const bool wasInOtherList = known && known->BS != newList;
-    if (wasInOtherList) RemoveBuddyInfo(info.NN);  // nickname
+    if (wasInOtherList) RemoveBuddyInfo(nickName);
     const bool belongsToList = newList > eBuddyState::None && newList <= eBuddyState::BlockList;
     if (belongsToList) GetList(newList).Update(std::move(info));
 }

@@ -165,18 +165,23 @@ void ChattingManager::ShowPenalty(double now) {
     ShowSystemLine(engine::Format(UILabelEx::GetString(kSilenced), seconds));
 }
 
-// Returns whether any player can receive the line. If nobody can, the chat shows the sender why.
-bool ChattingManager::CheckRecipients(const Chatting_Struct& line) {
-    if (line.type == ChattingType::WhisperMessage && line.toUser.empty()) {
+bool ChattingManager::IsWhisperToNobody(const Chatting_Struct& line) {
+    return line.type == ChattingType::WhisperMessage && line.toUser.empty();
+}
+
+// Whether any player can receive the line.
+bool ChattingManager::HasReceiver(const Chatting_Struct& line) {
+    return !IsWhisperToNobody(line) && HasRecipients(line.type);
+}
+
+// Tells the player why nobody can receive the line that he has written.
+void ChattingManager::ExplainMissingReceiver(const Chatting_Struct& line) {
+    if (IsWhisperToNobody(line))
         OnGetChattingExeption(ChattingException::CantFindID);
-        return false;
-    }
-    if (HasRecipients(line.type)) return true;
-    if (line.type == ChattingType::ClanMessage)
+    else if (line.type == ChattingType::ClanMessage)
         OnGetChattingExeption(ChattingException::NoGuild);
     else
         ShowSystemLine(UILabelEx::GetString(IsInRoom() ? kNoTeamsInMode : kNoTeamInLobby));
-    return false;
 }
 
 namespace {
@@ -217,8 +222,11 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     if (!CanSendNow(now)) return false;
     const auto line = ParseMessage(message);
     const std::string &text = line.Message, &recipient = line.toUser;
-    if (text.empty()) return true;             // an empty line needn't stay in the input
-    if (!CheckRecipients(line)) return false;  // nobody would receive the line
+    if (text.empty()) return true;  // an empty line needn't stay in the input
+    if (!HasReceiver(line)) {
+        ExplainMissingReceiver(line);
+        return false;
+    }
 
     const ChattingType type = TypeToSend(line.type);
     if (!SendToChatServer(screen, type, text, recipient)) {

@@ -109,7 +109,9 @@ private:
     Chatting_Struct ParseMessage(const std::string& message);
     bool CanSendNow(double now);
     bool CheckChattingRule(double now);
-    bool CheckRecipients(const Chatting_Struct& line);
+    static bool IsWhisperToNobody(const Chatting_Struct& line);
+    static bool HasReceiver(const Chatting_Struct& line);
+    void ExplainMissingReceiver(const Chatting_Struct& line);
     void CountSentLine(const std::string& message, double now);
     bool SilenceIfFlooding(double now);
     void SilencePlayer(double now);

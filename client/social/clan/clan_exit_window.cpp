@@ -52,34 +52,34 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    // While the clan has other members, the button doesn't disband it. Instead, a message asks the player to
-    // remove them first, or to make one of them the leader and leave.
+    // Only a leader without other members can disband the clan. For all others the button shows a message:
+    // they have to remove the other members first, or make one of them the leader and leave.
     disbandButton->SetActive(clan.IsLeaderOrDeputy());
 }
 
 void ClanExitWindow::OnBreakUpClan() {
     const bool hasOtherMembers = MyClanInfo::Instance().ClanMemberCount > 1;
     if (hasOtherMembers) return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanStillHasMembers));
-    ConfirmDisbanding();
+    AskBeforeDisbanding();
 }
 
 // The player has clicked "Leave".
-void ClanExitWindow::OnWithDrawClan() { ConfirmLeaving(); }
+void ClanExitWindow::OnWithDrawClan() { AskBeforeLeaving(); }
 
 // Leaves the clan if the player confirms it. The leader can't leave while there are other members, because a
 // clan needs a leader. If the leader is the only member, leaving disbands the clan.
-void ClanExitWindow::ConfirmLeaving() {
+void ClanExitWindow::AskBeforeLeaving() {
     const MyClanInfo& clan = MyClanInfo::Instance();
     const bool isLeader = clan.Grade == eClanMemberGrade::Leader;
     const bool hasOtherMembers = clan.ClanMemberCount > 1;
     if (isLeader && hasOtherMembers)
         return ClanUI::ShowAlert(UILabelEx::GetString(text_id::kClanLeaderCannotLeave));
-    if (isLeader) return ConfirmDisbanding();
+    if (isLeader) return AskBeforeDisbanding();
     ClanUI::AskConfirmation(kLeaveQuestion, clan.ClanName, {this, &SendLeaveRequest});
 }
 
 // Disbands the clan if the player confirms it.
-void ClanExitWindow::ConfirmDisbanding() {
+void ClanExitWindow::AskBeforeDisbanding() {
     const std::string& clanName = MyClanInfo::Instance().ClanName;
     ClanUI::AskConfirmation(kDisbandQuestion, clanName, {this, &SendDisbandRequest});
 }

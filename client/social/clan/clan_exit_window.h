@@ -15,6 +15,6 @@ public:
     void OnWithDrawClan();
 
 private:
-    void ConfirmLeaving();
-    void ConfirmDisbanding();
+    void AskBeforeLeaving();
+    void AskBeforeDisbanding();
 };

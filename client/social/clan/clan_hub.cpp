@@ -138,8 +138,8 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     StoreClan(answer.ci, joinStatus, grade);
 }
 
-// Stores the clan that the player belongs to, has asked to join, or has left. If the player has no clan, only
-// `joinStatus` is stored.
+// Stores the clan that the player belongs to, has asked to join, or has left. If the player has no clan, the
+// key and the members are cleared, and the other details stay as they were.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     const std::string& clanKey = clan.CU;
     const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
@@ -188,10 +188,13 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
 // with the clan's key. The player's grade and state follow when the clan page requests the whole clan.
 void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     REQ_CLAN_CREATE request;
-    request.CN = info.CN;    // name
-    request.DSC = info.DSC;  // description
-    request.JT = info.JT;    // join type
-    request.MI = info.MI;    // mark
+    const std::string &name = info.CN, &description = info.DSC;
+    const auto& mark = info.MI;
+    const auto joinType = info.JT;
+    request.CN = name;
+    request.DSC = description;
+    request.JT = joinType;
+    request.MI = mark;
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);

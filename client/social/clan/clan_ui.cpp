@@ -125,20 +125,26 @@ bool ClanUI::Show() {
     return true;
 }
 
-// Sets what happens when the clan hub or one of the page's windows calls back.
+// Lets this page react when the clan hub or one of the page's windows calls back.
 void ClanUI::ConnectWindows() {
     Clan& callbacks = Clan::Instance();
     callbacks.SetWaitPage = {this, &ClanUI::SetWaitingPage};  // shows or hides the waiting sign
     callbacks.OpenSubMenu = {this, &ClanUI::OpenSubMenu};     // opens another window
+    ConnectServerAnswers(callbacks);
+    ConnectClicks(callbacks);
+}
 
-    // The server has answered.
+// Sets what happens when the server has answered a request.
+void ClanUI::ConnectServerAnswers(Clan& callbacks) {
     callbacks.OnErrorMessage = {this, &ClanUI::OnErrorMessage};              // a request has failed
     callbacks.OnReceiveClanState = {this, &ClanUI::OnReceiveClanState};      // the clan was updated
     callbacks.OnReceiveCreateClan = {this, &ClanUI::OnReceiveCreateClan};    // the clan was created
     callbacks.OnReceiveBreakUpClan = {this, &ClanUI::OnReceiveBreakUpClan};  // the clan was disbanded
     callbacks.OnReceiveLeaveClan = {this, &ClanUI::OnReceiveLeaveClan};      // the player has left the clan
+}
 
-    // The player has clicked something.
+// Sets what happens when the player clicks something in one of the page's windows.
+void ClanUI::ConnectClicks(Clan& callbacks) {
     callbacks.OnClickSignClan = {this, &ClanUI::OnClickSignClan};              // asks to join a clan
     callbacks.OnClickCancelSignClan = {this, &ClanUI::OnClickCancelSignClan};  // withdraws that request
     callbacks.OnClickWaitUserList = {this, &ClanUI::OnClickWaitUserList};      // shows who asks to join

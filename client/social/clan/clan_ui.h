@@ -12,6 +12,8 @@
 #include "client/core/ui/ui_contents.h"
 #include "client/social/clan/clan_types.h"
 
+struct Clan;
+
 // Base class of the page's windows.
 class ClanUISubWindow : public engine::Component {
 public:
@@ -45,6 +47,8 @@ public:
 private:
     void OnFrame() override;
     void ConnectWindows();
+    void ConnectServerAnswers(Clan& callbacks);
+    void ConnectClicks(Clan& callbacks);
     void Close();
     engine::Coroutine PollForChanges();
 

@@ -5,18 +5,25 @@
 
 // Copies a record of the clan server, whose fields have short names.
 void MyClanInfo::SetInfo(const ClanInfo& info) {
-    ClanName = info.CN;                                // name
-    MasterName = info.MN;                              // leader's name
-    ClanDescription = info.DSC;                        // description
-    ClanCreateDay = info.DD;                           // founding day
-    MarkInfo = info.MI;                                // clan mark
-    SignUpType = static_cast<eClanJoinType>(info.JT);  // whether new members have to be accepted
-    ClanLevel = info.L;                                // level
-    ClanRank = info.CR;                                // rank
-    ClanPoint = info.CP;                               // points
-    ClanMemberCount = info.MC;                         // members
-    MamberMaxCount = info.MMC;                         // maximum number of members
-    CombatResult = info.CCR;                           // numbers of matches, wins and losses
+    const std::string &name = info.CN, &leaderName = info.MN, &description = info.DSC, &foundingDay = info.DD;
+    const auto& mark = info.MI;
+    const auto& matchRecord = info.CCR;                         // numbers of matches, wins and losses
+    const auto joinType = static_cast<eClanJoinType>(info.JT);  // whether new members have to be accepted
+    const int level = info.L, rank = info.CR, points = info.CP;
+    const int memberCount = info.MC, maxMembers = info.MMC;
+
+    ClanName = name;
+    MasterName = leaderName;
+    ClanDescription = description;
+    ClanCreateDay = foundingDay;
+    MarkInfo = mark;
+    SignUpType = joinType;
+    ClanLevel = level;
+    ClanRank = rank;
+    ClanPoint = points;
+    ClanMemberCount = memberCount;
+    MamberMaxCount = maxMembers;
+    CombatResult = matchRecord;
 }
 
 std::string MyClanInfo::GetRecordString() const {

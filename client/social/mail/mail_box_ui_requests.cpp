@@ -197,8 +197,10 @@ void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     std::vector<MailMessage>& mails = sData;
     const auto mail = std::ranges::find(mails, answer.UID, &MailMessage::UID);
     if (mail == mails.end()) return;
-    mail->IT = 1;                            // the item was taken
-    mail->ERT = ExpirationTime(answer.ERT);  // when the mail is deleted
+    constexpr int kItemTaken = 1;
+    const auto deletionTime = ExpirationTime(answer.ERT);
+    mail->IT = kItemTaken;
+    mail->ERT = deletionTime;
     const bool isCurrency = receivedItem.UID == kCurrencyUid;
     if (isCurrency)
         ReceiveCurrency(*mail, currencyIndex, newTotal);

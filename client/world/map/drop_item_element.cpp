@@ -124,7 +124,8 @@ Coroutine DropItemElement::OfferUntilExpired() {
     collider->radius = kPickupRadius;
     const int remainingSeconds = _dropItem->RM;
     co_await Seconds(remainingSeconds);
-    Remove(_dropItem->GUID);  // the item's number in this match
+    const auto numberInMatch = _dropItem->GUID;
+    Remove(numberInMatch);
 }
 
 // ---- picking up ----

@@ -69,8 +69,8 @@ Ref<InteractItemElement> InteractItemElement::FindBox(int stageID, int spawnInde
     return found == AllBoxes().end() ? nullptr : *found;
 }
 
-// Places a closed supply crate, here called box. Players can buy its content once Activate() has filled it.
-// If the match starts again, the box is already in its place, and is only emptied and closed.
+// Places a closed box with supplies, which players can buy once the box is activated. If the match starts
+// again, the box is already in its place, and is only emptied and closed.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
     constexpr float kAreaScale = 1.8f;  // enlarges the area in which the box notices players

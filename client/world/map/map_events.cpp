@@ -112,22 +112,27 @@ bool QivButtonTrigger::ConsumePress() {
     return !wasHeldDown;
 }
 
+bool QivButtonTrigger::CanBeUsed() const { return IsLookedAt() && (!Event || Event->IsPossible()); }
+
+// Returns whether the player has just pressed the button and the button reacts. Buttons without
+// isImmediateEvent would have to be held down. That isn't implemented, so they don't react.
+bool QivButtonTrigger::ConsumeTriggeringPress() {
+    const bool isPressed = ConsumePress();
+    return isPressed && isImmediateEvent;
+}
+
 // Runs while the local player stands next to the button, and lets him press the button while he looks at it.
-// After a press he has to leave and come back before he can press the button again. Buttons without
-// isImmediateEvent would have to be held down. That isn't implemented, so they ignore the press.
+// After a press he has to leave and come back before he can press the button again.
 Coroutine QivButtonTrigger::OfferWhileNear() {
-    // References, because the members can change while this coroutine waits for the next frame.
-    const int& promptTextId = Message;
-    const bool &isPlayerNear = isOnTrigger, &reactsToPress = isImmediateEvent;
+    const bool& isPlayerNear = isOnTrigger;  // a reference, because it changes when the player walks away
     for (; isPlayerNear; co_await NextFrame()) {
-        const bool canBeUsed = IsLookedAt() && (!Event || Event->IsPossible());
-        if (!canBeUsed) {
+        if (!CanBeUsed()) {
             Interaction::Withdraw(*this);
             continue;
         }
+        const int promptTextId = Message;
         Interaction::Offer(*this, promptTextId);
-        const bool isPressed = ConsumePress();
-        if (isPressed && reactsToPress) {
+        if (ConsumeTriggeringPress()) {
             DoAction();
             break;
         }

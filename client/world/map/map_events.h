@@ -82,7 +82,9 @@ private:
     bool IsLookedAt() const;
     engine::Coroutine Check() { return OfferWhileNear(); }
     engine::Coroutine OfferWhileNear();
+    bool CanBeUsed() const;
     bool ConsumePress();
+    bool ConsumeTriggeringPress();
 
     bool isDoAction = false;   // the player holds the key down
     bool isOnTrigger = false;  // the local player stands in the trigger

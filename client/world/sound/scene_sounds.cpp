@@ -34,7 +34,7 @@ struct MusicFade : Object {
 
 // Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
 // its source, because the scene can change the volume of the source in each frame.
-void SetFadeInProgress(float progress) {
+void SetMusicFadeIn(float progress) {
     ProcessState::Get<MusicFade>().fadeIn = progress;
     // Applies the fade-in together with the volume that SetFadeVolume() has set.
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
@@ -65,7 +65,7 @@ void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 // when the music has its full volume. If the player leaves the scene before, the ambient sound plays on in
 // the next one.
 Coroutine BGMPlayer::FadeIn() {
-    SetFadeInProgress(0);
+    SetMusicFadeIn(0);
     const auto music = bgmSource ? bgmSource->clip : nullptr;
     while (music && !IsPlayable(*music)) co_await NextFrame();
     const auto ambientSound = World::current->Find<StayingSound>();
@@ -73,11 +73,11 @@ Coroutine BGMPlayer::FadeIn() {
     const float ambientVolume = ambientSource ? ambientSource->volume : 0;
     for (float progress = 0; progress < 1;
          progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
-        SetFadeInProgress(progress);
+        SetMusicFadeIn(progress);
         if (ambientSource) ambientSource->volume = ambientVolume * (1 - progress);
         co_await NextFrame();
     }
-    SetFadeInProgress(1);
+    SetMusicFadeIn(1);
     if (ambientSound) Destroy(&ambientSound->Owner());
 }
 

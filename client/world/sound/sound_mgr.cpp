@@ -99,6 +99,11 @@ void SetVolume(const std::vector<Ref<SoundObject>>& pool, float volumeSetting) {
         if (sound) sound->_audioSource->volume = sound->baseVolume * volumeSetting;
 }
 
+// Whether all other sounds are quieter while this one plays.
+bool IsPrioritySound(const QivData::SoundTableInfo::Info& row, const std::string& soundName) {
+    return row.BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
+}
+
 // Small random differences, so that repeated sounds don't seem mechanical.
 void VaryPitchAndVolume(SoundObject& sound) {
     sound._audioSource->pitch = Random::Instance().NextFloat(0.96f, 1.04f);
@@ -149,18 +154,17 @@ SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& s
     AudioSource& source = *sound._audioSource;
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : BuiltInClip(soundName);
-    SetRangeAndVolume(sound, *row, isMusic);          // sets the sound's own volume, `baseVolume`
-    SetPriorityAndVariation(sound, *row, soundName);  // changes `baseVolume` for some sounds
+    SetRangeAndVolume(sound, *row, isMusic);
+    sound.hasPriority = IsPrioritySound(*row, soundName);
+    AdjustPitchAndVolume(sound, *row, soundName);  // after the volume of the table was set
     source.volume = sound.baseVolume * volumeSetting;
     return &sound;
 }
 
-// Decides whether a sound has priority, and varies its pitch and volume. All other sounds are quieter while a
-// sound with priority plays, see SoundObject::SetDucking(). Sounds of the match without priority are also
-// quieter while the local player shoots, because his loud shots drown them.
-void SoundMgr::SetPriorityAndVariation(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
-                                       const std::string& soundName) const {
-    sound.hasPriority = row.BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
+// Varies the pitch and the volume of repeated sounds. Sounds of the match without priority are also quieter
+// while the local player shoots, because his loud shots drown them.
+void SoundMgr::AdjustPitchAndVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
+                                    const std::string& soundName) const {
     const bool is3D = ToLower(row.Sound3D) == "y";
     if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
     if (is3D && !sound.hasPriority && IsLocalPlayerShooting()) sound.baseVolume *= kVolumeUnderOwnShot;
@@ -177,23 +181,27 @@ bool SoundMgr::IsLocalPlayerShooting() const {
 // otherwise. Returns null if the new sound isn't one of them.
 SoundMgr::SoundSource SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     if (!IsSoundOn()) return {};
-    const long currentFrame = World::current->clock.frameNumber;
-    long& frameOfLastSound = _frame;
-    if (frameOfLastSound != currentFrame) _startedThisFrame.clear();
-    frameOfLastSound = currentFrame;
+    ForgetSoundsOfLastFrame();
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().WorldPose().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
-    const bool isAmongNearestThree = StopFarthestIfTooMany(distance, sameSounds);
-    if (!isAmongNearestThree) return {};
+    const bool hasRoom = MakeRoomForSound(distance, sameSounds);  // stops a farther sound if necessary
+    if (!hasRoom) return {};
     const SoundSource sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
 
+// Empties the list of sounds that have started in this frame, if it is still that of an earlier frame.
+void SoundMgr::ForgetSoundsOfLastFrame() {
+    const long currentFrame = World::current->clock.frameNumber;
+    if (_frame != currentFrame) _startedThisFrame.clear();
+    _frame = currentFrame;
+}
+
 // Limits how many of the same sounds start in one frame. If the limit is reached, stops the farthest sound so
 // that a new one at this distance can play, or returns false if the new sound would be the farthest.
-bool SoundMgr::StopFarthestIfTooMany(float distance, SoundsByDistance& sameSounds) {
+bool SoundMgr::MakeRoomForSound(float distance, SoundsByDistance& sameSounds) {
     constexpr std::size_t kMostAtOnce = 3;
     if (sameSounds.size() < kMostAtOnce) return true;
     const auto farthest = std::prev(sameSounds.end());

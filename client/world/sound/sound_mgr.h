@@ -70,9 +70,10 @@ private:
     // Sets up a free audio source for a sound, but doesn't play it. Returns null for unknown names.
     SoundSource SetUpSource(SoundKind kind, const std::string& soundName);
     SoundSource SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
-    static bool StopFarthestIfTooMany(float distance, SoundsByDistance& sameSounds);
-    void SetPriorityAndVariation(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
-                                 const std::string& soundName) const;
+    void ForgetSoundsOfLastFrame();
+    static bool MakeRoomForSound(float distance, SoundsByDistance& sameSounds);
+    void AdjustPitchAndVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
+                              const std::string& soundName) const;
     bool IsLocalPlayerShooting() const;
 
     struct Volumes {
