@@ -245,10 +245,10 @@ void OpenQuickMatchRoom() {
 // player has come.
 void TrainWhileSearching() {
     constexpr float kMessageSeconds = 4;
-    constexpr bool kJoinsMatchAtOnce = true;
+    constexpr bool kStartsByItself = true;
     MessageManager::AddMessage(kNobodyWaiting, kMessageSeconds);
     MatchFinder::Instance().StartSearch();
-    OpenRoom(eLoadContents::training, kJoinsMatchAtOnce);
+    OpenRoom(eLoadContents::training, kStartsByItself);
 }
 
 }  // namespace

@@ -115,6 +115,7 @@ public:
     void InitState() override { ChangeState(eAiState::idle, nullptr); }
     void SyncFrameState(eSyncFrameEvent event, const HostDecision& decision) override;
     virtual void MoveStart();
+    // Also lets the agent of a walking monster move again.
     void StartMoveAnimation() { MoveStart(); }
     // Called when a player has hit the monster. `hitBoxes` holds an eHitBoxType for each bullet.
     virtual void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes);
