@@ -561,8 +561,8 @@ bool BundlePatcher::EnsureApplied(const Request& request) {
 }
 
 // Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
-// they are, too, because both have to be in the same language. If only an agreement fails, its old text
-// stays, because not every server has all agreements. `onFinished` receives whether the game has the texts.
+// they are, too, because both have to be in the same language. An agreement that the server only has in
+// English is shown in English. `onFinished` receives whether the game has the texts.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
                                                           engine::Handler<bool> onFinished) {
     const auto language = static_cast<eLocalizing>(languageType);

@@ -112,8 +112,8 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 // ---- accounts that belong to a device ----
 
 // Asks the server whether this device has an account. `onHasAccount` receives the answer, 1 for yes or 0 for
-// no, and isn't called if the request fails. `onResultCode` is always called afterwards, and receives 0 for
-// success.
+// no, and isn't called if the request fails. `onResultCode` is called afterwards in both cases, and receives
+// 0 for success. A new request replaces the callbacks of the previous one.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
                                      Handler<int> onHasAccount) {
     // The hub keeps the callbacks until the answer comes.
