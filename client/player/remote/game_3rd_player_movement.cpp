@@ -143,7 +143,7 @@ void Game3rdPlayer::Update(float deltaTime) {
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
     UpdateHasMoved(velocity);
-    PlaySound(deltaTime, /*makesFootsteps=*/m_bHasMoved);
+    PlaySound(deltaTime, /*hasMoved=*/m_bHasMoved);
     ClimbLadders(velocity);  // after the other animations, because climbing replaces them
 }
 

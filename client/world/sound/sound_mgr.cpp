@@ -99,7 +99,7 @@ void SetVolume(const std::vector<Ref<SoundObject>>& pool, float volumeSetting) {
         if (sound) sound->_audioSource->volume = sound->baseVolume * volumeSetting;
 }
 
-// Whether all other sounds are quieter while this one plays.
+// Whether a sound has priority: sounds without priority are quieter while it plays.
 bool IsPrioritySound(const QivData::SoundTableInfo::Info& row, const std::string& soundName) {
     return row.BundleName == "sound_voice" || Contains(kPrioritySounds, soundName);
 }
