@@ -641,8 +641,9 @@ std::optional<int> NavMesh::DetourMesh::FindLinkAtCorner(unsigned char cornerFla
     return static_cast<int>(link->userId);  // CreateDetourData() has set this id to the link's index
 }
 
-// Sets the corners of the shortest path through the given polygons. Also sets which corners are the start of
-// a link, because agents have to jump or climb there instead of walking.
+// Finds the shortest path through the given polygons, and stores its corners, where agents change their
+// direction. Also stores which corners are the start of a link, because agents have to jump or climb there
+// instead of walking.
 void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
                                              std::span<const dtPolyRef> polygons) const {
     dtPolyRef cornerPolygons[kMaxPathPolygons];
