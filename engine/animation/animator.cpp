@@ -411,25 +411,27 @@ void Animator::Layer::FinishTransition() {
     normalisedTime = nextNormalisedTime;
 }
 
-// Returns the earliest transition that ends the current state within `maxSeconds`. A transition is possible
-// when its conditions are true and the clip has reached the transition's exit time. If the clip has already
-// passed the exit times of several transitions, the first of them in the list is used.
+// Returns the transition that ends the layer's current state first, if one begins within `maxSeconds`. A
+// transition can begin when its conditions are true and the clip has reached the transition's exit time. If
+// the clip has already passed the exit times of several transitions, the first of them in the list is used.
 Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double maxSeconds) const {
     const double stateDuration = StateDuration(layer, layer.state);
     // Without a transition, the state goes on until the end of this update.
-    NextTransition next{.transition = nullptr, .secondsUntilExit = maxSeconds};
+    NextTransition earliest{.transition = nullptr, .secondsUntilExit = maxSeconds};
     for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
+        if (!AreConditionsTrue(transition)) continue;
         // This is 0 for all exit times that have passed, so the first of these transitions is the earliest.
         const double secondsUntilExit =
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
-        const bool isEarliest = !next.transition || secondsUntilExit < next.secondsUntilExit;
         // A rounding error can move an exit time slightly beyond the end of this update. Such a transition
         // begins exactly at the end, because it would be delayed until the next update otherwise.
         const bool isInTime = secondsUntilExit <= maxSeconds + kRoundingError;
-        if (!isInTime || !isEarliest || !AreConditionsTrue(transition)) continue;
-        next = {.transition = &transition, .secondsUntilExit = std::min(secondsUntilExit, maxSeconds)};
+        const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
+        if (isInTime && isEarliest)
+            earliest = {.transition = &transition,
+                        .secondsUntilExit = std::min(secondsUntilExit, maxSeconds)};
     }
-    return next;
+    return earliest;
 }
 
 // Returns the normalised time that the current state reaches before the transition begins, or by the end of

@@ -60,23 +60,25 @@ KeyPosition ClampIndex(int index, int keyCount) {
     return {.index = std::clamp(index, 0, keyCount - 1), .timeOffset = 0};
 }
 
-// Returns the four keys around a time. `keyAfterTime` is the index of the first key after the time. In a
-// loop, the last key is followed by the first keys of the next repetition, and the first key is preceded by
-// the last keys of the previous one, with times outside the clip. Without a loop, the first or last key is
-// repeated.
+// Finds the key for an index that may lie outside the list of keys. In a loop, the list continues with the
+// keys of the next or previous repetition. Without a loop, the first or last key is repeated.
+KeyPosition FindKeyPosition(int index, int keyCount, const AnimationClip& clip) {
+    return clip.loop ? WrapIndex(index, keyCount, static_cast<float>(clip.Duration()))
+                     : ClampIndex(index, keyCount);
+}
+
+// Returns the two keys before a time and the two keys after it, from which the pose at that time is
+// interpolated. `keyAfterTime` is the index of the first key after the time.
 NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int keyAfterTime,
                           const AnimationClip& clip) {
-    const int count = static_cast<int>(keys.size());
+    const int keyCount = static_cast<int>(keys.size());
+    const int firstIndex = keyAfterTime - kEndKey;  // so that the key after the time becomes kEndKey
     NearbyKeys nearby;
     for (int i = 0; i < kNearbyKeyCount; ++i) {
-        // The key after the time becomes kEndKey, and the others are its neighbours. At the start and the end
-        // of the clip, this index can be outside the list.
-        const int unlimitedIndex = keyAfterTime + i - kEndKey;
-        const KeyPosition key = clip.loop
-                                    ? WrapIndex(unlimitedIndex, count, static_cast<float>(clip.Duration()))
-                                    : ClampIndex(unlimitedIndex, count);
-        nearby.times[i] = key.timeOffset + keys[key.index].time;
-        nearby.poses[i] = &keys[key.index].pose;
+        const KeyPosition position = FindKeyPosition(firstIndex + i, keyCount, clip);
+        const AnimationClip::Key& key = keys[position.index];
+        nearby.times[i] = position.timeOffset + key.time;
+        nearby.poses[i] = &key.pose;
     }
     return nearby;
 }
@@ -92,23 +94,22 @@ struct CurveSlopes {
     float atStartKey, atEndKey;
 };
 
-// Returns how steep the curve is at kStartKey and kEndKey. The slopes are harmonic means, because with
-// ordinary means, the curve could go beyond the values of the keys.
+// Returns how steep the curve is at kStartKey and kEndKey. Each slope is the harmonic mean of the slopes of
+// the straight lines to the keys before and after, because with an ordinary mean, the curve could go beyond
+// the values of the keys.
 CurveSlopes FindCurveSlopes(const std::array<float, kNearbyKeyCount>& times,
                             const std::array<float, kNearbyKeyCount>& values) {
-    const float start = values[kStartKey], end = values[kEndKey];
-    const float averageSlope = (end - start) / (times[kEndKey] - times[kStartKey]);
-    // Before the first key of a clip and after its last one, FindNearbyKeys() repeats that key. The duration
-    // is 0 then, and the curve is flat there.
-    const float durationBefore = times[kStartKey] - times[kKeyBeforeStart];
-    const float durationAfter = times[kKeyAfterEnd] - times[kEndKey];
-    const float startSlope =
-        durationBefore > 0
-            ? HarmonicMeanSlope((start - values[kKeyBeforeStart]) / durationBefore, averageSlope)
-            : 0;
-    const float endSlope =
-        durationAfter > 0 ? HarmonicMeanSlope(averageSlope, (values[kKeyAfterEnd] - end) / durationAfter) : 0;
-    return {.atStartKey = startSlope, .atEndKey = endSlope};
+    const auto lineSlope = [&](int fromKey, int toKey) {
+        return (values[toKey] - values[fromKey]) / (times[toKey] - times[fromKey]);
+    };
+    const float middleSlope = lineSlope(kStartKey, kEndKey);
+    // Without a loop, the clip's first key has no key before it, and the last one none after it, so
+    // FindNearbyKeys() repeats them. The curve is flat there.
+    const bool hasKeyBefore = times[kStartKey] > times[kKeyBeforeStart];
+    const bool hasKeyAfter = times[kKeyAfterEnd] > times[kEndKey];
+    return {.atStartKey =
+                hasKeyBefore ? HarmonicMeanSlope(lineSlope(kKeyBeforeStart, kStartKey), middleSlope) : 0,
+            .atEndKey = hasKeyAfter ? HarmonicMeanSlope(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : 0};
 }
 
 // Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1.

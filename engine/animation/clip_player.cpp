@@ -31,6 +31,8 @@ bool ClipPlayer::Play(const std::string& name) {
     return true;
 }
 
+// Stops the current clip. The bones stay in their present pose, because Update() only moves them while there
+// is a current clip.
 void ClipPlayer::Stop() { currentClip_ = nullptr; }
 
 // Advances the clip, poses the bones for the new time, and then calls the events that have become due. In a

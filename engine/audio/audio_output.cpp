@@ -109,6 +109,13 @@ struct AudioOutput::Impl {
         return context && alcMakeContextCurrent(context);
     }
 
+    // Returns how many seconds of its sound a voice has played. A voice that has ended has played all of it.
+    static float PlayedSeconds(ALuint voice, const Sound& sound) {
+        float seconds = static_cast<float>(sound.Seconds());
+        if (IsPlaying(voice)) alGetSourcef(voice, AL_SEC_OFFSET, &seconds);
+        return seconds;
+    }
+
     // Creates the filter that makes distant sounds duller. Without support for filters, all sounds stay
     // clear.
     void CreateFilter() {
@@ -338,18 +345,17 @@ unsigned AudioOutput::UpdateOrReplaceVoice(unsigned voice, const VoiceSettings& 
     return voice;
 }
 
-// A voice is playing only the beginning of a sound. Starts a new voice with the full sound, at the position
-// that the old voice has reached. OpenAL fades the new voice in and the old one out, so that the change can't
-// be heard. Returns the new voice, or the old one if there is no free voice.
+// Replaces a voice that plays only the beginning of a long sound. A new voice continues the full sound where
+// the old one is now. OpenAL fades the new voice in and the old one out, so that the change can't be heard.
+// Returns the new voice, or the old one if there is no free voice.
 unsigned AudioOutput::SwitchToFullSound(unsigned oldVoice, const VoiceSettings& settings) {
-    // A copy, because StopVoice() removes the entry.
-    const auto [fullSound, beginning, loop] = impl_->partlyDecodedSounds.at(oldVoice);
-    // Creates the buffer before the old voice's playback time is read, because copying the samples takes a
-    // while, in which the old voice goes on.
-    impl_->GetOrCreateBuffer(fullSound);
-    float playbackTime = static_cast<float>(beginning->Seconds());  // if the beginning is over already
-    if (Impl::IsPlaying(oldVoice)) alGetSourcef(oldVoice, AL_SEC_OFFSET, &playbackTime);
-    const unsigned newVoice = StartVoice(fullSound, loop, playbackTime, settings);
+    // A copy, because StopVoice() removes the original.
+    const Impl::PartlyDecodedSound sound = impl_->partlyDecodedSounds.at(oldVoice);
+    // Copying the samples to a buffer takes a while, in which the old voice goes on. So the buffer is created
+    // before the old voice's position is read.
+    impl_->GetOrCreateBuffer(sound.fullSound);
+    const float startSeconds = Impl::PlayedSeconds(oldVoice, *sound.beginning);
+    const unsigned newVoice = StartVoice(sound.fullSound, sound.loop, startSeconds, settings);
     if (!newVoice) return oldVoice;
     impl_->MoveSoundNameForTests(oldVoice, newVoice);
     StopVoice(oldVoice);

@@ -136,15 +136,20 @@ void Controls::SetHeld(int key, bool isHeld) {
         state.releasedFrame = frame_;
 }
 
-// Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
-// shortest tap is noticed. If a finger does so again, this event and all later ones of that finger wait for
-// the next frame.
-void Controls::UpdateFingers() {
+// Removes the fingers that were lifted in the last frame. The others rest until a touch event moves them.
+void Controls::PrepareFingersForNewFrame() {
     std::erase_if(fingers_, [](const Finger& finger) { return finger.phase == TouchEvent::Phase::Up; });
     for (Finger& finger : fingers_) {
         finger.movement = {0, 0};
         finger.phase = TouchEvent::Phase::Moved;  // a finger that rests has this phase, too
     }
+}
+
+// Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
+// shortest tap is noticed. If a finger does so again, this event and all later ones of that finger wait for
+// the next frame.
+void Controls::UpdateFingers() {
+    PrepareFingersForNewFrame();
     std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
     std::vector<int> waitingFingers;  // the fingers with an event that waits for the next frame
     const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});

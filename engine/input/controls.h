@@ -79,6 +79,7 @@ private:
     bool ApplyKeyChange(const KeyChange& change);
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
+    void PrepareFingersForNewFrame();
     void ApplyTouchEvent(const TouchEvent& event);
 
     std::map<int, KeyState> keys_;

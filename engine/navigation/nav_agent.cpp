@@ -361,23 +361,33 @@ void NavAgent::SeparateFromAgents(float seconds) {
     if (updatesPosition) MoveObject();
 }
 
+// Returns by how many metres two agents overlap. The result is negative if there is a gap between them, and 0
+// if they are on different floors.
+float NavAgent::OverlapWith(const NavAgent& other) const {
+    const glm::vec3 offset = position_ - other.position_;
+    // This agent's height is a good enough limit for both, because floors are usually farther apart than any
+    // agent is high.
+    const bool isOnOtherFloor = std::abs(offset.y) > height;
+    return isOnOtherFloor ? 0 : radius + other.radius - glm::length(Horizontal(offset));
+}
+
+// Returns the horizontal direction from the other agent to this one. Two agents at the same position have no
+// such direction, so the agent that is handled first moves along the x axis. After that their positions
+// differ, and the second agent is pushed away from the first as usual.
+glm::vec3 NavAgent::DirectionAwayFrom(const NavAgent& other) const {
+    constexpr float kMinDistance = 0.01f;
+    const glm::vec3 offset = Horizontal(position_ - other.position_);
+    const float distance = glm::length(offset);
+    return distance > kMinDistance ? offset / distance : glm::vec3(1, 0, 0);
+}
+
 // If this agent overlaps `other`, adds an offset away from `other` to `push`, and a sidestep if `other` is in
 // this agent's way. `maxStep` is how far this agent can walk in the frame.
 void NavAgent::AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const {
-    constexpr float kMinOverlap = 0.01f, kMinDistance = 0.01f;
-    const glm::vec3 offset = position_ - other.position_;
-    // Agents on different floors don't push each other. This agent's height is a good enough limit for both,
-    // because floors are usually farther apart than any agent is high.
-    const bool isOnOtherFloor = std::abs(offset.y) > height;
-    if (isOnOtherFloor) return;
-    const float distance = glm::length(Horizontal(offset));
-    const float overlap = radius + other.radius - distance;
-    const bool isFarEnough = overlap <= kMinOverlap;
-    if (isFarEnough) return;
-    // Two agents at the same position have no direction away from each other, so the agent that is handled
-    // first moves along the x axis. After that their positions differ, and the second agent is pushed away
-    // from the first as usual.
-    const glm::vec3 away = distance > kMinDistance ? Horizontal(offset) / distance : glm::vec3(1, 0, 0);
+    constexpr float kMinOverlap = 0.01f;
+    const float overlap = OverlapWith(other);
+    if (overlap <= kMinOverlap) return;
+    const glm::vec3 away = DirectionAwayFrom(other);
     // If the other agent avoids agents, too, each of the two moves half of the distance.
     push += away * (other.avoidsAgents ? overlap / 2 : overlap);
     AddSidestep(away, maxStep, push);

@@ -82,6 +82,8 @@ private:
     void CrossLink(float& distanceLeft);
     float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float seconds);
+    float OverlapWith(const NavAgent& other) const;
+    glm::vec3 DirectionAwayFrom(const NavAgent& other) const;
     void AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const;
     void AddSidestep(const glm::vec3& away, float maxStep, glm::vec3& push) const;
     void SyncPositionFromObject();

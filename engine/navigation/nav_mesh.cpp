@@ -126,6 +126,8 @@ struct NavMesh::DetourMesh {
                                             NavAreas areas) const;
     void SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
                             std::span<const dtPolyRef> polygons) const;
+    std::optional<int> FindLinkAtCorner(unsigned char cornerFlags, dtPolyRef cornerPolygon) const;
+    glm::vec3 SlideTowards(const glm::vec3& goal, const Position& start) const;
 
     void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& vertexIndices,
               const AgentSettings& agent);
@@ -276,6 +278,8 @@ private:
     };
 
     void InitRecastConfig();
+    void SetAgentLimits();
+    void SetPrecision();
     void InitBounds();
     HeightfieldPointer BuildHeightfield();
     void RasterizeTriangle(std::size_t triangleIndex, rcHeightfield& heightfield);
@@ -289,30 +293,42 @@ private:
     TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& heights);
 };
 
-// Sets the parameters of Recast. Whole numbers are in cells, and the others in the map's unit unless a
-// comment says otherwise. The errors and the sampling distance only balance precision against speed: with
-// smaller values, the mesh follows the map more exactly, but has more polygons.
+// Sets the parameters with which Recast builds this tile.
 void NavMesh::TileBuilder::InitRecastConfig() {
+    const float cellWidth = navMesh.detour_->cellSize, cellHeight = navMesh.detour_->cellHeight;
+    config.cs = cellWidth;
+    config.ch = cellHeight;
+    SetAgentLimits();
+    SetPrecision();
+    // Each tile also sees the ground of its neighbours up to this border, so that the tiles' edges match.
+    config.borderSize = config.walkableRadius + kExtraBorderCells;
+    config.width = config.height = kCellsPerTileSide + 2 * config.borderSize;
+}
+
+// Tells Recast where an agent can walk. Recast wants the agent's size in cells.
+void NavMesh::TileBuilder::SetAgentLimits() {
     const AgentSettings& agent = navMesh.agent_;
+    const float cellWidth = config.cs, cellHeight = config.ch;
     constexpr float kRoundingError = 0.01f;        // cells; a step of exactly 4 cells mustn't become 3
-    config.cs = navMesh.detour_->cellSize;         // width of a cell
-    config.ch = navMesh.detour_->cellHeight;       // height of a cell
     config.walkableSlopeAngle = agent.slopeLimit;  // degrees
-    config.walkableHeight = static_cast<int>(std::ceil(agent.height / config.ch));
-    config.walkableClimb = static_cast<int>(agent.stepHeight / config.ch + kRoundingError);
-    config.walkableRadius = static_cast<int>(std::ceil(agent.radius / config.cs));
-    config.maxEdgeLen = kCellsPerTileSide / 2;  // longer edges are divided
+    config.walkableHeight = static_cast<int>(std::ceil(agent.height / cellHeight));
+    config.walkableClimb = static_cast<int>(agent.stepHeight / cellHeight + kRoundingError);
+    config.walkableRadius = static_cast<int>(std::ceil(agent.radius / cellWidth));
+}
+
+// Sets how exactly the mesh follows the map. With smaller errors and distances, the mesh is more exact, but
+// has more polygons, so that building it takes longer.
+void NavMesh::TileBuilder::SetPrecision() {
+    const float cellWidth = config.cs, cellHeight = config.ch;
+    config.maxEdgeLen = kCellsPerTileSide / 2;  // cells; longer edges are divided
     config.maxSimplificationError = 1.3f;  // cells by which an edge may differ from the ground's exact border
     // Smaller isolated areas, like gaps between objects, are left out, because no path leads there.
     config.minRegionArea = 60;    // cells
     config.mergeRegionArea = 20;  // cells; smaller areas are merged with their neighbours
     config.maxVertsPerPoly = kMaxPolygonVertices;
     // The ground's height is measured at points that are this far apart.
-    config.detailSampleDist = 6 * config.cs;
-    config.detailSampleMaxError = 2 * config.ch;  // how far the mesh may be above or below the ground
-    // Each tile also sees the ground of its neighbours up to this border, so that the tiles' edges match.
-    config.borderSize = config.walkableRadius + kExtraBorderCells;
-    config.width = config.height = kCellsPerTileSide + 2 * config.borderSize;
+    config.detailSampleDist = 6 * cellWidth;
+    config.detailSampleMaxError = 2 * cellHeight;  // how far the mesh may be above or below the ground
 }
 
 void NavMesh::TileBuilder::InitBounds() {
@@ -615,8 +631,19 @@ std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& sta
     return {polygons, static_cast<std::size_t>(count)};
 }
 
-// Finds the shortest path through the given polygons, and sets the corners of `path`. Where a corner is the
-// start of a link, adds the link, too, because agents have to jump or climb there instead of walking.
+// Returns the index of the link that begins at a corner of a path, or null if none does.
+std::optional<int> NavMesh::DetourMesh::FindLinkAtCorner(unsigned char cornerFlags,
+                                                         dtPolyRef cornerPolygon) const {
+    const bool isLinkStart = (cornerFlags & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
+    if (!isLinkStart) return std::nullopt;
+    const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygon);
+    if (!link) return std::nullopt;
+    return static_cast<int>(link->userId);  // CreateDetourData() has set this id to the link's index
+}
+
+// Finds the shortest path through the given polygons, and stores its corners, where agents change their
+// direction. Also stores which corners are the start of a link, because agents have to jump or climb there
+// instead of walking.
 void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
                                              std::span<const dtPolyRef> polygons) const {
     dtPolyRef cornerPolygons[kMaxPathPolygons];
@@ -627,13 +654,11 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
                             &path.corners[0].x, cornerFlags, cornerPolygons, &cornerCount, kMaxPathPolygons);
     path.corners.resize(static_cast<std::size_t>(cornerCount));
     path.corners.shrink_to_fit();  // frees the memory that was reserved for kMaxPathPolygons corners
-    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
-        const bool isLinkStart = (cornerFlags[i] & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
-        if (!isLinkStart) continue;
-        const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygons[i]);
-        if (!link) continue;
-        const unsigned linkIndex = link->userId;  // CreateDetourData() has set this id
-        path.linksByCorner[i] = static_cast<int>(linkIndex);
+
+    // No link begins at the last corner, because the path ends there.
+    for (std::size_t corner = 0; corner + 1 < path.corners.size(); ++corner) {
+        const std::optional<int> link = FindLinkAtCorner(cornerFlags[corner], cornerPolygons[corner]);
+        if (link) path.linksByCorner[corner] = *link;
     }
 }
 
@@ -677,24 +702,32 @@ bool HasMovedAwayFromGoal(const glm::vec3& start, const glm::vec3& end, const gl
 
 }  // namespace
 
-// Moves a point across the mesh. Detour stops the movement at the edges of the mesh, and slides along them.
-// The height of the result comes from the polygon where the movement ends.
-glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
-    const DetourMesh& detour = WaitForBuild();
-    const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
-    if (!start.polygon || !IsFinite(to)) return from;
+// Moves from `start` towards `goal` until an edge of the mesh is in the way, and then along that edge.
+// Returns where the movement ends, at the height of the ground.
+glm::vec3 NavMesh::DetourMesh::SlideTowards(const glm::vec3& goal, const Position& start) const {
     constexpr int kMaxVisitedPolygons = 32;  // more than a short movement crosses
     dtPolyRef visited[kMaxVisitedPolygons];
     int visitedCount = 0;
     glm::vec3 end = start.point;
-    detour.query->moveAlongSurface(start.polygon, &start.point.x, &to.x, &kAnyAreaFilter, &end.x, visited,
-                                   &visitedCount, kMaxVisitedPolygons);
+    query->moveAlongSurface(start.polygon, &start.point.x, &goal.x, &kAnyAreaFilter, &end.x, visited,
+                            &visitedCount, kMaxVisitedPolygons);
+    if (visitedCount > 0) query->getPolyHeight(visited[visitedCount - 1], &end.x, &end.y);
+    return end;
+}
+
+// Returns where an agent arrives if it walks straight from one point towards another. At a wall, or at any
+// other edge of the mesh, the agent slides along the edge. If `from` isn't near the mesh, the agent doesn't
+// move.
+glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
+    const DetourMesh& detour = WaitForBuild();
+    const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
+    const bool canMove = start.polygon && IsFinite(to);
+    if (!canMove) return from;
+    glm::vec3 end = detour.SlideTowards(to, start);
     // Detour can fail if the start lies exactly on the edge of a polygon. The movement then ends at the point
     // of that polygon that is nearest to the goal.
     if (HasMovedAwayFromGoal(start.point, end, to))
         detour.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
-    else if (visitedCount > 0)
-        detour.query->getPolyHeight(visited[visitedCount - 1], &end.x, &end.y);
     return end;
 }
 

@@ -393,6 +393,8 @@ public:
           stream_(std::move(socket)),
           pendingTlsContext_(std::move(tlsContext)),
           timeout_(timeout) {}
+    // Returns the client's IP address. The constructor has stored it, because the socket doesn't know the
+    // address any more once the client has left.
     std::string ClientAddress() const override { return clientAddress_; }
 
     // Returns null if the client has closed the connection, or doesn't trust the certificate. Throws if the
@@ -510,6 +512,8 @@ bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
 SteadyClock::duration HttpConnection::IdleTime() const {
     return SteadyClock::now() - state_->lastResponseTime;
 }
+
+// Closes the connection to the server at once. If a request is still running, it fails.
 void HttpConnection::Close() { state_->stream.Close(); }
 
 // Sends a request and receives the response. If `partialFile` contains the beginning of the file, only the

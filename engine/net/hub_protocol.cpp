@@ -71,37 +71,44 @@ void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std:
     }
 }
 
+// Reads a value that doesn't belong to the answer to a call: a message, or a change of the connection.
+// HubPacket's members explain these values.
+void ReadPacketValue(HubPacket& packet, std::string_view key, const element& value) {
+    if (key == "C") {
+        packet.messageId = ReadString(value);
+    } else if (key == "G") {
+        packet.groupsToken = ReadString(value);
+    } else if (key == "S") {
+        packet.isReadyForStart = true;
+    } else if (key == "D") {
+        packet.closesConnection = true;
+    } else if (key == "T") {
+        packet.requestsReconnect = true;
+    } else if (key == "M") {
+        for (const auto& message : ReadArray(value)) packet.events.push_back(ReadMessage(message));
+    }
+}
+
 }  // namespace
 
-// Reads what the server has sent in the SignalR protocol: a JSON object whose keys are single letters.
-// HubPacket's members explain the values. "I", "R" and "E" answer a call: "I" is the call's id, "R" the
-// result, which is missing if the method returns nothing, and "E" an error.
+// Reads what the server has sent in the SignalR protocol: a JSON object whose keys are single letters. Three
+// of them are the answer to a call: "I" is the call's id, "R" the result, which is missing if the method
+// returns nothing, and "E" an error.
 HubPacket HubPacket::Parse(std::string_view text) {
     HubPacket packet;
     std::optional<std::uint64_t> callId;
-    HubTransport::Event answerEvent{.type = EventType::Result};
+    HubTransport::Event answer{.type = EventType::Result};
     for (const auto& [key, value] : ParseObject(text)) {
-        if (key == "C") {
-            packet.messageId = ReadString(value);
-        } else if (key == "G") {
-            packet.groupsToken = ReadString(value);
-        } else if (key == "S") {
-            packet.isReadyForStart = true;
-        } else if (key == "D") {
-            packet.closesConnection = true;
-        } else if (key == "T") {
-            packet.requestsReconnect = true;
-        } else if (key == "I") {
+        if (key == "I")
             callId = ReadCallId(value);
-        } else if (key == "R") {
-            answerEvent.text = ReadAny(value);
-        } else if (key == "E") {
-            answerEvent = {.type = EventType::Failure, .text = ReadAny(value)};
-        } else if (key == "M") {
-            for (const auto& message : ReadArray(value)) packet.events.push_back(ReadMessage(message));
-        }
+        else if (key == "R")
+            answer.text = ReadAny(value);
+        else if (key == "E")
+            answer = {.type = EventType::Failure, .text = ReadAny(value)};
+        else
+            ReadPacketValue(packet, key, value);
     }
-    AddAnswer(packet, std::move(answerEvent), callId);
+    AddAnswer(packet, std::move(answer), callId);
     return packet;
 }
 

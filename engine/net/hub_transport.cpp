@@ -326,20 +326,22 @@ private:
         DropUnreliableCalls();
     }
 
-    // Receives the next packet. One that is too long closes the connection, because the server would send it
-    // again after a reconnect.
+    // Waits for the server's next packet, and returns it.
     Task<HubPacket> ReadPacket() {
-        std::string_view text;
         try {
-            text = co_await socket_->Read();
+            co_return ParseAndApplyPacket(co_await socket_->Read());
         } catch (const WebSocket::MessageTooLong&) {
-            HubPacket packet;
-            packet.closesConnection = true;
-            packet.events.push_back(
-                {.type = EventType::InvalidData, .text = "the server sent too much at once"});
-            co_return packet;
+            co_return TooLongPacket();
         }
-        co_return ParseAndApplyPacket(text);
+    }
+
+    // Returns what replaces a packet that is too long. It closes the connection, because the server would
+    // send the long packet again after a reconnect.
+    static HubPacket TooLongPacket() {
+        HubPacket packet;
+        packet.closesConnection = true;
+        packet.events.push_back({.type = EventType::InvalidData, .text = "the server sent too much at once"});
+        return packet;
     }
 
     // Parses a packet, and updates what a reconnect needs: the id of the last message from the server, and

@@ -270,20 +270,27 @@ PhysicsWorld::~PhysicsWorld() {
 // World doesn't know it yet.
 void PhysicsWorld::EnsureWorldCallsStep() { World::current->onPhysicsStep.Add({this, &PhysicsWorld::Step}); }
 
-// Adds an activated collider to Bullet's world, where casts and rigid bodies hit it.
+// Adds an activated collider to the simulation, so that casts and rigid bodies hit it.
 void PhysicsWorld::Add(Collider& collider) {
     EnsureWorldCallsStep();
     collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
-    ColliderState& state = *collider.state_;
-    state.indexInColliders = colliders_.size();
-    colliders_.push_back(&state);
-    collidersToSync_.push_back(&state);
-    // Bullet needs a shape in any case, but UpdateCollider() makes none if the object's position is invalid.
-    RebuildBulletShape(state);
-    UpdateCollider(state);
-    bulletWorld_.addCollisionObject(&state.bulletObject, kColliderGroup, kRigidBodyGroup);
+    AddToLists(*collider.state_);
+    AddToBulletWorld(*collider.state_);
     // Game code often adds a collider first and then sets its fields, so the next cast updates it again.
     MarkAllLayersOutdated();
+}
+
+void PhysicsWorld::AddToLists(ColliderState& collider) {
+    collider.indexInColliders = colliders_.size();
+    colliders_.push_back(&collider);
+    collidersToSync_.push_back(&collider);
+}
+
+void PhysicsWorld::AddToBulletWorld(ColliderState& collider) {
+    // Bullet needs a shape in any case, but UpdateCollider() makes none if the object's position is invalid.
+    RebuildBulletShape(collider);
+    UpdateCollider(collider);
+    bulletWorld_.addCollisionObject(&collider.bulletObject, kColliderGroup, kRigidBodyGroup);
 }
 
 // Removes a deactivated collider from Bullet's world, from the lists of colliders, and from its rigid body.
@@ -648,26 +655,32 @@ BodyBounds BoundsOf(const std::vector<PlacedShape>& shapes) {
     return bounds;
 }
 
+// Adds the shapes to the compound shape, moved so that `centre` becomes its origin.
+void AddShapesAround(const btVector3& centre, const std::vector<PlacedShape>& shapes,
+                     btCompoundShape& compoundShape) {
+    for (const auto& [transform, shape] : shapes) {
+        btTransform centredTransform = transform;
+        centredTransform.getOrigin() -= centre;
+        compoundShape.addChildShape(centredTransform, shape);
+    }
+}
+
 }  // namespace
 
-// Makes the body's shape from its colliders. The centre of their bounding box becomes the centre of mass.
+// Combines the shapes of the body's colliders into the single shape that a body has in Bullet. The centre of
+// their bounding box becomes the body's centre of mass.
 void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     RemoveAllShapes(body);
     const std::vector<PlacedShape> shapes = PlaceShapes(body);
     const BodyBounds bounds = BoundsOf(shapes);
-
-    // Bullet's centre of mass is always the compound shape's origin, so the shapes are moved instead.
     const btVector3 centre = (bounds.min + bounds.max) / 2;
-    for (const auto& [transform, shape] : shapes) {
-        btTransform centredTransform = transform;
-        centredTransform.getOrigin() -= centre;
-        body.compoundShape.addChildShape(centredTransform, shape);
-    }
-    body.centreOfMass = FromBullet(centre);
-    body.lastMoveCount = 0;  // makes FollowObject() move the body, because its centre has changed
-
     const btVector3 halfSize = (bounds.max - bounds.min) / 2;
-    body.minHalfExtent = halfSize[halfSize.minAxis()];  // PreventTunnelling() compares it with each movement
+
+    // In Bullet, the centre of mass is always the compound shape's origin.
+    AddShapesAround(centre, shapes, body.compoundShape);
+    body.centreOfMass = FromBullet(centre);
+    body.minHalfExtent = halfSize[halfSize.minAxis()];
+    body.lastMoveCount = 0;  // makes FollowObject() move the body, because its centre has changed
 }
 
 namespace {
@@ -680,29 +693,33 @@ bool CanBodyHit(const RigidBodyState& body, const ColliderState& other) {
     });
 }
 
+// Returns the first wall or other obstacle that a body hits when it moves by the offset. A sphere inside the
+// body stands for all of its shapes, because Bullet can only sweep a single convex one.
+Hit SweepInnerSphere(const RigidBodyState& body, const btTransform& start, const glm::vec3& offset) {
+    constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
+    const btSphereShape innerSphere(body.minHalfExtent * kSphereScale);
+    const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
+    // Colliders that the sphere touches at its start don't count. Otherwise they could hold the body there.
+    return SweepShape(innerSphere, start, offset, /*includesStart=*/false, canHit);
+}
+
 }  // namespace
 
 // Moves a fast body that has passed through a wall in this physics step back to the wall. The body then
 // bounces off in the next step. Bullet can do this itself, but only for bodies with a single shape.
 void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     const Pose& poseBeforeStep = body.latestPose;  // MoveObject() updates it afterwards
-    const btTransform startTransform =
+    const btTransform transformBeforeStep =
         ToBullet(Pose{poseBeforeStep.FromLocal(body.centreOfMass), poseBeforeStep.rotation});
-    const btVector3& start = startTransform.getOrigin();
+    const btVector3& start = transformBeforeStep.getOrigin();
     btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::vec3 offset = FromBullet(transform.getOrigin() - start);
     // A slower body still overlaps the wall after the step, so Bullet finds the collision itself.
     const bool isFast = glm::length(offset) > body.minHalfExtent;
     if (!isFast) return;
 
-    // A sphere inside the body stands for all of its shapes, because Bullet can only sweep a single convex
-    // one.
-    constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
-    const btSphereShape innerSphere(body.minHalfExtent * kSphereScale);
-    const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
-    // Colliders that the sphere touches at its start don't count. Otherwise they could hold the body there.
-    if (const Hit wall = SweepShape(innerSphere, startTransform, offset, /*includesStart=*/false, canHit))
-        transform.setOrigin(start + ToBullet(Normalised(offset) * wall.distance));
+    const Hit wall = SweepInnerSphere(body, transformBeforeStep, offset);
+    if (wall) transform.setOrigin(start + ToBullet(Normalised(offset) * wall.distance));
 }
 
 namespace {

@@ -136,6 +136,8 @@ private:
     using Callback = void (Component::*)(Collider&);
 
     void EnsureWorldCallsStep();
+    void AddToLists(ColliderState& collider);
+    void AddToBulletWorld(ColliderState& collider);
     void Step();
     void SimulateRigidBodies();
     void Interpolate();
