@@ -751,17 +751,21 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
     if (distance <= camera->nearPlane) return;
     const glm::vec2 screenCentre = glm::vec2(clipCentre) / distance;  // from -1 to 1
     const float halfSizeInMetres = HalfSideOfSquare(corner.position, oppositeCorner.position);
-
-    // The lowest opacity of the texture at each distance from its centre. The particle's own alpha makes the
-    // whole texture more transparent.
-    const float particleAlpha = static_cast<float>(corner.colour >> 24) / 255;
-    OpacityByRadius minOpacityByRadius = MinOpacityByRadius(texture);
-    for (float& opacity : minOpacityByRadius) opacity *= particleAlpha;
     smoke.push_back({.distance = distance,
                      .gridCentre = ClipSpaceToSmokeGrid(screenCentre),
                      .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, distance, clipSizePerMetre),
                      .firstVertex = firstVertex,
-                     .minOpacityByRadius = minOpacityByRadius});
+                     .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
+}
+
+// Returns the lowest opacity of a smoke particle at each distance from its centre. The alpha of the particle's
+// colour makes the whole texture more transparent.
+DrawList::OpacityByRadius DrawList::MinParticleOpacity(const std::shared_ptr<const Texture>& texture,
+                                                       std::uint32_t colour) {
+    const float particleAlpha = static_cast<float>(colour >> 24) / 255;
+    OpacityByRadius minOpacityByRadius = MinOpacityByRadius(texture);
+    for (float& opacity : minOpacityByRadius) opacity *= particleAlpha;
+    return minOpacityByRadius;
 }
 
 // Finds the particles that can't be seen behind nearer ones. For each cell of the screen, the function tracks

@@ -192,6 +192,7 @@ private:
     void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                           const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
+    OpacityByRadius MinParticleOpacity(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
     const OpacityByRadius& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
 
     void SortPendingDraws();

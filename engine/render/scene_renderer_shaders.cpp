@@ -175,8 +175,8 @@ void SceneRenderer::SetRimLightUniform(GLuint program) {
 void SceneRenderer::SetSunlightUniforms(GLuint program) {
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3& directionToSun = lighting.directionToSun;
-    const glm::vec3 brighterSide(-directionToSun.z, 0,
-                                 directionToSun.x);  // horizontal, at a right angle to the sunlight
+    // Horizontal, and at a right angle to the sunlight.
+    const glm::vec3 brighterSide(-directionToSun.z, 0, directionToSun.x);
     const glm::quat lightRotation = LightRotation();
     SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
     SetUniform(program, "sunSideDirection", lightRotation * brighterSide);
