@@ -758,8 +758,8 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
                      .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
 }
 
-// Returns the lowest opacity of a smoke particle at each distance from its centre. The alpha of the particle's
-// colour makes the whole texture more transparent.
+// Returns the lowest opacity of a smoke particle at each distance from its centre. The alpha of its colour
+// makes the whole texture more transparent.
 DrawList::OpacityByRadius DrawList::MinParticleOpacity(const std::shared_ptr<const Texture>& texture,
                                                        std::uint32_t colour) {
     const float particleAlpha = static_cast<float>(colour >> 24) / 255;
