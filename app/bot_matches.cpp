@@ -188,15 +188,16 @@ private:
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
-        bot->CreateGvViewer();  // loads and shows the model, which is created next
-        CreateModelAndSetLevel(*bot, index);
+        bot->CreateGvViewer();  // has to exist before the model, because it loads and shows it
+        CreateModelAndController(*bot, index);
         // The controller's object is the one that walks. With a collider, it opens doors.
         bot->AIController->Owner().Add<SphereCollider>();
         return bot;
     }
 
-    // Creates the bot's model. The game sets the level of the bot at the same time.
-    static void CreateModelAndSetLevel(Bot& bot, int index) {
+    // Creates the bot's model, and the controller that moves the bot. The controller's level, which says how
+    // well the bot fights, has to be set before.
+    static void CreateModelAndController(Bot& bot, int index) {
         SetNextBotLevel(index);
         bot.CreateModel(/*checkCreatingList=*/false);  // the match doesn't wait for the model
     }

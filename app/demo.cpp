@@ -354,23 +354,31 @@ void Save(const std::filesystem::path& file, const Texture& screenshot) {
     std::printf("%s\n", file.c_str());
 }
 
+// Runs the program until this much game time has passed.
+void RunDemoFor(Program& program, double seconds) {
+    const double end = program.world.clock.gameTime + seconds;
+    while (program.world.clock.gameTime < end) program.RunFrame();
+}
+
+// Moves the camera to a position, and points it at another one.
+void PlaceDemoCamera(Camera& camera, const glm::vec3& position, const glm::vec3& target) {
+    camera.Owner().SetPosition(position);
+    camera.LookAt(target);
+}
+
 // Saves three pictures of the scene: from the player's position, from above, and of a character from near.
-// The third one is drawn by the first camera only, so that it lacks the weapon and the texts.
 void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
-    const auto runFor = [&](double seconds) {
-        const double end = program.world.clock.gameTime + seconds;
-        while (program.world.clock.gameTime < end) program.RunFrame();
-    };
-    runFor(3);  // until the smoke and the trail have appeared
+    RunDemoFor(program, 3);  // until the smoke and the trail have appeared
     Save(folder / "yard.png", *program.Screenshot());
-    scene.camera->Owner().SetPosition({-11, 5.5f, -2});
-    scene.camera->LookAt({2, 0.5f, 9});
-    runFor(0.5);  // because Screenshot() returns the last frame
+
+    PlaceDemoCamera(*scene.camera, {-11, 5.5f, -2}, {2, 0.5f, 9});
+    RunDemoFor(program, 0.5);  // because Screenshot() returns the last frame
     Save(folder / "above.png", *program.Screenshot());
-    scene.camera->Owner().SetPosition({0.2f, 1.5f, 2.6f});
-    scene.camera->LookAt({1.7f, 1.15f, 5.2f});
-    const auto characterPicture = scene.camera->RenderToTexture();  // draws a new picture at once
+
+    PlaceDemoCamera(*scene.camera, {0.2f, 1.5f, 2.6f}, {1.7f, 1.15f, 5.2f});
+    // Draws a new picture with this camera only, so that it lacks the weapon and the texts.
+    const auto characterPicture = scene.camera->RenderToTexture();
     Save(folder / "captured.png", *characterPicture);
 }
 

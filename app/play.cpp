@@ -265,14 +265,15 @@ private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a tour, which is a scripted playthrough. The main process, which runs
-// PlayTour(), has started this one, and sends it the player's steps over standard input.
+// Plays one of the other players in a tour, which is a scripted playthrough. Each player has a process of its
+// own. The main process has started this one, and sends it the player's steps over standard input.
 int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
-    const fs::path tourFolder = options.Path("follow");  // of the tour in which this process takes part
+    const fs::path tourFolder = options.Path("follow");
     tools::Tour tour(tourFolder);
-    // Starts this player's game, which the steps control as long as this object exists.
-    const TourSession game(tour, options.Path("content"), packedContent,
-                           tourFolder / "data" / ProfileName(options), options["server"]);
+    const fs::path content = options.Path("content");
+    const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
+    const std::string serverUrl = options["server"];
+    const TourSession game(tour, content, packedContent, playerFolder, serverUrl);  // starts the game
     SimulatedFreeze freeze(tour);  // a step can request it, to test how the match goes on without this player
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {

@@ -202,16 +202,7 @@ public:
         constexpr double kFrameTime = 0.04, kLongestRaid = 3000;  // seconds
         Result result;
         for (raidTime_ = kFrameTime; raidTime_ < kLongestRaid && !isOver_; raidTime_ += kFrameTime) {
-            world_.RunFrame(raidTime_);
-            servers_.timers.AdvanceTo(raidTime_);
-            HandleMessages();
-            Monsters().Update(kFrameTime);
-            if (cutSceneEnd_ && raidTime_ >= *cutSceneEnd_) EndCutScene();
-            // Before the first stage and in cut scenes, the players don't move or fight.
-            const bool isInCutScene = cutSceneEnd_.has_value();
-            if (hasFirstStageStarted_ && !isInCutScene)
-                for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, kFrameTime);
-            SendHeartbeatIfDue(kFrameTime);  // so that the servers let this process control the monsters
+            RunRaidFrame(kFrameTime);
             result.seconds = raidTime_;
         }
         result.isWon = isWon_;
@@ -325,6 +316,22 @@ private:
         constexpr double kReportInterval = 3;  // seconds
         const bool isReportDue = std::fmod(raidTime_, kReportInterval) < frameTime;
         if (isReportDue) players_.front()->CallGameHub("UPDATE_GAME_FRAME", "\"frame\":0");
+    }
+
+    // ---- each frame ----
+
+    // Advances the world, the servers, the monsters and the players to `raidTime_`.
+    void RunRaidFrame(double frameTime) {
+        world_.RunFrame(raidTime_);
+        servers_.timers.AdvanceTo(raidTime_);
+        HandleMessages();
+        Monsters().Update(frameTime);
+        if (cutSceneEnd_ && raidTime_ >= *cutSceneEnd_) EndCutScene();
+        // Before the first stage and in cut scenes, the players don't move or fight.
+        const bool isInCutScene = cutSceneEnd_.has_value();
+        if (hasFirstStageStarted_ && !isInCutScene)
+            for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, frameTime);
+        SendHeartbeatIfDue(frameTime);  // so that the servers let this process control the monsters
     }
 
     // ---- messages of the servers ----

@@ -63,6 +63,11 @@ std::vector<glm::vec3> TriangleInDecalSpace(const Mesh& mesh, std::size_t firstI
     return {corner(firstIndex), corner(firstIndex + 1), corner(firstIndex + 2)};
 }
 
+// Cuts off what lies outside of the decal's box. Nothing is left of a polygon that doesn't touch the box.
+void ClipToDecalBox(std::vector<glm::vec3>& polygon, const glm::vec3& halfSize) {
+    for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
+}
+
 bool Overlap(const Aabb& a, const Aabb& b) {
     return glm::all(glm::lessThanEqual(a.min, b.max)) && glm::all(glm::lessThanEqual(b.min, a.max));
 }
@@ -94,16 +99,17 @@ Aabb DecalRenderer::Bounds() const {
 // the triangles that it is projected onto.
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose,
                                 const glm::vec3& halfSize) const {
-    constexpr float kMinFacing = 0.3f;  // the cosine of the largest angle between decal and surface
+    constexpr float kMinCosine = 0.3f;  // of the angle between the decal and a triangle
     const Pose& meshPose = renderer.Owner().WorldPose();
     const Mesh& mesh = *renderer.mesh;
     for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
         // The triangle is treated as flat, with the normal of its first vertex.
         const glm::vec3& meshNormal = mesh.vertices[mesh.indices[i]].normal;
         const glm::vec3 normal = Normalised(meshPose.rotation * (meshNormal / meshPose.scale));
-        if (glm::dot(normal, decalPose.Forward()) < kMinFacing) continue;
+        const bool isTooSteep = glm::dot(normal, decalPose.Forward()) < kMinCosine;
+        if (isTooSteep) continue;
         std::vector<glm::vec3> polygon = TriangleInDecalSpace(mesh, i, meshPose, decalPose);
-        for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
+        ClipToDecalBox(polygon, halfSize);
         AppendDecalPolygon(polygon, decalPose, halfSize, normal, projectedVertices_);
     }
 }

@@ -59,6 +59,17 @@ void FillInstanceFromMaterial(const Material& material, DrawList::Instance& inst
     instance.highlight = PackColour(colour == material.colours.end() ? kDefaultHighlight : colour->second);
 }
 
+// Returns what the shaders need to know about quads with this material. Quads without a material of their own
+// are unlit. Particles and trails turn with the camera, so they have no real normal from which their light
+// could be calculated.
+DrawList::Instance MakeQuadInstance(const Material& material, bool hasOwnMaterial, float depthFadeDistance) {
+    DrawList::Instance instance;
+    FillInstanceFromMaterial(material, instance);
+    if (!hasOwnMaterial) instance.shading = DrawList::Instance::kUnlit;
+    instance.depthFadeDistance = depthFadeDistance;
+    return instance;
+}
+
 // Returns the box of an object, extended by all that its shadow may fall on. The shadow follows the sunlight
 // from the top of the object down to the lowest ground that may lie below it.
 Aabb IncludeShadow(Aabb box, const glm::vec3& directionToSun) {
@@ -125,9 +136,12 @@ std::uint32_t MultiplyColours(std::uint32_t a, std::uint32_t b) {
 
 float Brightness(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
 
-// Moves the centre of the shadow map's area to the nearest texel, which is a pixel of the shadow map.
-glm::vec3 SnapToTexels(const glm::vec3& centreInSunSpace, float texelSize) {
-    return {glm::round(glm::vec2(centreInSunSpace) / texelSize) * texelSize, centreInSunSpace.z};
+// Moves a point in the world to the nearest texel, which is a pixel of the shadow map. Texels are aligned to
+// the sun, so the point is rotated into the sun's space and back.
+glm::vec3 SnapToShadowTexel(const glm::vec3& worldPoint, const glm::quat& sunRotation, float texelSize) {
+    const glm::vec3 sunPoint = glm::inverse(sunRotation) * worldPoint;
+    const glm::vec3 snappedSunPoint(glm::round(glm::vec2(sunPoint) / texelSize) * texelSize, sunPoint.z);
+    return sunRotation * snappedSunPoint;
 }
 
 // Returns the character that an object belongs to if the character is fading in or out. Such a character is
@@ -167,13 +181,19 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
 }
 
 // Adds a copy of a mesh to the draw call of all copies that look the same, because each draw call costs time.
-// Copies of the same mesh often come one after the other, so the draw call that was used last is checked
-// before all draw calls are searched.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
     // The mesh into which small ones are merged has only positions, normals and colours. Copies with anything
     // else, such as a texture, can't be merged, so they need a draw call of their own.
     const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
                              instance.additive == 0 && instance.highlight == 0;
+    const std::size_t drawIndex = FindOrAddDraw(drawable, isMergeable);
+    ++draws[drawIndex].instanceCount;
+    pendingInstances_.emplace_back(drawIndex, instance);
+}
+
+// Returns the index of the draw call for all copies of a mesh that look the same. Copies of the same mesh
+// often come one after the other, so the draw call that was used last is checked before all are searched.
+std::size_t DrawList::DynamicBatch::FindOrAddDraw(const Drawable& drawable, bool isMergeable) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
                   .isMirrored = drawable.isMirrored,
@@ -187,8 +207,7 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
         lastKey_ = key;
         lastDrawIndex_ = entry->second;
     }
-    ++draws[lastDrawIndex_].instanceCount;
-    pendingInstances_.emplace_back(lastDrawIndex_, instance);
+    return lastDrawIndex_;
 }
 
 // Merges all small meshes into a single one that needs only one draw call, because a draw call for each would
@@ -382,13 +401,12 @@ void DrawList::FitShadowFrustumToView(const Light& sun) {
     const float size = distance * kSizeFactor, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
-    const glm::vec3 worldCentre = eye + forward * distance * kCentreDistanceFactor;
+    const glm::vec3 centre = eye + forward * distance * kCentreDistanceFactor;
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     // The centre moves in steps of whole texels, because shadow edges would flicker if it followed the camera
-    // exactly. Texels are aligned to the sun, so the centre is rotated into the sun's space and back.
-    const glm::vec3 centreInSunSpace = SnapToTexels(glm::inverse(sunRotation) * worldCentre, texelSize);
-    const glm::vec3 snappedWorldCentre = sunRotation * centreInSunSpace;
-    const glm::mat4 sunToWorld = Pose{snappedWorldCentre, sunRotation, {1, 1, 1}}.Matrix();
+    // exactly.
+    const glm::vec3 snappedCentre = SnapToShadowTexel(centre, sunRotation, texelSize);
+    const glm::mat4 sunToWorld = Pose{snappedCentre, sunRotation, {1, 1, 1}}.Matrix();
     const glm::mat4 projection =
         glm::orthoLH_NO(-halfSize, halfSize, -halfSize, halfSize, -kHalfDepth, kHalfDepth);
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
@@ -579,13 +597,6 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
                         float depthFadeDistance) {
     const Material* const material = FindMaterial(renderer, 0);  // the default one if the renderer has none
     if (!material || quadVertices.empty()) return;
-    Instance instance;
-    FillInstanceFromMaterial(*material, instance);
-    // Quads without a material of their own are unlit. Particles and trails turn with the camera, so they
-    // have no real normal from which their light could be calculated.
-    const bool hasDefaultMaterial = renderer.materials.empty();
-    if (hasDefaultMaterial) instance.shading = Instance::kUnlit;
-    instance.depthFadeDistance = depthFadeDistance;
     const DrawCall draw{.drawable = {nullptr, texture ? texture : material->texture},
                         .firstInstance = pendingInstances_.size(),
                         .instanceCount = 1,
@@ -597,7 +608,8 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
                              .distance = distance,
                              .addedIndex = pendingDraws_.size(),
                              .draw = draw});
-    pendingInstances_.push_back(instance);
+    const bool hasOwnMaterial = !renderer.materials.empty();
+    pendingInstances_.push_back(MakeQuadInstance(*material, hasOwnMaterial, depthFadeDistance));
     transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
 }
 
@@ -739,16 +751,21 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
     if (distance <= camera->nearPlane) return;
     const glm::vec2 screenCentre = glm::vec2(clipCentre) / distance;  // from -1 to 1
     const float halfSizeInMetres = HalfSideOfSquare(corner.position, oppositeCorner.position);
-
-    // The particle's own alpha makes the whole texture more transparent.
-    const float particleAlpha = static_cast<float>(corner.colour >> 24) / 255;
-    OpacityByRadius minOpacityByRadius = MinOpacityByRadius(texture);
-    for (float& opacity : minOpacityByRadius) opacity *= particleAlpha;
     smoke.push_back({.distance = distance,
                      .gridCentre = ClipSpaceToSmokeGrid(screenCentre),
                      .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, distance, clipSizePerMetre),
                      .firstVertex = firstVertex,
-                     .minOpacityByRadius = minOpacityByRadius});
+                     .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
+}
+
+// Returns the lowest opacity of a smoke particle at each distance from its centre. The alpha of its colour
+// makes the whole texture more transparent.
+DrawList::OpacityByRadius DrawList::MinParticleOpacity(const std::shared_ptr<const Texture>& texture,
+                                                       std::uint32_t colour) {
+    const float particleAlpha = static_cast<float>(colour >> 24) / 255;
+    OpacityByRadius minOpacityByRadius = MinOpacityByRadius(texture);
+    for (float& opacity : minOpacityByRadius) opacity *= particleAlpha;
+    return minOpacityByRadius;
 }
 
 // Finds the particles that can't be seen behind nearer ones. For each cell of the screen, the function tracks
@@ -792,9 +809,9 @@ const DrawList::OpacityByRadius& DrawList::MinOpacityByRadius(const std::shared_
 
 // ---- the order of transparent draws ----
 
-// Sorts transparent draws from far to near, because each is blended over those behind it. Materials and
-// renderers can set another order. Neighbours that look the same become one draw call.
-void DrawList::SortTransparent() {
+// Sorts the pending draw calls from far to near, because each is blended over those behind it. Materials and
+// renderers can set another order.
+void DrawList::SortPendingDraws() {
     // Sorting layers are compared as text, so their names decide which layer is drawn first. At the same
     // distance, draw calls that write only depths come first, because they have to hide what is inside a
     // fading character before its colours are drawn.
@@ -804,6 +821,12 @@ void DrawList::SortTransparent() {
                           -pending.distance, !pending.draw.depthOnly, pending.addedIndex);
     };
     std::ranges::sort(pendingDraws_, {}, sortKey);
+}
+
+// Fills `transparentDraws` with all transparent objects, in the order in which they have to be drawn.
+// Neighbours that look the same become one draw call.
+void DrawList::SortTransparent() {
+    SortPendingDraws();
     // The loop copies the vertices of the quads from unsortedVertices_ back in the new order.
     std::swap(transparentVertices, unsortedVertices_);
     transparentVertices.clear();
@@ -833,16 +856,19 @@ void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
     sortedDraw.firstInstance = sortedInstance;
 }
 
+// Copies the vertices of a draw call from unsortedVertices_ to the end of `transparentVertices`.
+void DrawList::AppendSortedVertices(const DrawCall& unsortedDraw) {
+    const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(unsortedDraw.firstVertex);
+    const auto end = begin + static_cast<std::ptrdiff_t>(unsortedDraw.vertexCount);
+    transparentVertices.insert(transparentVertices.end(), begin, end);
+}
+
 // Appends the next quads in the sorted order to `transparentDraws`, and their vertices from unsortedVertices_
 // to `transparentVertices`. If the last draw call in the list has the same texture and the same instance
 // values, such as colour and shading, the quads are merged with it, because each draw call costs time.
 void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
     const std::size_t firstSortedVertex = transparentVertices.size();
-    const auto unsortedBegin =
-        unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(unsortedDraw.firstVertex);
-    const auto unsortedEnd = unsortedBegin + static_cast<std::ptrdiff_t>(unsortedDraw.vertexCount);
-    transparentVertices.insert(transparentVertices.end(), unsortedBegin, unsortedEnd);
-
+    AppendSortedVertices(unsortedDraw);
     const Instance& instance = pendingInstances_[unsortedDraw.firstInstance];
     const bool canMerge = HasSameMeshAndTextureAsLastDraw(unsortedDraw) &&
                           transparentInstances[transparentDraws.back().firstInstance] == instance;

@@ -94,6 +94,7 @@ public:
             // Where the next instance is written in `instances`; unused if the draw call is merged.
             std::size_t nextInstanceIndex;
         };
+        std::size_t FindOrAddDraw(const Drawable& drawable, bool isMergeable);
         std::vector<InstanceDestination> ChooseDrawsToMerge();
         void DistributeInstances(std::vector<InstanceDestination>& destinations);
         static VertexRange FindMergeableVertices(const DrawCall& draw);
@@ -102,8 +103,8 @@ public:
         std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
         // The instances that were added, each with the index of its draw call in `draws`.
         std::vector<std::pair<std::size_t, Instance>> pendingInstances_;
-        // The key that was last looked up in drawIndices_, and the result. Add() checks this key first,
-        // because objects often add several copies of the same mesh in a row.
+        // The key that was last looked up in drawIndices_, and the result. FindOrAddDraw() checks this key
+        // first, because objects often add several copies of the same mesh in a row.
         Key lastKey_{};
         std::size_t lastDrawIndex_ = 0;
     };
@@ -191,11 +192,14 @@ private:
     void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
                           const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
+    OpacityByRadius MinParticleOpacity(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
     const OpacityByRadius& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
 
+    void SortPendingDraws();
     void SortTransparent();
     bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
+    void AppendSortedVertices(const DrawCall& unsortedDraw);
     void AppendOrMergeQuads(const DrawCall& unsortedDraw);
 
     std::vector<PendingDraw> pendingDraws_;   // transparent draw calls, in the order of adding

@@ -99,6 +99,13 @@ void ReadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<s
     PremultiplyAlpha(strip);
 }
 
+// Scales the strip down to half of its size, and adds it to the end of the mipmap.
+void AppendHalvedStrip(std::vector<std::uint8_t>& strip, glm::ivec2 stripSize,
+                       std::vector<std::uint8_t>& mipmap) {
+    HalveImage(strip, stripSize);
+    mipmap.insert(mipmap.end(), strip.begin(), strip.end());
+}
+
 // Uploads a texture and its mipmaps. Each strip of the image is uploaded and scaled down for the first mipmap
 // before the next strip. That is faster than going through the whole image twice, because a strip stays in
 // the processor's cache.
@@ -108,15 +115,12 @@ void UploadColourTexture(const Texture& texture) {
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
     std::vector<std::uint8_t> strip, firstMipmap;
     for (int row = 0; row < size.y; row += kStripHeight) {
-        glm::ivec2 stripSize(size.x, std::min(kStripHeight, size.y - row));
-        ReadStrip(texture, row, stripSize.y, strip);
-        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row, stripSize.x, stripSize.y, GL_RGBA, GL_UNSIGNED_BYTE,
-                        strip.data());
+        const int rowCount = std::min(kStripHeight, size.y - row);
+        ReadStrip(texture, row, rowCount, strip);
+        glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row, size.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
         // The mipmap combines two rows into one, so a single row at the end of the texture is left out.
-        const bool isSingleLastRow = stripSize.y == 1 && row > 0;
-        if (isSingleLastRow) continue;
-        HalveImage(strip, stripSize);
-        firstMipmap.insert(firstMipmap.end(), strip.begin(), strip.end());
+        const bool isSingleLastRow = rowCount == 1 && row > 0;
+        if (!isSingleLastRow) AppendHalvedStrip(strip, {size.x, rowCount}, firstMipmap);
     }
     UploadMipmaps(firstMipmap, glm::max(size / 2, 1));
 }

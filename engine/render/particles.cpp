@@ -162,15 +162,18 @@ void Particles::EmitDuring(float timeStep) {
         cycleTime_ += timeStep;
     }
     const bool isCycleOver = cycleTime_ >= duration;
-    if (isCycleOver && !loops) {
+    if (isCycleOver) EndCycle();
+    if (isEmitting_) EmitSteadily(timeStep);
+}
+
+// Starts the next cycle with a burst or, if the effect doesn't loop, stops emitting particles.
+void Particles::EndCycle() {
+    if (!loops) {
         isEmitting_ = false;
-        return;
-    }
-    if (isCycleOver && duration > 0) {
+    } else if (duration > 0) {  // otherwise the effect has no cycles, and only emits steadily
         cycleTime_ = std::fmod(cycleTime_, duration);
         Emit(burstCount);
     }
-    EmitSteadily(timeStep);
 }
 
 // Emits `emissionRate` particles per second. The fraction of a particle that is left over is kept for the
@@ -256,9 +259,10 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
                                               const DrawList& drawList) const {
     Billboard billboard = PlaceBillboard(particle, pose, drawList);
     const glm::vec3 scale = glm::abs(pose.scale);
-    const float ageFraction = particle.age / particle.life;
-    const float widthFactor = 1 + (endScale - 1) * ageFraction;
-    billboard.halfWidth = particle.width * std::max({scale.x, scale.y, scale.z}) * widthFactor / 2;
+    const float objectScale = std::max({scale.x, scale.y, scale.z});
+    const float ageFraction = particle.age / particle.life;  // 0 for a new particle, 1 at the end of its life
+    const float ageScale = 1 + (endScale - 1) * ageFraction;
+    billboard.halfWidth = particle.width * objectScale * ageScale / 2;
     if (maxScreenSize > 0) {
         const float maxWidth = MaxBillboardWidth(billboard.centre, billboard.up, billboard.halfStreakLength,
                                                  drawList.eye, maxScreenSize);
@@ -268,22 +272,28 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
     return billboard;
 }
 
-// Draws each particle as a rectangle that faces the camera, from far to near because they are transparent.
-void Particles::AddDrawCalls(DrawList& drawList) const {
-    if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
+// Returns all particles from far to near, each with its negative distance from the camera.
+std::vector<std::pair<float, const Particles::Particle*>> Particles::SortFarthestFirst(
+    const DrawList& drawList) const {
     const Pose& pose = Owner().WorldPose();
-    std::vector<std::pair<float, const Particle*>> farthestFirst;  // sorted by the negative distance
+    std::vector<std::pair<float, const Particle*>> farthestFirst;
     farthestFirst.reserve(particles_.size());
     for (const Particle& particle : particles_) {
         const glm::vec3 fromCamera = WorldPosition(particle, pose) - drawList.eye;
         farthestFirst.emplace_back(-glm::dot(fromCamera, drawList.forward), &particle);
     }
     std::sort(farthestFirst.begin(), farthestFirst.end());
+    return farthestFirst;
+}
 
+// Draws each particle as a rectangle that faces the camera, from far to near because they are transparent.
+void Particles::AddDrawCalls(DrawList& drawList) const {
+    if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
+    const Pose& pose = Owner().WorldPose();
     std::vector<Mesh::Vertex> vertices;
     vertices.reserve(particles_.size() * 4);
     float largestHalfWidth = 0;
-    for (const auto& [negativeDistance, particle] : farthestFirst) {
+    for (const auto& [negativeDistance, particle] : SortFarthestFirst(drawList)) {
         const Billboard billboard = MakeBillboard(*particle, pose, drawList);
         largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
         const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));

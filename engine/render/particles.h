@@ -74,12 +74,14 @@ private:
     void StartEmitting();
     void Emit(int count);
     void EmitDuring(float timeStep);
+    void EndCycle();
     void EmitSteadily(float timeStep);
     void MoveParticles(float timeStep);
     glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
     Billboard PlaceStreak(const Particle& particle, const Pose& pose, const glm::vec3& eye) const;
     Billboard PlaceBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     Billboard MakeBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
+    std::vector<std::pair<float, const Particle*>> SortFarthestFirst(const DrawList& drawList) const;
     void OnActivated() override;
     void OnDeactivated() override;
     void OnLateFrame() override;

@@ -105,10 +105,12 @@ private:
     bool UsesShadowMap() const { return ShadowFlags() & Shadows; }
     void DrawShadows();
     void DrawMovingShadows();
+    void ResizeShadowMap();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
     void RedrawStaticShadows(const Rect& area);
     void DrawStaticShadowCasters(const Rect& area);
+    bool MustRedrawAllStaticShadows() const;
     std::vector<Rect> UpdateStaticShadows();
     std::vector<Rect> RedrawChangedStaticShadows();
     void CopyStaticShadows(const std::vector<Rect>& areas);
@@ -125,8 +127,9 @@ private:
     void SetShadowUniforms(GLuint program);
     void SetHazeUniforms(GLuint program);
     void SetGroundUniforms(GLuint program);
-    void SetLightUniforms(GLuint program);
     void SetRimLightUniform(GLuint program);
+    void SetSunlightUniforms(GLuint program);
+    void SetExtraAmbientLightUniform(GLuint program);
     glm::quat LightRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
@@ -135,6 +138,7 @@ private:
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);
     void SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program);
+    void DrawInvisibleStaticTriangle();
     void DrawInvisibleTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;

@@ -113,7 +113,9 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     SetShadowUniforms(program);
     SetHazeUniforms(program);
     SetGroundUniforms(program);
-    SetLightUniforms(program);
+    SetRimLightUniform(program);
+    SetSunlightUniforms(program);
+    SetExtraAmbientLightUniform(program);
     // The player's hands and weapon get the light of LightOnPlayer() instead.
     if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
 }
@@ -170,18 +172,21 @@ void SceneRenderer::SetRimLightUniform(GLuint program) {
 // one side of the sunlight, so that the edges of walls stay visible in the shade. The player's own hands and
 // weapon have another camera than the world. For them, all directions are rotated, so that the light comes
 // from the same side of the screen.
-void SceneRenderer::SetLightUniforms(GLuint program) {
-    SetRimLightUniform(program);
+void SceneRenderer::SetSunlightUniforms(GLuint program) {
     const Lighting& lighting = drawList_->lighting;
-    const glm::vec3& toSun = lighting.directionToSun;
-    const glm::vec3 brighterSide(-toSun.z, 0, toSun.x);  // horizontal, at a right angle to the sunlight
+    const glm::vec3& directionToSun = lighting.directionToSun;
+    // Horizontal, and at a right angle to the sunlight.
+    const glm::vec3 brighterSide(-directionToSun.z, 0, directionToSun.x);
     const glm::quat lightRotation = LightRotation();
     SetUniform(program, "upDirection", lightRotation * glm::vec3(0, 1, 0));
     SetUniform(program, "sunSideDirection", lightRotation * brighterSide);
-    SetUniform(program, "directionToSun", lightRotation * toSun);
+    SetUniform(program, "directionToSun", lightRotation * directionToSun);
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
-    // The player's hands and weapon get the light of lamps and flashes as ambient light. Other objects get
-    // this light from SetPointLightUniforms(), from baked light and from DrawFlashLights().
+}
+
+// Sets the light of lamps and flashes on the player's own hands and weapon, which get it as ambient light.
+// Other objects get this light from SetPointLightUniforms(), from baked light and from DrawFlashLights().
+void SceneRenderer::SetExtraAmbientLightUniform(GLuint program) {
     const glm::vec3 noLight(0);
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }
@@ -390,6 +395,16 @@ void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
     if (pipeline.pass == Pipeline::FlashPass) SetFlashBlending();
 }
 
+// Draws an invisible triangle with the vertex format of the static batch. This overwrites the indices of the
+// visible triangles, which DrawStaticBatch() uploads again in each frame.
+void SceneRenderer::DrawInvisibleStaticTriangle() {
+    const std::vector<std::uint32_t>& indices = invisibleMesh_->indices;
+    glBindVertexArray(staticVertexArray_);
+    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
+                 indices.data(), GL_STREAM_DRAW);
+    glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+}
+
 // Draws an invisible triangle to warm up the current shader, because drivers compile a shader when they first
 // draw with it. The vertices must have the same format as in a match, otherwise the driver compiles the
 // shader again there.
@@ -399,13 +414,7 @@ void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
         DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1},
                  kFirstOpaqueInstance);  // uploaded by WarmUpShader()
     } else if (vertexSource == Pipeline::StaticBatchMesh) {
-        // Overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
-        // frame.
-        const std::vector<std::uint32_t>& indices = invisibleMesh_->indices;
-        glBindVertexArray(staticVertexArray_);
-        glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
-                     indices.data(), GL_STREAM_DRAW);
-        glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
+        DrawInvisibleStaticTriangle();
     } else {  // the shader calculates its vertices itself, and the scissor rectangle hides them
         glBindVertexArray(emptyVertexArray_);
         glDrawArrays(GL_TRIANGLES, 0, 3);

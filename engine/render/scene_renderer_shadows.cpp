@@ -46,22 +46,27 @@ bool SceneRenderer::ShadowMap::Resize(const glm::ivec2& newSize) {
     return true;
 }
 
+// Gives the shadow map the size for the current settings, and lets OpenGL draw into all of it.
+void SceneRenderer::ResizeShadowMap() {
+    // Some drivers compile shaders again for textures whose size is a power of two.
+    shadowMap_.Resize(AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize)));
+    glViewport(0, 0, shadowMap_.size.x, shadowMap_.size.y);
+}
+
 // Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
 // copied from the static shadow map, so that only moving objects are drawn in each frame.
 void SceneRenderer::DrawShadows() {
     if (!UsesShadowMap()) return;
-    // Some drivers compile shaders again for textures whose size is a power of two.
-    shadowMap_.Resize(AvoidPowersOfTwo(ShadowMapSize(drawList_->shadowAreaSize)));
-    glViewport(0, 0, shadowMap_.size.x, shadowMap_.size.y);
+    ResizeShadowMap();
     glEnable(GL_SCISSOR_TEST);  // protects the border of the map, which has to stay empty
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
     if (drawList_->staticBatch.IsEmpty()) {
         ClearShadowMap();
     } else {
-        // Also the areas where moving objects had their shadows in the last frame.
-        const std::vector<Rect> areasToCopy = UpdateStaticShadows();
-        CopyStaticShadows(areasToCopy);
+        // Where static shadows have changed, and where moving objects had their shadows in the last frame.
+        const std::vector<Rect> outdatedAreas = UpdateStaticShadows();
+        CopyStaticShadows(outdatedAreas);
     }
     DrawMovingShadows();
     glDisable(GL_POLYGON_OFFSET_FILL);
@@ -133,21 +138,26 @@ void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
+// Whether the whole static shadow map has to be drawn, and not only the areas that have changed.
+bool SceneRenderer::MustRedrawAllStaticShadows() const {
+    constexpr std::size_t kManyChanges = 16;  // with more, it is faster to draw the whole map again
+    const StaticBatch& staticBatch = drawList_->staticBatch;
+    // Whether there is a new batch, or a new, empty map, for which ResizeStaticShadowMap() sets the version
+    // to 0.
+    const bool isMapOutdated = staticShadowsVersion_ != staticBatch.Version();
+    return isMapOutdated || staticBatch.ShadowChanges().size() - appliedShadowChangeCount_ > kManyChanges;
+}
+
 // Brings the static shadow map up to date. This map keeps the shadows of static objects, so that they needn't
 // be drawn in each frame. Returns the areas that have to be copied from the static shadow map into the shadow
 // map again: where the shadows of moving objects were in the last frame, and where static shadows have
 // changed.
 std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
-    constexpr std::size_t kManyChanges = 16;  // with more, it is faster to draw the whole map again
     const StaticBatch& staticBatch = drawList_->staticBatch;
     ResizeStaticShadowMap();
     std::vector<Rect> areasToCopy = std::move(lastMovingShadowAreas_);  // copying removes these shadows
     lastMovingShadowAreas_ = drawList_->movingShadowAreas;
-    // Whether there is a new batch, or a new, empty map, for which ResizeStaticShadowMap() sets the version
-    // to 0.
-    const bool isStaticMapOutdated = staticShadowsVersion_ != staticBatch.Version();
-    const std::size_t shadowChangeCount = staticBatch.ShadowChanges().size();
-    if (isStaticMapOutdated || shadowChangeCount - appliedShadowChangeCount_ > kManyChanges) {
+    if (MustRedrawAllStaticShadows()) {
         staticShadowsVersion_ = staticBatch.Version();
         const Rect wholeMap{{0, 0}, {1, 1}};
         areasToCopy = {wholeMap};
@@ -156,7 +166,7 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
         const std::vector<Rect> changedAreas = RedrawChangedStaticShadows();
         areasToCopy.insert(areasToCopy.end(), changedAreas.begin(), changedAreas.end());
     }
-    appliedShadowChangeCount_ = shadowChangeCount;
+    appliedShadowChangeCount_ = staticBatch.ShadowChanges().size();
     return areasToCopy;
 }
 

@@ -363,6 +363,22 @@ glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edge
     return pointsAwayFromCentre ? -normal : normal;
 }
 
+// Calls `addPlane` for each edge of a box's side that belongs to the box's silhouette, with the normal and a
+// point of the plane through the eye and the edge. `side` faces the eye. The silhouette consists of the edges
+// between such a side and one that doesn't face the eye.
+void AddSilhouettePlanes(const OccluderSide& side, const glm::vec3& halfSize, const glm::vec3& localEye,
+                         const auto& addPlane) {
+    const glm::vec3 sideCentre = side.Normal() * halfSize;
+    for (const OccluderSide& neighbour : kOccluderSides) {
+        const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
+        if (!isSilhouetteEdge) continue;
+        const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
+        // The edge between two sides is parallel to the axis that neither side's normal has.
+        const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
+        addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
+    }
+}
+
 // Returns the distance from a plane to the corner of a box that lies farthest out. The plane's normal points
 // into the hidden space, so the distance is positive if the whole box is on the hidden side.
 float DistanceOfOutermostCorner(const glm::vec4& plane, const Aabb& box) {
@@ -390,23 +406,11 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occlu
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
         volume.AddPlane(occluder.rotation * localNormal, occluder.FromLocal(localPoint));
     };
-    // Adds a plane for each edge of the side that belongs to the silhouette. These are the edges between a
-    // side that faces the eye and a side that doesn't.
-    const auto addSilhouettePlanes = [&](const OccluderSide& side, const glm::vec3& sideCentre) {
-        for (const OccluderSide& neighbour : kOccluderSides) {
-            const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
-            if (!isSilhouetteEdge) continue;
-            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
-            // The edge between two sides is parallel to the axis that neither side's normal has.
-            const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
-            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
-        }
-    };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
         const glm::vec3 sideCentre = side.Normal() * halfSize;
         addPlane(-side.Normal(), sideCentre);  // all planes point into the hidden space
-        addSilhouettePlanes(side, sideCentre);
+        AddSilhouettePlanes(side, halfSize, localEye, addPlane);
     }
     return volume;
 }

@@ -252,7 +252,7 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
 // Finds the region that contains most objects, and the height of the ground, on which most of them stand. The
 // shadow map and the light map of the ground cover this region only.
 void StaticGeometry::FindMainRegion() {
-    constexpr float kLowestPoint = -5, kMaxHeight = 45;  // metres; limits of the region
+    constexpr float kBottom = -5, kMaxTop = 45;  // metres; the vertical limits of the region
     std::vector<float> positionsX, positionsZ, baseHeights;
     for (const StaticObject& object : objects_) {
         const glm::vec3 size = object.box.Size(), centre = object.box.Centre();
@@ -265,8 +265,8 @@ void StaticGeometry::FindMainRegion() {
     }
     groundHeight_ = MostCommonBaseHeight(baseHeights);
     const glm::vec2 rangeX = PercentileRange(positionsX), rangeZ = PercentileRange(positionsZ);
-    mainRegion_ = {{rangeX[0], kLowestPoint, rangeZ[0]},
-                   {rangeX[1], std::min(highestPoint_, kMaxHeight), rangeZ[1]}};
+    const float top = std::min(highestPoint_, kMaxTop);
+    mainRegion_ = {{rangeX[0], kBottom, rangeZ[0]}, {rangeX[1], top, rangeZ[1]}};
 }
 
 // Sets the part of the world that the shadow map covers. The map is a view from above that is sheared along

@@ -173,8 +173,9 @@ std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(
     }
     if (isMirrored)  // otherwise the triangles would face backwards
         for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
-    // The ground needs no more vertices, because it has a light map.
-    return IsGround(face.key.surfaceKind) ? parts : subdivider.Subdivide(parts);
+    const bool hasLightMap = IsGround(face.key.surfaceKind);
+    if (hasLightMap) return parts;  // the light isn't stored in vertices, so no more of them are needed
+    return subdivider.Subdivide(parts);
 }
 
 // Whether the triangle at `first` and the next one are halves of a rectangle that is divided as a whole.

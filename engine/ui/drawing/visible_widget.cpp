@@ -38,6 +38,11 @@ struct VisibleWidget::InheritedState {
         if (button.VisibleState() == Button::State::Pressed) offset.y -= button.pressedOffset;
     }
 
+    // The children of a disabled button become more transparent. The button's own widgets get a tint instead.
+    void FadeWithButton(const Button& button) {
+        if (button.VisibleState() == Button::State::Disabled) alpha *= button.disabledAlpha;
+    }
+
     // Adds the depth, transparency and clipping of `widget`, which its child widgets inherit.
     void InheritFrom(const Widget& widget) {
         depth += widget.depth;
@@ -126,9 +131,7 @@ VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject
                                                                      const InheritedState& objectState,
                                                                      std::vector<VisibleWidget>& visible) {
     InheritedState childState = objectState;
-    // The widgets on a disabled button become more transparent. The button's own widgets get a tint instead.
-    if (button && button->VisibleState() == Button::State::Disabled)
-        childState.alpha *= button->disabledAlpha;
+    if (button) childState.FadeWithButton(*button);
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     bool hasWidget = false, hasEnabledWidget = false;
