@@ -196,6 +196,20 @@ MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
     return mail;
 }
 
+// Removes the last mails of a page if all together have too much text. A page is sent as one message, which
+// has to fit into the buffer for sent messages. The first mail always stays.
+void LimitTextOfPage(std::vector<MailMessage>& mails) {
+    std::size_t textLength = 0;
+    for (std::size_t i = 0; i < mails.size(); ++i) {
+        const std::string &title = mails[i].TT, &text = mails[i].DES;
+        textLength += title.size() + text.size();
+        if (i > 0 && textLength > kMaxTextPerPage) {
+            mails.resize(i);
+            return;
+        }
+    }
+}
+
 // Describes a note for a client. The row must have the columns of NoteColumn.
 NoteMessage DescribeNote(const Database::Row& row, std::int64_t now) {
     enum NoteColumn : int { Uid, Sender, Text, SentAt };
@@ -679,25 +693,19 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 // item the player hasn't taken are chosen first, so that he never loses an item because of newer mails.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
-    const bool isFirstPage = beforeUid <= 0, prefersUntakenItems = isFirstPage;
+    const bool isFirstPage = beforeUid <= 0;
     const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
-    const std::int64_t oldestDate = now - kMailLifetime;
+    const std::int64_t oldestDate = now - kMailLifetime;  // earlier mails have expired
     std::vector<MailMessage> mails;
-    std::size_t textLength = 0;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
+        // on the first page, mails with an untaken item come first
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
-        {accountId, box, endUid, oldestDate, std::int64_t{prefersUntakenItems}, kMailsPerPage},
-        [&](const Database::Row& row) {
-            const std::string title = row.Text(2), text = row.Text(3);
-            textLength += title.size() + text.size();
-            // Each page is sent as one message, which has to fit into the buffer for sent messages.
-            const bool isPageFull = textLength > kMaxTextPerPage && !mails.empty();
-            if (!isPageFull) mails.push_back(DescribeMail(row, now));
-        });
-    // The query has put mails with untaken items first. Clients expect the newest mail first.
-    std::ranges::sort(mails, std::greater(), &MailMessage::UID);
+        {accountId, box, endUid, oldestDate, std::int64_t{isFirstPage}, kMailsPerPage},
+        [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
+    LimitTextOfPage(mails);
+    std::ranges::sort(mails, std::greater(), &MailMessage::UID);  // the newest first
     return mails;
 }
 

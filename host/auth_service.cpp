@@ -251,18 +251,26 @@ bool AuthService::CheckPassword(Connection& connection, const Account& account, 
     return false;
 }
 
+namespace {
+// Tells the client why a player couldn't sign in by email address.
+ANS_XJ_AUTH SignInError(int reason) {
+    ANS_XJ_AUTH answer;
+    answer.RS = kSeeDetailedResult;  // general result code
+    answer.XjCode = reason;          // detailed result code
+    return answer;
+}
+}  // namespace
+
 // Signs a player in by email address and password. The answer says which of them is wrong. The player's
 // device is remembered, so that he can still sign in from it while others guess his password.
 ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH& request) {
     const std::string& email = request.Email;
-    ANS_XJ_AUTH answer;
-    auto account = realm_.accounts.FindByEmail(email);
-    if (!account || !CheckPassword(connection, *account, request)) {
-        answer.RS = kSeeDetailedResult;                             // general result code
-        answer.XjCode = account ? kWrongPassword : NOT_EXIST_USER;  // detailed result code
-        return answer;
-    }
+    std::optional<Account> account = realm_.accounts.FindByEmail(email);
+    if (!account) return SignInError(NOT_EXIST_USER);
+    const bool isPasswordCorrect = CheckPassword(connection, *account, request);
+    if (!isPasswordCorrect) return SignInError(kWrongPassword);
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
+    ANS_XJ_AUTH answer;
     AddLobbyCredentials(answer, *player);
     return answer;
 }
@@ -405,23 +413,31 @@ bool IsReturnKeyValid(const Player& player, const std::string& returnKey) {
 }
 }  // namespace
 
-// Called when a player has left the lobby, and returns to the list of channels. His client has opened a new
-// connection, but needn't sign in again. A player can return in this way once after each visit of the lobby,
-// and only for a limited time.
-ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
-                                                         const REQ_CHANNEL_MOVER_ENTRY& request) {
-    const std::string &playerKey = request.UKey, &returnKey = request.SKey;
+// Finds the player who wants to return from the lobby to the list of channels. Refuses if the time for that
+// is over, or if a key is wrong.
+PlayerPtr AuthService::FindReturningPlayerOrRefuse(const std::string& playerKey,
+                                                   const std::string& returnKey) {
     const PlayerPtr player = realm_.players.FindByKey(playerKey);
     const bool isInTime = player && realm_.timers.Now() < player->returnDeadline;
     if (!isInTime || !IsReturnKeyValid(*player, returnKey)) throw Refusal{eRtn_User_Invalid_Session};
-    player->returnDeadline = 0;
+    return player;
+}
+
+// Lets a player who has left the lobby return to the list of channels. His client has opened a new
+// connection, but he needn't sign in again. The answer contains the channels, and new keys for the next steps
+// of his client.
+ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
+                                                         const REQ_CHANNEL_MOVER_ENTRY& request) {
+    const std::string &playerKey = request.UKey, &returnKey = request.SKey;
+    const PlayerPtr player = FindReturningPlayerOrRefuse(playerKey, returnKey);
+    player->returnDeadline = 0;  // he can't return again before his next visit of the lobby
     player->returnKey = RandomSecret();
     player->lobbyKey = RandomSecret();
     realm_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
-    answer.SKey = player->returnKey;  // for the next return
     answer.ChList = Channels(*player);
     answer.HashKey = player->lobbyKey;  // needed to enter the lobby
+    answer.SKey = player->returnKey;    // needed to return from the lobby the next time
     return answer;
 }
 

@@ -197,23 +197,22 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t otherId) 
     // request fails. A request that he had sent himself can't be accepted, because his list of friends is
     // full.
     realm_.friends.SetState(ownId, otherId, kNoRelation);
-    return AddFriendRequest(player, otherId);
+    return DeliverFriendRequest(player, otherId);
 }
 
-// Adds a friend request of this player to the other player's list, and returns a result code. If the other
-// player has blocked this one, the code is the same as for a full list, so that the block stays secret.
-int BuddyService::AddFriendRequest(const Player& player, std::int64_t receiver) {
-    const std::int64_t sender = player.account.id;
-    const eBuddyState senderState = realm_.friends.StateOf(receiver, sender);  // in the receiver's list
-    const bool hasAskedBefore = senderState == kRequestReceived, isBlocked = senderState == kBlocked;
-    if (hasAskedBefore) return eRtn_Success;
-    if (isBlocked || IsFriendListFull(receiver)) return kOtherFriendListFull;
-    const std::string rateLimitRecipient = std::to_string(receiver);
-    const bool isWithinLimit =
-        realm_.TryConsumeRateLimit(player, kRequestLimit, "friend requests", rateLimitRecipient);
-    if (!isWithinLimit) return eRtn_DB_Too_Many_Request;
-    MakeSpaceForRequest(receiver);  // deletes an old request if the receiver has too many
-    SetStateAndNotify(receiver, sender, kRequestReceived);
+// Puts a friend request into the receiver's list, and returns a result code. If the receiver has blocked the
+// sender, the code is the same as for a full list of friends, so that the block stays secret.
+int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiverId) {
+    const std::int64_t senderId = sender.account.id;
+    const eBuddyState stateInReceiversList = realm_.friends.StateOf(receiverId, senderId);
+    if (stateInReceiversList == kRequestReceived) return eRtn_Success;  // he has it already
+    if (stateInReceiversList == kBlocked) return kOtherFriendListFull;
+    if (IsFriendListFull(receiverId)) return kOtherFriendListFull;
+    const bool isWithinRateLimit =
+        realm_.TryConsumeRateLimit(sender, kRequestLimit, "friend requests", std::to_string(receiverId));
+    if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;
+    MakeSpaceForRequest(receiverId);  // deletes an old request if the receiver has too many
+    SetStateAndNotify(receiverId, senderId, kRequestReceived);
     return eRtn_Success;
 }
 
@@ -254,19 +253,18 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& playe
 // one more.
 ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerFriendRequest(Player& player,
                                                             const REQ_PROCESS_BUDDY_REQUEST& request) {
-    const std::string& otherName = request.NN;
-    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
-    const bool isAccepted = request.R != 0;  // the decision
-    const bool wasAskedByOther = realm_.friends.StateOf(ownId, otherId) == kRequestReceived;
-    if (!wasAskedByOther) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    const std::string& senderName = request.NN;  // of the player who has sent the friend request
+    const bool isAccepted = request.R != 0;
+    const std::int64_t receiverId = player.account.id, senderId = FindOtherPlayer(player, senderName);
+    const bool hasFriendRequest = realm_.friends.StateOf(receiverId, senderId) == kRequestReceived;
+    if (!hasFriendRequest) throw Refusal{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
-        // A friend request is only stored in the list of the player who has received it.
-        realm_.friends.SetState(ownId, otherId, kNoRelation);
+        realm_.friends.SetState(receiverId, senderId, kNoRelation);  // deletes the friend request
         return {};
     }
-    if (IsFriendListFull(ownId)) throw Refusal{eRtn_My_Buddy_Max};
-    if (IsFriendListFull(otherId)) throw Refusal{kOtherFriendListFull};
-    BecomeFriends(ownId, otherId);
+    if (IsFriendListFull(receiverId)) throw Refusal{eRtn_My_Buddy_Max};
+    if (IsFriendListFull(senderId)) throw Refusal{kOtherFriendListFull};
+    BecomeFriends(receiverId, senderId);
     return {};
 }
 

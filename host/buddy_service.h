@@ -38,7 +38,7 @@ private:
     std::vector<buddy::QivBuddyInfo> RecommendNewPlayers(Player& player);
     bool IsFriendListFull(std::int64_t accountId);
     int RequestFriendship(const Player& player, std::int64_t otherId);
-    int AddFriendRequest(const Player& player, std::int64_t receiver);
+    int DeliverFriendRequest(const Player& sender, std::int64_t receiverId);
     void MakeSpaceForRequest(std::int64_t accountId);
     void AddFriendToMissions(std::int64_t accountId);
     void BecomeFriends(std::int64_t accountId, std::int64_t otherId);

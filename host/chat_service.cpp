@@ -133,22 +133,26 @@ void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
             receiver->Send(Hub::Chat, push);
 }
 
-// A player has written a chat message. Checks it, and sends it to its receivers. If he writes too much, or
-// whispers to somebody who isn't there, he is told so.
-void ChatService::SendChatMessage(Player& player, const UPDATE_USER_CHAT& message) {
+// Tells a player why nobody has got his whispered message: its receiver is offline or doesn't exist.
+void ChatService::ReportMissingReceiver(Player& sender, const std::string& receiverName) {
+    const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
+    SendSystemMessage(sender, receiverExists ? kPlayerIsOfflineTextId : kUnknownPlayerTextId);
+}
+
+// Sends a player's chat message to its receivers. If he writes too much, or whispers to somebody who isn't
+// there, he gets a system message instead.
+void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    if (!IsPlayerChatType(chatType) || IsBlank(text) || Utf16Length(text) > kMaxMessageLength) return;
-    const std::string receiversKey = ReceiversKeyFor(player, message);
-    const bool isWithinLimit =
-        realm_.TryConsumeRateLimit(player, kMessageLimit, "chat messages", receiversKey);
-    if (!isWithinLimit) return SendSystemMessage(player, kTooManyMessagesTextId, kShownWaitingTime);
-    const std::vector<PlayerPtr> receivers = ReceiversOf(player, message);
-    if (chatType == kWhisper && receivers.empty()) {
-        const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
-        return SendSystemMessage(player, receiverExists ? kPlayerIsOfflineTextId : kUnknownPlayerTextId);
-    }
-    Deliver(player, message, receivers);
+    const bool isValid =
+        IsPlayerChatType(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
+    if (!isValid) return;
+    const bool isWithinRateLimit =
+        realm_.TryConsumeRateLimit(sender, kMessageLimit, "chat messages", ReceiversKeyFor(sender, message));
+    if (!isWithinRateLimit) return SendSystemMessage(sender, kTooManyMessagesTextId, kShownWaitingTime);
+    const std::vector<PlayerPtr> receivers = ReceiversOf(sender, message);
+    if (chatType == kWhisper && receivers.empty()) return ReportMissingReceiver(sender, receiverName);
+    Deliver(sender, message, receivers);
 }
 
 // Tells a player why his message wasn't sent. `argument` is inserted into the text.

@@ -16,13 +16,14 @@ public:
 private:
     chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& connection, const chat::REQ_LOBBY_CHAT_LOGIN& request);
     chat::ANS_JOIN_WATING_ROOM JoinRoom(Player& player, const chat::REQ_JOIN_WATING_ROOM& request);
-    void SendChatMessage(Player& player, const chat::UPDATE_USER_CHAT& message);
+    void SendChatMessage(Player& sender, const chat::UPDATE_USER_CHAT& message);
 
     std::vector<PlayerPtr> ReceiversOf(const Player& sender, const chat::UPDATE_USER_CHAT& message);
     void Deliver(const Player& sender, const chat::UPDATE_USER_CHAT& message,
                  const std::vector<PlayerPtr>& receivers);
     PlayerPtr FindOnlineByName(const std::string& name);
     std::string ReceiversKeyFor(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
+    void ReportMissingReceiver(Player& sender, const std::string& receiverName);
     void SendSystemMessage(Player& player, int textId, const std::string& argument = "");
 
     Realm& realm_;

@@ -145,29 +145,28 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
     return answer;
 }
 
-// Players join an open clan at once. Other clans get an application, which their leader or a subleader
-// accepts or rejects. Joining and applying count for the same limit.
+// Lets a player join a clan, or apply to it. Players join an open clan at once. Other clans get an
+// application, which their leader or a subleader accepts or rejects. Both count for the same rate limit.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string& clanKey = request.CU;
-    const std::int64_t clanId = ClanIdFromKey(clanKey);
-    const auto clan = realm_.clans.FindById(clanId);
+    const std::int64_t clanId = ClanIdFromKey(clanKey), playerId = player.account.id;
+    const std::optional<ClanInfo> clan = realm_.clans.FindById(clanId);
     if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
+    const std::string& clanName = clan->CN;
+    const auto joinType = clan->JT;  // whether the clan is open, or approves new members
     CheckIsInNoClan(player);
     if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
-    const bool isWithinLimit =
+    const bool isWithinRateLimit =
         realm_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId));
-    if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
+    if (!isWithinRateLimit) throw Refusal{eRtn_DB_Too_Many_Request};
 
-    const std::string& clanName = clan->CN;
-    const int joinType = clan->JT;
-    const bool isOpen = joinType == kOpen;
-    realm_.clans.RemoveApplicant(player.account.id);  // he may have applied to another clan
-    if (isOpen)
-        realm_.clans.Add(player.account.id, clanId, kMember, realm_.UnixTime());
+    realm_.clans.RemoveApplicant(playerId);  // he may have applied to another clan
+    if (joinType == kOpen)
+        realm_.clans.Add(playerId, clanId, kMember, realm_.UnixTime());
     else
         AddApplicant(player, clanId, clanName);
     ANS_CLAN_JOIN answer;
-    answer.JT = clan->JT;  // whether the player has joined, or waits for approval
+    answer.JT = joinType;  // tells the client whether the player has joined, or waits for approval
     return answer;
 }
 
@@ -291,18 +290,22 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
     return message;
 }
 
-// Returns the next page of the clan's members or applicants, after those that the client has got. They are
-// listed in the order in which they have joined or applied.
+// Returns the next page of the clan's members or applicants, in the order in which they have joined or
+// applied. The page begins after the last member that the client has got. Only leaders and subleaders can see
+// the applicants.
 ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;  // type of list
-    const std::int64_t lastJoinNumber = request.LI;             // of the last member that the client has got
-    const ClanMembership ownMembership = RequireClanRank(player, listsApplicants ? kSubLeader : kMember);
-    const auto members = listsApplicants ? realm_.clans.ApplicantsOf(ownMembership.clan)
-                                         : realm_.clans.MembersOf(ownMembership.clan);
+    const std::int64_t lastSentJoinNumber = request.LI;         // of the last member that the client has got
+    const int requiredRank = listsApplicants ? kSubLeader : kMember;
+    const std::int64_t clanId = RequireClanRank(player, requiredRank).clan;
+    const std::vector<ClanMembership> members =
+        listsApplicants ? realm_.clans.ApplicantsOf(clanId) : realm_.clans.MembersOf(clanId);
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
-        if (member.joinNumber <= lastJoinNumber || page.size() >= kMembersPerPage) continue;
-        if (const auto message = DescribeMember(player, member)) page.push_back(*message);
+        if (page.size() >= kMembersPerPage) break;
+        if (member.joinNumber <= lastSentJoinNumber) continue;
+        const std::optional<clan::ClanMember> description = DescribeMember(player, member);
+        if (description) page.push_back(*description);
     }
     ANS_CLAN_MEMBER_LIST answer;
     answer.ml = std::move(page);  // the members

@@ -55,10 +55,8 @@ std::vector<std::int64_t> Friends::RandomRecommendablePlayers(std::int64_t accou
     return players;
 }
 
-// Returns players with an id from `firstId` to below `endId` who can be recommended to `accountId` as
-// friends. The caller begins at a random id, so that the recommendations change. Left out are players without
-// a name, players who are in a list of `accountId`, and those who have blocked it or got a friend request
-// from it.
+// Returns up to `maxCount` players who can be recommended to a player as new friends. Only ids from `firstId`
+// to below `endId` are searched: the caller begins at a random id, so that the recommendations change.
 std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t accountId, std::int64_t firstId,
                                                             std::int64_t endId, int maxCount) {
     const auto request = std::int64_t(State::Request), blocked = std::int64_t(State::BlockList);
@@ -66,9 +64,9 @@ std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t account
     // In the table `friend`, `account` is the owner of a list, and `other` a player in it.
     database_.Run(
         "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
-        // players in a list of `accountId`
+        // not those who are in one of the player's own lists
         " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
-        // players who have blocked `accountId`, or got a request from it
+        // not those who have blocked the player, or got a friend request from him
         " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
         " ORDER BY id LIMIT ?6",
         {firstId, endId, accountId, request, blocked, std::int64_t{maxCount}},

@@ -1,8 +1,5 @@
 #include "host/game_service.h"
 
-#include <set>
-#include <tuple>
-
 #include "client/data/tables/data_util.h"
 #include "client/net/protocol/game_protocol.h"
 #include "client/net/protocol/joining_protocol.h"
@@ -420,37 +417,43 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
            realm_.friends.StateOf(player.account.id, room.owner->account.id) == Friends::State::Friend;
 }
 
-// Returns the room of the match that the player was disconnected from, or the best open room, or null. What
-// counts most for the best room is that he has never left it, so that he gets to a new room if there is one.
-// Then follow an owner who is online, friends or members of his party in the room, and many players.
-Room* GameService::FindRoomForQuickJoin(const Player& player) {
-    if (Room* const room = RoomToReturnTo(player)) return room;
+// Rates how well a room suits a player who has pressed the button for a quick join. The most important part
+// comes first: a player who has left a room gets to a new one if there is one.
+GameService::QuickJoinRating GameService::RateForQuickJoin(const Player& player, const Room& room,
+                                                           const std::set<std::int64_t>& friends) const {
+    const auto& departedPlayers = room.unsuccessfulWaits;  // has an entry for each player who has left
+    const bool hasNeverLeft = !departedPlayers.contains(player.account.id);
+    const bool isOwnerOnline = !room.owner->IsDisconnected(realm_.timers.Now());
+    const bool hasFriendOrParty = std::ranges::any_of(room.seats, [&](const Seat& seat) {
+        return friends.contains(seat.player->account.id) || AreInSameParty(player, *seat.player);
+    });
+    return {hasNeverLeft, isOwnerOnline, hasFriendOrParty, room.PlayerCount()};
+}
+
+// Returns the accounts of the player's friends.
+std::set<std::int64_t> GameService::FriendsOf(const Player& player) const {
     std::set<std::int64_t> friends;
     for (const auto& [account, state] : realm_.friends.RelationsFrom(player.account.id))
         if (state == Friends::State::Friend) friends.insert(account);
-    const auto isFriendOrInParty = [&](const Seat& seat) {
-        return friends.contains(seat.player->account.id) || AreInSameParty(player, *seat.player);
-    };
+    return friends;
+}
 
-    using Rating = std::tuple<bool, bool, bool, int>;  // the most important part first
-    const auto rate = [&](const Room& room) {
-        const auto& departedPlayers = room.unsuccessfulWaits;  // has an entry for each player who has left
-        const bool hasNeverLeft = !departedPlayers.contains(player.account.id);
-        const bool isOwnerOnline = !room.owner->IsDisconnected(realm_.timers.Now());
-        const bool hasFriendOrParty = std::ranges::any_of(room.seats, isFriendOrInParty);
-        return Rating{hasNeverLeft, isOwnerOnline, hasFriendOrParty, room.PlayerCount()};
-    };
-
-    Room* best = nullptr;
-    Rating bestRating;
+// Returns the room of the match that the player was disconnected from. If there is none, returns the open
+// room with the best rating, or null if no room is open.
+Room* GameService::FindRoomForQuickJoin(const Player& player) {
+    if (Room* const room = RoomToReturnTo(player)) return room;
+    const std::set<std::int64_t> friends = FriendsOf(player);
+    Room* bestRoom = nullptr;
+    QuickJoinRating bestRating;
     for (auto& [number, room] : rooms_) {
         if (!IsOpenForQuickJoin(player, room)) continue;
-        const Rating rating = rate(room);
-        if (best && rating <= bestRating) continue;
-        best = &room;
-        bestRating = rating;
+        const QuickJoinRating rating = RateForQuickJoin(player, room, friends);
+        if (!bestRoom || rating > bestRating) {
+            bestRoom = &room;
+            bestRating = rating;
+        }
     }
-    return best;
+    return bestRoom;
 }
 
 // The player has pressed the button for a quick join, which leads him to a room with others, or to a new one
@@ -660,22 +663,24 @@ void GameService::DistributeTeams(Room& room) {
     }
 }
 
-// The owner sets, changes or removes the room's password. The clients of the other players in the room are
-// told the new one.
+// The room's owner sets, changes or removes its password. An empty password removes it. The clients of the
+// other players in the room get the new one, too.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
-    Room& room = RequireRoomAsOwner(player, request.RN);  // room number
-    const std::string& password = request.PW;
-    if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
+    const int roomNumber = request.RN;
+    const std::string& newPassword = request.PW;
+    Room& room = RequireRoomAsOwner(player, roomNumber);
+    std::string& currentPassword = room.info.PW;
+    if (Utf16Length(newPassword) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
-    if (password == room.info.PW) throw Refusal{eRtn_Room_Password_Not_Changes};
-    room.info.PW = password;              // empty for none
-    room.info.HasPW = !password.empty();  // whether it has a password
-    SYNC_CHANGE_WAITING_ROOM_PASSWORD push;
-    push.PW = password;  // empty for none
-    room.Broadcast(push, &player);
+    if (newPassword == currentPassword) throw Refusal{eRtn_Room_Password_Not_Changes};
+    currentPassword = newPassword;
+    room.info.HasPW = !newPassword.empty();  // whether the room has a password
+    SYNC_CHANGE_WAITING_ROOM_PASSWORD messageToOthers;
+    messageToOthers.PW = newPassword;
+    room.Broadcast(messageToOthers, &player);
     ANS_CHANGE_WAITING_ROOM_PASSWORD answer;
-    answer.PW = password;  // empty for none
+    answer.PW = newPassword;
     return answer;
 }
 
@@ -697,25 +702,27 @@ void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
     room.info.AI = isAllowed;  // whether the running match can be joined
 }
 
-// The owner has pressed one of two switches: for observers, or for joining the running match.
+// The room's owner allows or forbids one of two things: observers, or joining the running match.
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
                                                              const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
     const int roomNumber = request.RN;
-    const std::uint8_t permission = request.RAT;
+    const std::uint8_t permission = request.RAT;  // which of the two
     const bool isAllowed = request.AF != 0;
-    const bool isForObservers = permission == kObserverPermission;
-    const bool isForLateJoin = permission == kLateJoinPermission;
     Room& room = RequireRoomAsOwner(player, roomNumber);
-    if (isForObservers)
-        SetObserversAllowed(room, isAllowed);
-    else if (isForLateJoin)
-        SetLateJoinAllowed(room, isAllowed);
-    else
-        throw Refusal{eRtn_Req_Invalid_Message};
-    room.Broadcast(PermissionMessage(permission, isAllowed), &player);
+    switch (permission) {
+        case kObserverPermission:
+            SetObserversAllowed(room, isAllowed);
+            break;
+        case kLateJoinPermission:
+            SetLateJoinAllowed(room, isAllowed);
+            break;
+        default:
+            throw Refusal{eRtn_Req_Invalid_Message};
+    }
+    room.Broadcast(PermissionMessage(permission, isAllowed), &player);  // to all others in the room
     ANS_CHANGE_ROOM_ALLOW_TYPE answer;
-    answer.RAT = permission;  // what is allowed or forbidden
-    answer.AF = isAllowed;    // whether it is allowed
+    answer.RAT = permission;
+    answer.AF = isAllowed;
     return answer;
 }
 
@@ -746,25 +753,29 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 
 // ---- the countdown before a match ----
 
-// The owner has pressed the start button. All clients count down and report when they have finished.
-void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& report) {
-    Room& room = RoomOf(player, report.RN);  // room number
+// The room's owner has pressed the start button. Makes all clients in the room count down. Each of them
+// reports when its countdown is over.
+void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& request) {
+    const int roomNumber = request.RN;
+    Room& room = RoomOf(player, roomNumber);
     if (room.phase == Room::Phase::Countdown) return;
-    const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
-    const bool canStart = room.owner == &player && room.phase == Room::Phase::Waiting && hasEnoughPlayers;
-    if (!canStart) {
+    const int redPlayers = room.TeamSize(0), bluePlayers = room.TeamSize(1);
+    const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), redPlayers, bluePlayers);
+    const bool isOwner = room.owner == &player, isWaiting = room.phase == Room::Phase::Waiting;
+    if (!isOwner || !isWaiting || !hasEnoughPlayers) {
         // The reason is nearly always that there are too few players, because clients show the start button
         // only to the room's owner.
-        SYNC_GAME_START_CANCEL cancel;
-        cancel.Reason = kTooFewPlayers;
-        return player.Send(Hub::Game, cancel);
+        SYNC_GAME_START_CANCEL cancellation;
+        cancellation.Reason = kTooFewPlayers;
+        return player.Send(Hub::Game, cancellation);
     }
     room.phase = Room::Phase::Countdown;
     for (Seat& seat : room.seats) seat.isCountdownOver = false;
     // If no client reports the end of its countdown, the players get back to the waiting room.
     room.countdownTimer =
         realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimeout); });
-    room.Broadcast(SYNC_GAME_START_GAME_COUNT());  // makes the clients count down
+    const SYNC_GAME_START_GAME_COUNT startOfCountdown;
+    room.Broadcast(startOfCountdown);
 }
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
@@ -1019,27 +1030,31 @@ bool GameService::AddTrainingReward(Player& player, const TrainingReward& reward
     return realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
 }
 
-// A training match against bots runs on the client alone. The server only gets its result, and rewards what
-// is plausible, because the client could report anything.
+// Rewards a player for a training match against bots. Such a match runs on the client alone, which reports
+// its result here. The client could report anything, so the result is first limited to what is plausible.
 game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
-    constexpr std::int64_t kMinMatchTime = 30;  // seconds; shorter ones don't count for missions
+    constexpr std::int64_t kMinDurationForMissions = 30;  // seconds
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
+    const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
+    const int deaths = std::max(request.Death, 0);
     // The missions count the match when the client's next message reports it to them.
-    player.hasUncountedTraining = duration >= kMinMatchTime;
-    game::ANS_TRAINING_GAME_END answer;
-    answer.Kill = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
-    answer.Death = std::max(request.Death, 0);
+    player.hasUncountedTraining = duration >= kMinDurationForMissions;
 
     const Bonus todaysEventBonus(realm_.LocalTime());
-    const TrainingReward reward = RewardForTraining(duration, answer.Kill, todaysEventBonus);
+    const TrainingReward reward = RewardForTraining(duration, kills, todaysEventBonus);
+    const bool hasReachedNewLevel = AddTrainingReward(player, reward);
+    const auto clan = realm_.clans.ClanOfMember(player.account.id);
+
+    game::ANS_TRAINING_GAME_END answer;
+    answer.Kill = kills;
+    answer.Death = deaths;
     answer.GainExp = reward.experience;
     answer.GainGold = reward.gold;
-    answer.ISLVUP = AddTrainingReward(player, reward);  // whether he has reached a new level
+    answer.ISLVUP = hasReachedNewLevel;
     answer.TotalExp = player.Experience();
     answer.TotalGold = player.account.Counter(eFixedItem::Point1);  // Point1 is gold
-    const auto clan = realm_.clans.ClanOfMember(player.account.id);
-    if (clan) answer.ClanName = clan->CN;  // name
+    if (clan) answer.ClanName = clan->CN;
     return answer;
 }
 

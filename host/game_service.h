@@ -3,6 +3,8 @@
 #pragma once
 
 #include <map>
+#include <set>
+#include <tuple>
 
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/room_protocol.h"
@@ -93,6 +95,12 @@ private:
     void ExtendWaitDuringTraining(Player& player);
     lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool canReturn) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
+    // Whether the player has never left the room, whether its owner is online, whether friends or members of
+    // the player's party are in it, and the number of players.
+    using QuickJoinRating = std::tuple<bool, bool, bool, int>;
+    QuickJoinRating RateForQuickJoin(const Player& player, const Room& room,
+                                     const std::set<std::int64_t>& friends) const;
+    std::set<std::int64_t> FriendsOf(const Player& player) const;
     Room* FindRoomForQuickJoin(const Player& player);
     Room& CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver);
     void StopWaitingForRoom(Player& player);

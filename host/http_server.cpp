@@ -283,6 +283,7 @@ HttpServer::~HttpServer() {
 }
 
 unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
+// Returns the IP address and port at which clients reach the server, for example "127.0.0.1:8400".
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
 // Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads

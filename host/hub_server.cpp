@@ -36,22 +36,21 @@ std::uint64_t ReadNumber(std::string_view text) {
     return number;
 }
 
-// Creates the answer that tells a client how to open its new connection, and how long it can be silent or
-// broken.
-NegotiateResponse MakeNegotiateResponse(const std::string& path, const std::string& token,
-                                        const std::string& protocolVersion, const ServerSettings& settings) {
+// Before a client opens a connection, it negotiates: it asks the server how to do that. Creates the server's
+// answer, which also says how long the connection can be silent or broken.
+NegotiateResponse MakeNegotiateResponse(const std::string& hubPath, const std::string& connectionToken,
+                                        const std::string& clientVersion, const ServerSettings& settings) {
     NegotiateResponse response;
-    response.Url = path;
-    response.ConnectionToken = token;
+    response.Url = hubPath;
+    response.ConnectionToken = connectionToken;
     response.ConnectionId = RandomToken();  // the protocol demands an id, but nothing uses it
-    // Both timeouts are in seconds.
-    response.KeepAliveTimeout = settings.connectionTimeout;
-    response.DisconnectTimeout = settings.reconnectTimeout;
+    response.KeepAliveTimeout = settings.connectionTimeout;  // seconds
+    response.DisconnectTimeout = settings.reconnectTimeout;  // seconds
     // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
     response.TakesCallsAgain = true;
-    // If the client's protocol version is unknown, the answer names the default version.
-    const bool isKnownVersion = std::ranges::count(kProtocolVersions, protocolVersion) > 0;
-    if (isKnownVersion) response.ProtocolVersion = protocolVersion;
+    // If the server doesn't know the client's version of the protocol, the answer names the default version.
+    const bool isKnownVersion = std::ranges::count(kProtocolVersions, clientVersion) > 0;
+    if (isKnownVersion) response.ProtocolVersion = clientVersion;
     return response;
 }
 

@@ -132,21 +132,17 @@ ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     const Account& account = player.account;
     const auto clan = realm_.clans.ClanOfMember(account.id);
     const std::string clanKey = clan ? clan->CU : "";
-    const std::string& nickname = account.name;
-    const OptionData& gameOptions = account.options;
-    const std::vector<int>& currencies = account.counts;  // gold, experience and the like
     const std::vector<Item> items = realm_.accounts.LoadItems(account.id);
-    const Loadouts loadouts = realm_.accounts.FindLoadouts(account.id);
     const Bonus eventCalendar(realm_.LocalTime());
 
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = nickname;
-    answer.GI = GameInfoOf(account, clanKey);
-    answer.OD = gameOptions;
-    answer.GD = currencies;
-    answer.IL = DescribeItems(items);
-    answer.BPL = loadouts;
-    answer.ES = eventCalendar.events;
+    answer.NN = account.name;                               // nickname
+    answer.GI = GameInfoOf(account, clanKey);               // statistics, active loadout and character
+    answer.OD = account.options;                            // game options
+    answer.GD = account.counts;                             // gold, experience and the like
+    answer.IL = DescribeItems(items);                       // items that the player owns
+    answer.BPL = realm_.accounts.FindLoadouts(account.id);  // loadouts
+    answer.ES = eventCalendar.events;                       // events of today and tomorrow
     return answer;
 }
 
@@ -496,20 +492,20 @@ void LobbyService::ChooseLoadout(Player& player, const UPDATE_CHANGE_BAGPACK& up
     UpdateVipState(player);
 }
 
-// Changes the player's character. The time of a time-limited character starts when he is chosen for the first
-// time.
+// Changes the character that the player plays with. Characters are items that he owns. If a character is
+// limited in time, its time starts when the player chooses it for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
     const std::int64_t characterUid = request.UID;
-    auto item = realm_.accounts.FindItem(player.account.id, characterUid);
-    if (!item || realm_.tables.ItemType(item->id) != eItemCode::character)
-        throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
+    std::optional<Item> character = realm_.accounts.FindItem(player.account.id, characterUid);
+    const bool ownsCharacter = character && realm_.tables.ItemType(character->id) == eItemCode::character;
+    if (!ownsCharacter) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     realm_.ChangeAccount(player, [&] {
-        player.account.character = item->uid;
-        realm_.accounts.StartExpiryIfNotStarted(*item, realm_.UnixTime());  // also changes `item`
+        player.account.character = characterUid;
+        realm_.accounts.StartExpiryIfNotStarted(*character, realm_.UnixTime());
     });
     UpdateVipState(player);  // a premium character makes the player a VIP
     ANS_CHANGE_CHARACTER answer;
-    answer.activeCharacter = item->ToMessage(realm_.UnixTime());
+    answer.activeCharacter = character->ToMessage(realm_.UnixTime());
     return answer;
 }
 
@@ -541,49 +537,49 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
         *text = realm_.tables.LocalisedText(*text, language);
 }
 
-// Returns one page of a mail box, in the player's language. Also marks the box as read, and remembers the
-// listed mails: when the player deletes all mails, only those that he has seen are deleted.
+// Returns one page of a mail box, in the player's language. The listed mails then count as seen.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
     const int oldestListedUid = request.LUID;  // the client has got this mail last; 0 for the first page
     const bool isFirstPage = oldestListedUid <= 0;
     std::vector<MailMessage> mails =
         realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestListedUid);
-    ANS_MAILBOX_LIST answer;
-    // The unread boxes are determined before MarkBoxAsRead(), because the client should also show this box as
-    // unread if it had new mails.
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, box, mails, isFirstPage);
-    if (isFirstPage && !mails.empty()) {
-        const int newestUid = mails.front().UID;
-        MarkBoxAsRead(player, box, newestUid);
-    }
+    // Determined before the mails count as seen, because the client should also show this box as unread.
+    const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
+    MarkMailsAsSeen(player, box, mails, isFirstPage);
     for (MailMessage& mail : mails) {
         ReplaceOwnedItemByGold(player, mail);
         TranslateMail(mail, player.language);
     }
-    answer.ML = std::move(mails);  // the mails
+    ANS_MAILBOX_LIST answer;
+    answer.ML = std::move(mails);
+    answer.NB = unreadBoxes;
     return answer;
 }
 
-// Returns one page of the notes that other players have sent. Also marks them as read, and remembers the
-// listed ones: when the player deletes all notes, only those that he has seen are deleted.
+// Returns one page of the notes that other players have sent. The listed notes then count as seen.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
     const int oldestListedUid = request.LUID;  // the client has got this note last; 0 for the first page
     const bool isFirstPage = oldestListedUid <= 0;
     std::vector<NoteMessage> notes =
         realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestListedUid);
+    // Determined before the notes count as seen, because the client should also show their box as unread.
+    const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
+    MarkMailsAsSeen(player, kNotes, notes, isFirstPage);
     ANS_NOTEBOX_LIST answer;
-    // The unread boxes are determined before MarkBoxAsRead(), because the client should also show the box of
-    // notes as unread if it had new notes.
-    answer.NB = realm_.accounts.UnreadBoxes(player.account);
-    RememberListedMails(player, kNotes, notes, isFirstPage);
-    if (isFirstPage && !notes.empty()) {
-        const int newestUid = notes.front().UID;
-        MarkBoxAsRead(player, kNotes, newestUid);
-    }
-    answer.ML = std::move(notes);  // the notes
+    answer.ML = std::move(notes);
+    answer.NB = unreadBoxes;
     return answer;
+}
+
+// Remembers which mails or notes the client shows, and marks their box as read if they are its first page.
+template <class Mail>
+void LobbyService::MarkMailsAsSeen(Player& player, int box, const std::vector<Mail>& mails,
+                                   bool isFirstPage) {
+    RememberListedMails(player, box, mails, isFirstPage);
+    if (!isFirstPage || mails.empty()) return;
+    const int newestUid = mails.front().UID;
+    MarkBoxAsRead(player, box, newestUid);
 }
 
 // Remembers which mails or notes the client shows. When the player deletes all mails of a box, DeleteMails()

@@ -72,6 +72,8 @@ private:
     void TranslateMail(MailMessage& mail, const std::string& language) const;
     void ReplaceOwnedItemByGold(const Player& player, MailMessage& mail);
     template <class Mail>
+    void MarkMailsAsSeen(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
+    template <class Mail>
     void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
     Account FindNoteReceiver(const Player& sender, const std::string& receiverName);
     void MarkBoxAsRead(Player& player, std::size_t box, int newestUid);
