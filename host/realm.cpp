@@ -26,14 +26,14 @@ std::int64_t Realm::LocalDayNumber() const { return LocalTime().ticks / engine::
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
     const auto& nickname = account.name;
     const auto& attackStatistics = account.weaponLog;
-    auto allStatistics = account.baseLog;  // of matches; the experience is stored elsewhere
-    allStatistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
+    auto generalStatistics = account.baseLog;  // without the experience, which is stored elsewhere
+    generalStatistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
 
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
     profile.UKey = account.key;
     profile.NN = nickname;
     profile.userweaponlog = attackStatistics;
-    profile.userbaselog = std::move(allStatistics);
+    profile.userbaselog = std::move(generalStatistics);
     if (const auto clan = clans.ClanOfMember(account.id)) {
         const auto& clanName = clan->CN;
         const auto& clanEmblem = clan->MI.M;

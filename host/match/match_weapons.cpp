@@ -594,9 +594,9 @@ void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, in
     OnKill(victim, attacker);
 }
 
-// Drops a dead player's gun, and returns the drop for the message about his death. Of two guns, the one in
-// the first slot is dropped. Knives and grenades aren't dropped: the result then has no item id (ID), but
-// clients expect its other values all the same.
+// Drops a dead player's gun, and returns the drop for the message about his death. If he has several guns,
+// the one in the first slot is dropped. Knives and grenades aren't dropped: the result then has no item id
+// (ID), but clients expect its other values all the same.
 DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
     const int dropId = nextDropId_++;
     DropItem drop;
