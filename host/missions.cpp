@@ -181,8 +181,8 @@ void Missions::RenewForOnlinePlayers() {
     }
 }
 
-// Called when the player enters the lobby. Renews his missions, and adds them to the answer: the current
-// ones, and the ids of the permanent missions that he has finished.
+// Called when the player enters the lobby. Replaces his expired missions, and adds all missions to the
+// answer: the current ones, and the ids of the permanent missions that he has finished.
 void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
     std::vector<Mission>& currentMissions = answer.MD;
     auto& finishedMissionIds = answer.CSM;
@@ -190,9 +190,9 @@ void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) 
     for (const Mission& mission : player.account.missions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;
-        const bool isClaimed = mission.IC;
-        const bool isFinished = isClaimed && definition->Class == kPermanent;
-        if (isFinished)
+        const bool isPermanent = definition->Class == kPermanent;
+        const bool isRewardClaimed = mission.IC;
+        if (isPermanent && isRewardClaimed)
             finishedMissionIds.push_back(mission.ID);
         else
             currentMissions.push_back(mission);

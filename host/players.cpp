@@ -38,18 +38,18 @@ void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
     LeaveLobby(old);
 }
 
-// Starts a session, and ends an older one of the same player. The player's key identifies him in all messages
-// of his client.
+// Signs a player in, and ends his older session if there is one, for example on another phone. The secret key
+// of his account identifies him in all messages of his client.
 PlayerPtr Players::SignIn(Connection& connection, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = RandomSecret();  // the client needs the token to enter the lobby
     player->address = connection.address;
-    const auto language = connection.query.find("lang");
-    if (language != connection.query.end()) player->language = language->second;
+    const auto languageParameter = connection.query.find("lang");
+    if (languageParameter != connection.query.end()) player->language = languageParameter->second;
 
     byAccountId_[player->account.id] = player;
-    const PlayerPtr old = std::exchange(bySecretKey_[player->account.key], player);
-    if (old) EndReplacedSession(*old, connection);
+    const PlayerPtr olderSession = std::exchange(bySecretKey_[player->account.key], player);
+    if (olderSession) EndReplacedSession(*olderSession, connection);
     SetConnection(connection, Hub::Auth, player);  // the hub over which clients sign in
     return player;
 }

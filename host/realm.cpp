@@ -11,22 +11,34 @@ constexpr int kExperienceStatistic = 0;
 std::int64_t Realm::UnixTime() const {
     return startTime + static_cast<std::int64_t>(timers.Now() + timers.calendarOffset);
 }
-engine::Date Realm::LocalTime() const { return engine::Date::FromUnixTime(UnixTime()).ToLocal(); }
+
+// Returns the current date and time in the server's time zone.
+engine::Date Realm::LocalTime() const {
+    const engine::Date utcTime = engine::Date::FromUnixTime(UnixTime());
+    return utcTime.ToLocal();
+}
+
 // Returns a number that grows by 1 at each local midnight, to tell whether a new day has begun.
 std::int64_t Realm::LocalDayNumber() const { return LocalTime().ticks / engine::Date::kDay; }
 
 // Returns the content of a player's profile page. It contains his secret key, which the caller replaces by
 // the public one before another player gets the profile.
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
+    const auto& nickname = account.name;
+    const auto& attackStatistics = account.weaponLog;
+    auto generalStatistics = account.baseLog;  // without the experience, which is stored elsewhere
+    generalStatistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
+
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
     profile.UKey = account.key;
-    profile.NN = account.name;                  // nickname
-    profile.userweaponlog = account.weaponLog;  // statistics of attacks
-    profile.userbaselog = account.baseLog;      // all other statistics, without the experience
-    profile.userbaselog[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
+    profile.NN = nickname;
+    profile.userweaponlog = attackStatistics;
+    profile.userbaselog = std::move(generalStatistics);
     if (const auto clan = clans.ClanOfMember(account.id)) {
-        profile.CN = clan->CN;    // name of the clan
-        profile.CM = clan->MI.M;  // symbol of its emblem
+        const auto& clanName = clan->CN;
+        const auto& clanEmblem = clan->MI.M;
+        profile.CN = clanName;
+        profile.CM = clanEmblem;
     }
     return profile;
 }
@@ -123,25 +135,26 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
 
 // Gives the player pieces of an item, which are collected in one stack. When the stack is complete, he gets
 // the item itself by mail. Returns the stack, which has the count 0 if it was used up and deleted.
-Item Realm::GivePieces(Player& player, const Gift& gift) {
-    const auto& row = *tables.itemPieces.GetByItemID(gift.item);
-    const int neededPieces = row.NeedCount;
-    const bool canBeCompleted = row.Use && neededPieces > 0;
-    const Gift completeItem{.item = row.GetItemCode,
-                            .count = std::max(row.Count, 1),
-                            .hours = row.Hour > 0 ? row.Hour : kUnlimitedHours};
-    Item pieces = accounts.AddToStack(player.account.id, gift);
-    while (canBeCompleted && pieces.count >= neededPieces) {
-        SendMail(
-            player,
-            {.title = text_id::kPiecesCompleteTitle, .text = text_id::kPiecesComplete, .gift = completeItem});
-        pieces.count -= neededPieces;
+Item Realm::GivePieces(Player& player, const Gift& newPieces) {
+    const auto& pieceInfo = *tables.itemPieces.GetByItemID(newPieces.item);
+    const int neededPieces = pieceInfo.NeedCount;
+    const bool canBeCompleted = pieceInfo.Use && neededPieces > 0;
+    const Gift completeItem{.item = pieceInfo.GetItemCode,
+                            .count = std::max(pieceInfo.Count, 1),
+                            .hours = pieceInfo.Hour > 0 ? pieceInfo.Hour : kUnlimitedHours};
+    const Accounts::Mail mailWithItem{
+        .title = text_id::kPiecesCompleteTitle, .text = text_id::kPiecesComplete, .gift = completeItem};
+
+    Item stack = accounts.AddToStack(player.account.id, newPieces);
+    while (canBeCompleted && stack.count >= neededPieces) {
+        SendMail(player, mailWithItem);
+        stack.count -= neededPieces;
     }
-    if (pieces.count > 0)
-        accounts.SetItemCount(pieces.uid, pieces.count);
+    if (stack.count > 0)
+        accounts.SetItemCount(stack.uid, stack.count);
     else
-        accounts.DeleteItem(player.account.id, pieces.uid);
-    return pieces;
+        accounts.DeleteItem(player.account.id, stack.uid);
+    return stack;
 }
 
 void Realm::SendMail(Player& player, const Accounts::Mail& mail) {

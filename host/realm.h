@@ -91,7 +91,7 @@ struct Realm {
 private:
     bool TryConsumeNewPlayerLimits(const std::string& address, const RateLimit& limit,
                                    const std::string& action, const std::string& recipient);
-    Item GivePieces(Player& player, const Gift& gift);
+    Item GivePieces(Player& player, const Gift& newPieces);
 };
 
 }  // namespace host

@@ -148,30 +148,35 @@ void Shop::ReportPurchaseToMissions(Player& player, int item) {
     realm_.missions.AddProgress(player, events);
 }
 
-// Gives the player what he has bought, and adds it to the answer. Boxes and packages aren't added, because
-// the client gets their content in other messages. Returns the bought item of the inventory, or null if the
-// player has bought gold, a box or a package.
+// Opens the boxes or the package that the player has bought. The client gets their content in other messages.
+void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count) {
+    const int contentId = realm_.tables.items.GetItem(container)->LinkID;  // a row of boxes or packages
+    if (containerType == eItemCode::RandomBox) return OpenBoxes(player, contentId, count);
+    const auto* package = realm_.tables.packages.GetItem(contentId);
+    if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
+    AddPackage(player, *package);  // always a single one
+}
+
+// Gives the player what he has bought, and adds it to the answer. Returns the new item of his inventory, or
+// null if he has bought gold, a box or a package.
 std::optional<Item> Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType,
                                           ANS_BUY_ITEM& answer) {
-    const int item = offer.GetItemCode, count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
-    const int contentId = realm_.tables.items.GetItem(item)->LinkID;  // row of the table of boxes or packages
-    if (itemType == eItemCode::RandomBox) {
-        OpenBoxes(player, contentId, count);
+    const int boughtItem = offer.GetItemCode;
+    const int count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
+    const bool isContainer = itemType == eItemCode::RandomBox || itemType == eItemCode::Package;
+    if (isContainer) {
+        OpenBoughtContainer(player, boughtItem, itemType, count);
         return std::nullopt;
     }
-    if (itemType == eItemCode::Package) {
-        const auto* package = realm_.tables.packages.GetItem(contentId);
-        if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
-        AddPackage(player, *package);  // always a single one
-        return std::nullopt;
-    }
-    const auto granted =
-        realm_.GrantGift(player, {.item = item, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
-    if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());  // the bought item
-    const int currencyIndex = granted.currency;  // in Account::counts; -1 for items of the inventory
-    answer.PGI = currencyIndex;                  // which currency was bought, for example gold
-    answer.PC = granted.newBalance;              // how much of that currency the player has now
-    return granted.item;
+    const auto delivered = realm_.GrantGift(
+        player, {.item = boughtItem, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
+    const std::optional<Item>& inventoryItem = delivered.item;
+    const int boughtCurrency = delivered.currency;  // for example gold; -1 for items of the inventory
+    const int newBalance = delivered.newBalance;    // of that currency
+    if (inventoryItem) answer.ii = inventoryItem->ToMessage(realm_.UnixTime());
+    answer.PGI = boughtCurrency;
+    answer.PC = newBalance;
+    return inventoryItem;
 }
 
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
@@ -204,22 +209,25 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 // Sells more time for an item that the player has for a limited time. The offer has to sell the same item.
 ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
     const int offerId = request.SIID;
-    const std::int64_t itemUid = request.IUID;
+    const std::int64_t rentedItemId = request.IUID;
     const Offer& offer = FindOffer(offerId);
-    const int soldItem = offer.GetItemCode;
-    auto item = realm_.accounts.FindItem(player.account.id, itemUid);
-    if (!item || item->id != soldItem) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
-    if (item->hours < 0) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
-    ANS_ITEM_PERIOD_EXTENTION answer;
-    int currencyIndex = -1;  // in Account::counts
+    const int offeredItem = offer.GetItemCode;
+    auto rentedItem = realm_.accounts.FindItem(player.account.id, rentedItemId);
+    if (!rentedItem || rentedItem->id != offeredItem) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
+    const bool isUnlimited = rentedItem->hours < 0;
+    if (isUnlimited) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
+
+    int paidCurrency = -1;  // index into Account::counts
     realm_.ChangeAccount(player, [&] {
-        currencyIndex = Pay(player, offer.PriceType, offer.Price);
-        answer.GI = currencyIndex;                        // which currency was paid
-        answer.C = player.account.counts[currencyIndex];  // the new balance
-        realm_.accounts.ExtendItem(*item, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
+        paidCurrency = Pay(player, offer.PriceType, offer.Price);
+        realm_.accounts.ExtendItem(*rentedItem, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
     });
-    answer.ii = item->ToMessage(realm_.UnixTime());  // the item with its new time
-    ReportSpendingToMissions(player, currencyIndex, offer.Price);
+    const int newBalance = player.account.counts[paidCurrency];
+    ANS_ITEM_PERIOD_EXTENTION answer;
+    answer.GI = paidCurrency;
+    answer.C = newBalance;
+    answer.ii = rentedItem->ToMessage(realm_.UnixTime());
+    ReportSpendingToMissions(player, paidCurrency, offer.Price);
     return answer;
 }
 
@@ -542,13 +550,23 @@ void Shop::PayForMissedDay(Player& player, const AttendanceReward& reward,
     answer.C = player.account.counts[currencyIndex];  // the new balance
 }
 
-// Sends the reward for today by mail, or that for a missed day, which the player has to pay for. He can claim
-// the reward of each day once: FindClaimableReward() throws at a second attempt.
+void Shop::MailAttendanceReward(Player& player, int day, const AttendanceReward& reward) {
+    const int dayOnScreen = day + 1;  // `day` is counted from 0
+    realm_.SendMail(
+        player,
+        {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(dayOnScreen)),
+         .text = text_id::kAttendance,
+         .gift = {
+             .item = reward.RewardItemID, .count = reward.RewardItemCount, .hours = reward.RewardItemHour}});
+}
+
+// Sends the player his reward for visiting the game today, or that for a missed day, which he has to pay for.
+// He can claim the reward of each day once: FindClaimableReward() throws at a second attempt.
 ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
                                                        const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
     if (!event || !IsRunning(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
-    const int day = request.AttendanceTurn;  // counted from 0
+    const int day = request.AttendanceTurn;  // of the event
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
@@ -556,20 +574,14 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
         const AttendanceReward& reward = FindClaimableReward(progress, *event, day, isToday);
         if (!isToday) PayForMissedDay(player, reward, answer);
         std::vector<int>& claimedDays = progress.turns;
-        std::int64_t& lastDailyRewardDay = progress.last;
         claimedDays.push_back(day);
+        std::int64_t& lastDailyRewardDay = progress.last;
         if (isToday) lastDailyRewardDay = realm_.LocalDayNumber();
-        realm_.SendMail(player,
-                        {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(day + 1)),
-                         .text = text_id::kAttendance,
-                         .gift = {.item = reward.RewardItemID,
-                                  .count = reward.RewardItemCount,
-                                  .hours = reward.RewardItemHour}});
+        MailAttendanceReward(player, day, reward);
     });
-    // Only calendar events count for missions, so that each visit counts once when several events are
-    // running.
-    if (isToday && event->EventType == kCalendarEvent)
-        realm_.missions.AddProgress(player, {{eMissionConditionType::eAttend}});
+    // Missions count only calendar events, so that a visit counts once even if several events are running.
+    const bool countsForMissions = isToday && event->EventType == kCalendarEvent;
+    if (countsForMissions) realm_.missions.AddProgress(player, {{eMissionConditionType::eAttend}});
     return answer;
 }
 

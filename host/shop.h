@@ -41,6 +41,7 @@ private:
                                                          const lobby::REQ_PRE_REGISTER_REWARD& request);
 
     const Offer& FindOffer(int id) const;
+    void OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count);
     std::optional<Item> DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType,
                                         lobby::ANS_BUY_ITEM& answer);
     int Pay(Player& player, int currencyItem, int price);
@@ -74,6 +75,7 @@ private:
     bool IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const;
     AttendanceProgress& ContinueOrStart(Player& player, const AttendanceEvent& event) const;
     int CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const;
+    void MailAttendanceReward(Player& player, int day, const AttendanceReward& reward);
     void PayForMissedDay(Player& player, const AttendanceReward& reward,
                          lobby::ANS_CHECK_ATTENDANCE_EVENT& answer);
     const AttendanceReward& FindClaimableReward(const AttendanceProgress& progress,

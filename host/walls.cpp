@@ -106,26 +106,30 @@ bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                                [&](const glm::vec3& feet) { return IsBodyVisible(walls, eyes, feet); });
 }
 
-// Returns the walls that can be between the possible positions of the viewer's eyes and the players who stand
-// at `targetFeet`: those near the bounding box of all these positions.
+// Whether a wall, in any rotation, can touch the box between the corners `low` and `high`. The box is
+// extended by half the width of a body, because it is made of the positions of players.
+bool Walls::WallShape::IsNearBox(const glm::vec3& low, const glm::vec3& high) const {
+    const glm::vec3 radius(glm::length(halfSize) + kBodyHalfWidth);
+    return glm::all(glm::greaterThan(centre + radius, low)) && glm::all(glm::lessThan(centre - radius, high));
+}
+
+// Returns the walls that can hide players from a viewer: those near the bounding box around all positions of
+// his eyes and the bodies of the players, who stand at `targetFeet`.
 Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
                                            std::span<const glm::vec3> targetFeet) const {
-    glm::vec3 low = eyes[0], high = eyes[0];
-    for (const auto& points : {eyes, targetFeet}) {
-        for (const glm::vec3& point : points) {
-            low = glm::min(low, point);
-            high = glm::max(high, point);
+    glm::vec3 low = eyes[0], high = eyes[0];  // corners of the bounding box
+    for (const auto& positions : {eyes, targetFeet}) {
+        for (const glm::vec3& position : positions) {
+            low = glm::min(low, position);
+            high = glm::max(high, position);
         }
     }
     high.y += kBodyHeight;
-    NearbyWalls nearby;
-    for (const WallShape& wall : WallsOf(map)) {
-        const glm::vec3 radius(glm::length(wall.halfSize) + kBodyHalfWidth);
-        if (glm::all(glm::greaterThan(wall.centre + radius, low)) &&
-            glm::all(glm::lessThan(wall.centre - radius, high)))
-            nearby.push_back(&wall);
-    }
-    return nearby;
+
+    NearbyWalls nearbyWalls;
+    for (const WallShape& wall : WallsOf(map))
+        if (wall.IsNearBox(low, high)) nearbyWalls.push_back(&wall);
+    return nearbyWalls;
 }
 
 // Whether no wall blocks the ray. Moves a blocking wall to the front of the list, because it will probably

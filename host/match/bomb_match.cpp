@@ -92,21 +92,24 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
     if (isRoundRunning && IsBombInRound()) SendBombState(joiner);
 }
 
-// Sends the state of the bomb to a player who joins late, because his client has missed the messages about
-// it. The state is sent before the answer to his request to join, because his client needs it when it handles
-// the answer.
+// Tells the client of a player who joins late where the bomb is, because the client has missed the messages
+// about it. The message is sent before the answer to the player's request to join, because the client needs
+// it when it handles the answer.
 void BombMatch::SendBombState(const Fighter& joiner) const {
+    const int plantedSite = isPlanted_ ? site_ : 0;
+    const int secondsUntilExplosion = isPlanted_ ? SecondsUntilExplosion() : 0;
     // While a player carries the bomb, it has no position of its own. Clients ignore the zeros.
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
-    SYNC_BLASTING_MODE_STATE_INFO state;
-    state.BS = isPlanted_ ? site_ : 0;  // bomb site
-    state.RBT = isPlanted_ ? SecondsUntilExplosion() : 0;
-    state.HBCI = static_cast<std::int16_t>(carrierIndex_);  // the player with the bomb
-    state.PX = position.x;                                  // position of the bomb
-    state.PY = position.y;
-    state.PZ = position.z;
-    state.FO = hasBeenFound_;  // the defenders have found the bomb
-    joiner.player->Send(Hub::Game, state, Connection::Delivery::BeforeAnswer);
+
+    SYNC_BLASTING_MODE_STATE_INFO bombMessage;
+    bombMessage.BS = plantedSite;
+    bombMessage.RBT = secondsUntilExplosion;
+    bombMessage.HBCI = static_cast<std::int16_t>(carrierIndex_);
+    bombMessage.PX = position.x;
+    bombMessage.PY = position.y;
+    bombMessage.PZ = position.z;
+    bombMessage.FO = hasBeenFound_;  // by the defenders
+    joiner.player->Send(Hub::Game, bombMessage, Connection::Delivery::BeforeAnswer);
 }
 
 // Drops the bomb if the player who dies or leaves has it, and cancels his defusing. His client reports

@@ -107,27 +107,35 @@ void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int maga
     if (isMagazineEmpty) state = {.nextShotAt = reloadedAt, .shotsSinceReload = 0, .reloadStartedAt = 0};
 }
 
+// Delays the weapon's next shot if the player has just changed to this weapon, because that takes a moment.
+void Fighter::DelayShotAfterWeaponChange(int weaponId) {
+    constexpr double kWeaponChangeTime = 0.25;  // seconds
+    double& nextShotAt = weaponStates[weaponId].nextShotAt;
+    const bool hasChangedWeapon = lastUsedWeapon != weaponId;
+    if (hasChangedWeapon) nextShotAt = std::max(nextShotAt, lastShotOfAnyWeaponAt + kWeaponChangeTime);
+    lastUsedWeapon = weaponId;
+}
+
 // Reserves the next time at which the weapon can attack, and returns the seconds until then. After a network
 // delay, many attacks arrive together. Each gets a time of its own, so that nobody attacks faster than his
 // weapon can. Returns null if the attack would have to wait too long, and must be ignored.
 std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
                                                  double shooterVisibleAt, double now) {
-    constexpr double kWeaponChangeTime = 0.25, kMaxDelay = 5;  // seconds
-    WeaponState& state = weaponStates[weaponId];
-    ReloadIfDue(state, weapon, magazineSize, now);  // can delay the next shot
-    const bool hasChangedWeapon = lastUsedWeapon != weaponId;
-    if (hasChangedWeapon)
-        state.nextShotAt = std::max(state.nextShotAt, lastShotOfAnyWeaponAt + kWeaponChangeTime);
-    lastUsedWeapon = weaponId;
+    WeaponState& weaponState = weaponStates[weaponId];
+    ReloadIfDue(weaponState, weapon, magazineSize, now);  // can delay the next shot
+    DelayShotAfterWeaponChange(weaponId);
 
-    // Enemies mustn't be hit by a player whom they don't see yet.
-    const double secondsUntilReady = state.nextShotAt - now, secondsUntilVisible = shooterVisibleAt - now;
+    const double secondsUntilReady = weaponState.nextShotAt - now;
+    const double secondsUntilVisible = shooterVisibleAt - now;  // enemies must see the player who hits them
     const double delay = std::max({secondsUntilReady, secondsUntilVisible, 0.0});
     // Without a limit, a client that reports too many attacks could queue them without end.
+    constexpr double kMaxDelay = 5;  // seconds
     if (delay > kMaxDelay) return std::nullopt;
-    lastShotOfAnyWeaponAt = now + delay;
-    state.nextShotAt = lastShotOfAnyWeaponAt + MinShotInterval(weapon);
-    ++state.shotsSinceReload;
+
+    const double attackTime = now + delay;
+    lastShotOfAnyWeaponAt = attackTime;
+    weaponState.nextShotAt = attackTime + MinShotInterval(weapon);
+    ++weaponState.shotsSinceReload;
     return delay;
 }
 

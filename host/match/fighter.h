@@ -176,6 +176,7 @@ struct Fighter : PlayerMovement {
     std::optional<double> AwaitExplosion(int victim, double now);
 
 private:
+    void DelayShotAfterWeaponChange(int weaponId);
     static void ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now);
     static glm::vec3 LongestThrow(const glm::vec3& velocity);
     Projectile* FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victim,

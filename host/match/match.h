@@ -109,7 +109,7 @@ protected:
 
     // ---- differences between game modes ----
     virtual void StartMatch() { StartRound(); }
-    virtual void SendPlayerList(const Fighter& viewer);
+    virtual void SendPlayerList(const Fighter& recipient);
     virtual bool AreEnemies(const Fighter& a, const Fighter& b) const { return a.team != b.team; }
     virtual bool IsWeaponAllowed(const WeaponData& weapon) const;
     virtual int SpawnPointKindFor(const Fighter& fighter) const { return fighter.team; }
@@ -291,6 +291,7 @@ private:
     };
     LeaveResult ResultOfLeaving(const Fighter& fighter, bool mayReturn) const;
     static bool MayReturn(const Fighter& fighter);
+    void BroadcastLeaving(const Fighter& leaver, bool mayReturn);
     void HandleLeaving(Fighter& leaver, bool hasLostConnection);
     void ContinueWithoutLeaver();
     void RemoveFighter(Fighter& fighter, bool mayReturn);
@@ -316,6 +317,10 @@ private:
                                          const game::UPDATE_FIRE& report) const;
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
     bool CanReachWithKnife(const Fighter& attacker, const Fighter& victim, double range) const;
+    std::optional<double> KnifeDamage(const Fighter& attacker, const WeaponData& knife,
+                                      const game::UPDATE_KNIFE_ATTACK& report);
+    void CarryOutKnifeAttack(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report,
+                             std::optional<double> damage);
     int ItemForSlot(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
                     const std::vector<int>& itemsBySlot) const;
     int ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,

@@ -69,25 +69,28 @@ void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     SendPlayerList(fighter);
 }
 
-// Sends the list of all players to the viewer's client, so that it can create their characters. The list
-// contains the viewer, too, and a message before the list says which of the players he is.
-void Match::SendPlayerList(const Fighter& viewer) {
-    SYNC_ENTER_MY_INFO viewerInfo;
-    viewerInfo.charIndex = static_cast<std::int16_t>(viewer.index);
-    viewerInfo.team = static_cast<std::uint8_t>(viewer.team);
-    viewerInfo.nickName = viewer.player->account.name;
-    viewer.player->Send(Hub::Game, viewerInfo);
+// Sends the list of all players in the match to one player's client, so that it can create their characters.
+// The list contains the recipient, too, and a message before the list says which of the players he is.
+void Match::SendPlayerList(const Fighter& recipient) {
+    Player& recipientPlayer = *recipient.player;
+    SYNC_ENTER_MY_INFO ownInfo;
+    ownInfo.charIndex = static_cast<std::int16_t>(recipient.index);
+    ownInfo.team = static_cast<std::uint8_t>(recipient.team);
+    ownInfo.nickName = recipientPlayer.account.name;
+    recipientPlayer.Send(Hub::Game, ownInfo);
+
     for (const auto& fighter : fighters_) {
-        SYNC_PLAYER_IN info;
+        const int character = fighter->loadout.CID;
+        SYNC_PLAYER_IN playerInfo;
         // Only the player himself gets his secret key; the others get a public one.
-        info.UKey = fighter->player->KeyShownTo(*viewer.player);
-        info.charIndex = static_cast<std::int16_t>(fighter->index);
-        info.charID = fighter->loadout.CID;  // character
-        info.team = static_cast<std::uint8_t>(fighter->team);
-        info.nickName = fighter->player->account.name;
-        info.respawnTime = GameDefine::TD_RespawnTime;  // in milliseconds
-        info.equipWeaponInfos = fighter->weapons;
-        viewer.player->Send(Hub::Game, info);
+        playerInfo.UKey = fighter->player->KeyShownTo(recipientPlayer);
+        playerInfo.charIndex = static_cast<std::int16_t>(fighter->index);
+        playerInfo.charID = character;
+        playerInfo.team = static_cast<std::uint8_t>(fighter->team);
+        playerInfo.nickName = fighter->player->account.name;
+        playerInfo.respawnTime = GameDefine::TD_RespawnTime;  // in milliseconds
+        playerInfo.equipWeaponInfos = fighter->weapons;
+        recipientPlayer.Send(Hub::Game, playerInfo);
     }
 }
 
@@ -154,18 +157,23 @@ void Match::Leave(Player& player, bool hasLostConnection) {
     if (!hasLostConnection) DeclineReturn(player);
 }
 
-// Removes a player's fighter from the match. If he has lost his connection, the others wait for him, and his
-// fighter is kept until he returns. A player who leaves on purpose gets a defeat, unless the match is decided
-// already.
-void Match::HandleLeaving(Fighter& leaver, bool hasLostConnection) {
-    hasAnyLeaverScored_ = hasAnyLeaverScored_ || leaver.Score() > 0;  // for the rewards
-    OnDeathOrLeave(leaver);  // drops the bomb while the other clients still know the player
-    if (hasLostConnection && !leaver.IsObserver()) ++leaver.disconnects;  // too many forbid his return
-    const bool mayReturn = hasLostConnection && MayReturn(leaver);
+// Tells the other clients that a player has left, or that they have to wait for him because he may return.
+void Match::BroadcastLeaving(const Fighter& leaver, bool mayReturn) {
     if (mayReturn)
         BroadcastDisconnect(leaver);
     else
         BroadcastPlayerLeft(leaver);
+}
+
+// Removes a player from the match. If he has lost his connection and may return, his fighter is kept for him.
+// A player who leaves on purpose gets a defeat, unless the match is decided already.
+void Match::HandleLeaving(Fighter& leaver, bool hasLostConnection) {
+    if (leaver.Score() > 0) hasAnyLeaverScored_ = true;  // for the rewards
+    OnDeathOrLeave(leaver);  // drops the bomb while the other clients still know the player
+
+    if (hasLostConnection && !leaver.IsObserver()) ++leaver.disconnects;  // too many forbid his return
+    const bool mayReturn = hasLostConnection && MayReturn(leaver);
+    BroadcastLeaving(leaver, mayReturn);
     RemoveFighter(leaver, mayReturn);  // also records the defeat
     ContinueWithoutLeaver();
 }
@@ -351,21 +359,22 @@ int Match::JoinError(const Player& player) const {
     return hasPermission || TeamToReturnTo(player) ? 0 : eRtn_Room_End_Game_Soon;
 }
 
-// Returns what the joiner's client has to load: the characters and items of all players who take part in the
-// match, and his own.
+// Returns what the client of a player who joins the match has to load: the characters and items of all
+// players in the match, and his own.
 std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
-    std::vector<PlayerLoadingInfo> infos;
+    std::vector<PlayerLoadingInfo> playersToLoad;
     for (const Seat& seat : room_.seats) {
-        const Fighter* fighter = Find(*seat.player);
-        const bool isJoiner = seat.player.get() == &joiner;
-        if (!fighter && !isJoiner) continue;  // the player only waits in the room
-        const UserEquipData loadout = fighter ? fighter->loadout : LoadoutOf(joiner);
-        const int character = loadout.CID;
-        const std::vector<int>& itemsBySlot = loadout.BID;
+        Player& player = *seat.player;
+        const Fighter* fighter = Find(player);  // null if the player isn't in the match
+        const bool onlyWaitsInRoom = !fighter && &player != &joiner;
+        if (onlyWaitsInRoom) continue;
+        const UserEquipData equipment = fighter ? fighter->loadout : LoadoutOf(joiner);
+        const int character = equipment.CID;
+        const std::vector<int>& itemsBySlot = equipment.BID;
         // Only the player himself gets his secret key; the others get a public one.
-        infos.push_back({seat.player->KeyShownTo(joiner), character, itemsBySlot});
+        playersToLoad.push_back({player.KeyShownTo(joiner), character, itemsBySlot});
     }
-    return infos;
+    return playersToLoad;
 }
 
 // The current state of the match, for the client of a player who joins late.
@@ -413,26 +422,34 @@ int Match::ItemInHand(const Fighter& fighter) const {
     return weapon == 0 && holdsBomb ? GameDefine::C4_ITEM_CODE : weapon;
 }
 
-// The current state of a fighter, for the clients of players who join late, because they have missed the
+// Returns the current state of a fighter, for the client of a player who joins late and has missed the
 // messages about the fighter's changes. `viewer` is the player whose client gets the state.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
+    const Player& player = *fighter.player;
+    const auto& nickname = player.account.name;
+    const int totalExperience = player.Experience();
+    const int character = fighter.loadout.CID;
+    const std::vector<int>& itemsBySlot = fighter.loadout.BID;
+    const int itemInHand = ItemInHand(fighter), slotInHand = fighter.activeSlot;
+    constexpr int kRespawnMilliseconds = GameDefine::TD_RespawnTime;
+
     PlayerSnapshotInfo snapshot;
-    snapshot.UKey = fighter.player->KeyShownTo(viewer);      // key; only he himself gets the secret one
-    snapshot.NN = fighter.player->account.name;              // nickname
-    snapshot.T = static_cast<std::uint8_t>(fighter.team);    // team
-    snapshot.TE = fighter.player->Experience();              // total experience
-    snapshot.CID = fighter.loadout.CID;                      // character
-    snapshot.CI = static_cast<std::int16_t>(fighter.index);  // index in the match
-    snapshot.BID = fighter.loadout.BID;                      // items by slot
-    snapshot.PRI = StatsOf(fighter);                         // score, health and the like
-    snapshot.PWI = fighter.weapons;                          // weapons that he carries
-    snapshot.CWID = ItemInHand(fighter);                     // weapon in hand
-    snapshot.CWS = fighter.activeSlot;                       // slot of the weapon in hand
-    snapshot.RT = GameDefine::TD_RespawnTime;                // respawn time in milliseconds
+    snapshot.UKey = player.KeyShownTo(viewer);  // only he himself gets the secret key
+    snapshot.NN = nickname;
+    snapshot.T = static_cast<std::uint8_t>(fighter.team);
+    snapshot.TE = totalExperience;
+    snapshot.CID = character;
+    snapshot.CI = static_cast<std::int16_t>(fighter.index);
+    snapshot.BID = itemsBySlot;
+    snapshot.PRI = StatsOf(fighter);
+    snapshot.PWI = fighter.weapons;
+    snapshot.CWID = itemInHand;
+    snapshot.CWS = slotInHand;
+    snapshot.RT = kRespawnMilliseconds;
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
-    snapshot.state = static_cast<std::int16_t>(fighter.pose);  // standing, crouching and the like
-    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);   // armour
+    snapshot.state = static_cast<std::int16_t>(fighter.pose);
+    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);
     return snapshot;
 }
 

@@ -253,24 +253,25 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
     realm_.missions.AddProgress(player, events);
 }
 
-// Returns the events for missions that ask to play or win matches. They can ask for one game mode, or for any
-// mode against other players.
+// Returns what this match counts for in missions that ask to play or win matches. Such a mission asks for one
+// game mode, or for any mode in which players fight each other.
 std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
-    const bool hasWon = outcome == Outcome::Won;
-    const bool isRaid = match_.mode == ModeIndex_AIRaid;
+    const bool hasWon = outcome == Outcome::Won, hasLost = outcome == Outcome::Lost;
+    const bool hasWonWithoutDying = hasWon && fighter.deaths == 0;
     std::vector<MissionEvent> events;
-    constexpr int kAnyModeAgainstPlayers = static_cast<int>(eAllGame);
-    std::vector<int> countedModes{match_.mode};
-    if (!isRaid) countedModes.push_back(kAnyModeAgainstPlayers);
-    for (const int mode : countedModes) {
+    const auto addEventsForMode = [&](int mode) {
         events.push_back({eMatchGame, mode});
-        if (outcome != Outcome::Draw) events.push_back({hasWon ? eMatchWin : eLoseCount, mode});
-        if (hasWon && fighter.deaths == 0) events.push_back({eNoDeathWin, mode});
-    }
-    const MissionEvent wonRaid{eAIRaidProceed, eNormalGame};  // missions about raids have their own condition
-    if (isRaid && hasWon) events.push_back(wonRaid);
+        if (hasWon) events.push_back({eMatchWin, mode});
+        if (hasLost) events.push_back({eLoseCount, mode});
+        if (hasWonWithoutDying) events.push_back({eNoDeathWin, mode});
+    };
+
+    addEventsForMode(match_.mode);
+    const bool isRaid = match_.mode == ModeIndex_AIRaid;  // players fight monsters, not each other
+    if (!isRaid) addEventsForMode(static_cast<int>(eAllGame));
+    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
     return events;
 }
 

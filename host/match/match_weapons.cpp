@@ -304,29 +304,44 @@ bool Match::CanReachWithKnife(const Fighter& attacker, const Fighter& victim, do
     return victim.MinRecentDistanceTo(attacker.position, Now()) <= range && CanSee(attacker, victim);
 }
 
-// Handles a melee attack, which is a slash or the heavy attack. The client reports whom it has hit, if
-// anybody, and the server checks that at once. The damage can come a little later: attacks that arrive
-// together take effect one after the other, so that nobody attacks faster than his weapon can.
+// Returns the damage to the enemy whom a melee attack has hit, as the attacker's client reports it. Returns
+// null if the attack has hit nobody, or if the attacker can't reach that enemy.
+std::optional<double> Match::KnifeDamage(const Fighter& attacker, const WeaponData& knife,
+                                         const UPDATE_KNIFE_ATTACK& report) {
+    const Fighter* victim = FindEnemy(attacker, report.hitCharIndex);
+    const double range = knife.MeleeRange(report.attackType) + kRangeTolerance;
+    if (!victim || !CanReachWithKnife(attacker, *victim, range)) return std::nullopt;
+    return knife.MeleeDamage(report.attackType, report.hitNodeType);
+}
+
+// Shows a melee attack on the clients, and damages the enemy whom it has hit. `damage` is null if it has hit
+// nobody.
+void Match::CarryOutKnifeAttack(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report,
+                                std::optional<double> damage) {
+    const int weaponId = report.weaponIndex;
+    BroadcastFrom<SYNC_KNIFE_ATTACK>(attacker, [&](auto& message) {
+        message.attackType = report.attackType;
+        message.weaponIndex = weaponId;
+    });
+    CountHits(attacker, WEAPON_CLASS_STRIKE, damage.has_value(), 1);
+    if (!damage) return;
+    Fighter* const victim = FindByIndex(report.hitCharIndex);  // null if he has left meanwhile
+    if (victim) DealDamage(*victim, attacker, *damage, weaponId, report.hitNodeType);
+}
+
+// Handles a melee attack that a client reports. Whether it hits is decided at once, but it can take effect a
+// little later: attacks that arrive together are carried out one after the other, so that nobody attacks
+// faster than his weapon can.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
-    const int weaponId = report.weaponIndex, victimIndex = report.hitCharIndex;
+    const int weaponId = report.weaponIndex;
     const WeaponData* weapon = TryUseWeapon(attacker, weaponId);
     if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
     const auto timing = QueueAttack(attacker, weaponId);
     if (!timing) return;  // the attack would take effect too late
-    const Fighter* reportedVictim = FindEnemy(attacker, victimIndex);
-    const double range = weapon->MeleeRange(report.attackType) + kRangeTolerance;
-    const bool isHit = reportedVictim && CanReachWithKnife(attacker, *reportedVictim, range);
-    const double damage = isHit ? weapon->MeleeDamage(report.attackType, report.hitNodeType) : 0;
-    const auto attack = [this, report, weaponId, victimIndex, isHit, damage](Fighter& currentAttacker) {
-        BroadcastFrom<SYNC_KNIFE_ATTACK>(currentAttacker, [&](auto& push) {
-            push.attackType = report.attackType;
-            push.weaponIndex = weaponId;
-        });
-        CountHits(currentAttacker, WEAPON_CLASS_STRIKE, isHit, 1);
-        Fighter* const victim = isHit ? FindByIndex(victimIndex) : nullptr;  // null if he has left meanwhile
-        if (victim) DealDamage(*victim, currentAttacker, damage, weaponId, report.hitNodeType);
-    };
-    RunAtAttackTime(*timing, attacker, attack);
+    const std::optional<double> damage = KnifeDamage(attacker, *weapon, report);
+    RunAtAttackTime(*timing, attacker, [this, report, damage](Fighter& currentAttacker) {
+        CarryOutKnifeAttack(currentAttacker, report, damage);
+    });
 }
 
 // ---- grenades and launchers ----
@@ -341,20 +356,23 @@ bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const
 // Shows a thrown grenade on all clients. The thrower's own client creates the grenade only when it gets this
 // message, and then reports whom it hits.
 void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
-    const int weaponId = report.weaponIndex;
-    const WeaponData* weapon = FindWeaponData(weaponId);
-    if (!weapon || weapon->Class != WEAPON_CLASS_THROWN) return;
-    const bool wasGrenadeUsed = TryUseWeapon(thrower, weaponId) != nullptr;
+    const int grenadeId = report.weaponIndex;  // item id
+    const auto& startPosition = report.shotPos;
+    const auto& startVelocity = report.shotVel;
+    const WeaponData* grenade = FindWeaponData(grenadeId);
+    if (!grenade || grenade->Class != WEAPON_CLASS_THROWN) return;
+    const bool hadGrenade = TryUseWeapon(thrower, grenadeId) != nullptr;
     // A grenade that is thrown from an impossible position is used up, too.
-    if (!wasGrenadeUsed || !CanFireFrom(thrower, report.shotPos)) return;
-    thrower.RememberThrownGrenade(weaponId, *weapon, report.shotVel, Now());  // to check the explosion later
+    if (!hadGrenade || !CanFireFrom(thrower, startPosition)) return;
+
+    thrower.RememberThrownGrenade(grenadeId, *grenade, startVelocity, Now());  // to check the explosion later
     ++thrower.attackStats[kThrownGrenades];
-    SYNC_THROW_GRENADE push;
-    push.charIndex = static_cast<std::int16_t>(thrower.index);
-    push.weaponIndex = weaponId;
-    push.shotPos = report.shotPos;
-    push.shotVel = report.shotVel;  // velocity of the grenade
-    Broadcast(push);
+    SYNC_THROW_GRENADE throwMessage;
+    throwMessage.charIndex = static_cast<std::int16_t>(thrower.index);
+    throwMessage.weaponIndex = grenadeId;
+    throwMessage.shotPos = startPosition;
+    throwMessage.shotVel = startVelocity;
+    Broadcast(throwMessage);
 }
 
 void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
@@ -576,22 +594,23 @@ void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, in
     OnKill(victim, attacker);
 }
 
-// Drops the weapon in the first filled slot of a dead player, unless that weapon is a knife or a grenade.
-// Clients expect an id for the drop even if no weapon is dropped. Without an item id (ID), the result means
-// that nothing was dropped.
+// Drops a dead player's gun, and returns the drop for the message about his death. If he has several guns,
+// the one in the first slot is dropped. Knives and grenades aren't dropped: the result then has no item id
+// (ID), but clients expect its other values all the same.
 DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
-    DropItem drop;
     const int dropId = nextDropId_++;
-    drop.GUID = dropId;                        // the id by which messages identify the dropped weapon
-    drop.RM = kDroppedWeaponTime;              // seconds until it disappears
+    DropItem drop;
+    drop.GUID = dropId;
+    drop.RM = kDroppedWeaponTime;              // seconds until the weapon disappears
     drop.pos = DropPathFrom(victim.position);  // how the weapon falls
-    if (victim.weapons.empty()) return drop;
-    const EquipWeaponInfo& first = victim.weapons.front();
-    const int slot = first.ES, item = first.WID, magazine = first.MG, reserve = first.CMA;
-    if (!IsGunSlot(eEquipSlot{slot})) return drop;
-    drop.ID = item;  // item id
-    AddDroppedWeapon(dropId,
-                     {.item = item, .magazine = magazine, .reserve = reserve, .position = victim.position});
+
+    const EquipWeaponInfo* firstWeapon = victim.weapons.empty() ? nullptr : &victim.weapons.front();
+    const bool hasGun = firstWeapon && IsGunSlot(eEquipSlot{firstWeapon->ES});
+    if (!hasGun) return drop;
+    const int gun = firstWeapon->WID, magazineAmmo = firstWeapon->MG, reserveAmmo = firstWeapon->CMA;
+    drop.ID = gun;
+    AddDroppedWeapon(
+        dropId, {.item = gun, .magazine = magazineAmmo, .reserve = reserveAmmo, .position = victim.position});
     return drop;
 }
 

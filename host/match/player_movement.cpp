@@ -47,24 +47,26 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
     lastUpdate_ = now;
 }
 
-// Moves the player if he can have run to the target, or was allowed to teleport there. Returns false if
-// neither is possible. Running uses up travelTimeBudget_, the time that the player has had for running and
-// hasn't used yet. A teleport sets it to 0, because otherwise he could run too far from the new position at
-// once.
+// Moves the player to the target if he can have run there, or was allowed to teleport there. Returns false if
+// neither is possible.
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);
-    if (!canHaveRun && !canHaveTeleported) {
+    const bool isReachable = canHaveRun || canHaveTeleported;
+    if (!isReachable) {
         // While positions are rejected, UpdateTravelTimeBudget() allows more and more travel time, so that
         // the player isn't stuck for good.
         if (!rejectedSince_) rejectedSince_ = now;
         return false;
     }
     rejectedSince_.reset();
-    if (canHaveTeleported) teleportTarget_.reset();  // he is there now, even if he has run
-    travelTimeBudget_ = canHaveRun ? travelTimeBudget_ - travelTime : 0;
     position = target;
+    if (canHaveTeleported) teleportTarget_.reset();  // he is there now, even if he has run
+    if (canHaveRun)
+        travelTimeBudget_ -= travelTime;
+    else
+        travelTimeBudget_ = 0;  // otherwise he could run too far from the new position at once
     return true;
 }
 

@@ -361,7 +361,11 @@ void RaidMatch::StartStage() {
 
 // Returns the seconds since the stage began. The time stands still while nobody is in the match, so that
 // players can't survive a stage by leaving. ResumeStageClock() starts the time again when a player returns.
-double RaidMatch::StageTime() const { return (fighters_.empty() ? emptySince_ : Now()) - stageStartedAt_; }
+double RaidMatch::StageTime() const {
+    const bool isPaused = fighters_.empty();
+    const double pausedAt = emptySince_;
+    return (isPaused ? pausedAt : Now()) - stageStartedAt_;
+}
 
 // Ends the stage, or the raid, if the time of one of the stage's conditions is up. Otherwise starts timers
 // that check again. In a survival stage (outTime), the players win if one of them is alive when the time is
@@ -599,11 +603,9 @@ bool RaidMatch::HasClearPath(const glm::vec3& monster, const glm::vec3& victim) 
     return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
 }
 
-// Damages a player whom a monster has hit on the monster controller's client, if the monster could reach him
-// and may attack him again already.
+// Damages a player whom a monster has attacked. One player's client moves the monsters and reports their
+// attacks. The server ignores an attack if the monster can't reach the victim, or attacks him too soon again.
 void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
-    // A fraction of the normal interval, because the network can bring two attacks closer together.
-    constexpr double kMinIntervalFraction = 0.7;
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     double& nextAttackAt = monster->nextAttackAt[victim.index];
@@ -611,9 +613,12 @@ void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition,
     horizontalOffset.y = 0;
     const bool isTooFar = glm::length(horizontalOffset) > monster->data->MaxHitDistance();
     if (Now() < nextAttackAt || isTooFar || !HasClearPath(monsterPosition, victim.position)) return;
+
     const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
-    const double interval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
-    nextAttackAt = Now() + interval * kMinIntervalFraction;
+    const double attackInterval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
+    // The network can bring two attacks closer together.
+    constexpr double kAcceptedFractionOfInterval = 0.7;
+    nextAttackAt = Now() + attackInterval * kAcceptedFractionOfInterval;
     DamagePlayer(monsterId, monster->damage, victim);
 }
 
@@ -695,27 +700,28 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     return push;
 }
 
-// Handles a dead player's decision to pay a coin and play on, or to stay dead.
+// Handles a dead player's decision to pay a revival coin and play on, or to stay dead.
 ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
-    Player& player = *fighter.player;
-    int& coins = player.account.Counter(eFixedItem::Revival_coin);
-    const bool canBeRevived =
-        phase_ == Phase::Playing && !fighter.isAlive && fighter.revivalDeadline > Now() && coins > 0;
     const int decision = request.UT;
-    ANS_PLAYER_REVIVAL answer;
-    answer.UT = decision;
+    Player& player = *fighter.player;
+    int& revivalCoins = player.account.Counter(eFixedItem::Revival_coin);
+    const bool isWaitingForDecision = !fighter.isAlive && fighter.revivalDeadline > Now();
+    const bool canBeRevived = phase_ == Phase::Playing && isWaitingForDecision && revivalCoins > 0;
+    int resultCode = eRtn_Success;
     if (decision == kPaysCoin && canBeRevived) {
-        realm_.ChangeAccount(player, [&] { --coins; });
+        realm_.ChangeAccount(player, [&] { --revivalCoins; });
         SpawnAtStageStart(fighter);     // restores his health and weapons
         ReviveAtSafePosition(fighter);  // moves him away if monsters are near the start
     } else if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
         CheckForWinner();  // the raid ends if he was the last one who could play on
     } else {
-        constexpr int kCannotBeRevived = eRtn_ShopItem_Not_Enough_Goods;  // no coin, or too late
-        answer.RS = kCannotBeRevived;                                     // result code
+        resultCode = eRtn_ShopItem_Not_Enough_Goods;  // no coin, or too late
     }
-    answer.RaidCoin = coins;
+    ANS_PLAYER_REVIVAL answer;
+    answer.RS = resultCode;
+    answer.UT = decision;
+    answer.RaidCoin = revivalCoins;
     return answer;
 }
 
@@ -1031,19 +1037,25 @@ bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
                          {.damage = static_cast<std::int16_t>(damage), .hitBoxes = {kBodyHitBox}});
 }
 
+// Tells all clients that a monster was damaged, and how much health it has left.
+void RaidMatch::BroadcastMonsterDamage(const Fighter& attacker, int monsterId, int weaponId,
+                                       const MonsterHit& hit, int remainingHealth) {
+    SYNC_MONSTER_DAMAGE damageMessage;
+    damageMessage.UID = static_cast<std::int16_t>(monsterId);
+    damageMessage.AI = static_cast<std::int16_t>(attacker.index);
+    damageMessage.MD = hit.damage;
+    damageMessage.MH = remainingHealth;
+    damageMessage.WID = weaponId;
+    damageMessage.hbt = hit.hitBoxes;  // where each pellet has hit
+    Broadcast(damageMessage);
+}
+
 // Damages a monster, and tells all clients. Returns whether the monster's death has ended the stage.
 bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit) {
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster) return false;
     monster->health = std::max(monster->health - hit.damage, 0);
-    SYNC_MONSTER_DAMAGE push;
-    push.UID = static_cast<std::int16_t>(monsterId);      // id of the monster
-    push.AI = static_cast<std::int16_t>(attacker.index);  // index of the attacker
-    push.MD = hit.damage;                                 // damage
-    push.MH = monster->health;                            // the monster's remaining health
-    push.WID = weaponId;                                  // item id of the weapon
-    push.hbt = hit.hitBoxes;                              // where each pellet has hit
-    Broadcast(push);
+    BroadcastMonsterDamage(attacker, monsterId, weaponId, hit, monster->health);
     if (monster->health > 0) return false;
     OnMonsterKilled(attacker, monsterId, *monster);
     const bool isStageCleared = IsStageCleared(monsterId);  // some stages end with a certain monster

@@ -156,6 +156,8 @@ private:
     void DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters);
     // Both return whether the stage has ended with this hit.
     bool DamageMonsterByExplosion(Fighter& thrower, int monsterId);
+    void BroadcastMonsterDamage(const Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit,
+                                int remainingHealth);
     bool DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
     glm::vec3 PlaceLootBox(const Monster& monster);  // returns the box's position
     void OnMonsterKilled(Fighter& attacker, int monsterId, const Monster& monster);
