@@ -544,7 +544,8 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     const bool isFirstPage = oldestListedUid <= 0;
     std::vector<MailMessage> mails =
         realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestListedUid);
-    // Determined before the mails count as seen, because the client should also show this box as unread.
+    // Determined before the mails count as seen, because the client should also show this box as unread if it
+    // had new mails.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     MarkMailsAsSeen(player, box, mails, isFirstPage);
     for (MailMessage& mail : mails) {
@@ -563,7 +564,8 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     const bool isFirstPage = oldestListedUid <= 0;
     std::vector<NoteMessage> notes =
         realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestListedUid);
-    // Determined before the notes count as seen, because the client should also show their box as unread.
+    // Determined before the notes count as seen, because the client should also show their box as unread if
+    // it had new notes.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     MarkMailsAsSeen(player, kNotes, notes, isFirstPage);
     ANS_NOTEBOX_LIST answer;

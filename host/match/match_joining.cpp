@@ -157,7 +157,8 @@ void Match::Leave(Player& player, bool hasLostConnection) {
     if (!hasLostConnection) DeclineReturn(player);
 }
 
-// Tells the other clients that a player has left, or that they have to wait for him because he may return.
+// Tells the other clients that a player has left. If he may return, some game modes show him differently
+// until then: see BroadcastDisconnect().
 void Match::BroadcastLeaving(const Fighter& leaver, bool mayReturn) {
     if (mayReturn)
         BroadcastDisconnect(leaver);
