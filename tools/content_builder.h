@@ -111,6 +111,7 @@ private:
     void LoadAllAssets() const;
     void ReportLogMessage(const std::string& message);
     void CheckDownloadSizes();
+    void KeepCacheFile(const std::string& fileName);
     void RemoveOldFiles() const;
 
     std::map<std::string, std::vector<Asset>> bundles_;

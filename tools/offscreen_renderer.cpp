@@ -91,27 +91,31 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
     return {rightAndUp, forward};
 }
 
+// Returns half the width and height that the models should have in the image, which is a plane one unit in
+// front of the camera.
+glm::vec2 ProjectedTargetHalfSize(const ScreenshotSettings& settings) {
+    const float halfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
+    const float halfWidth =
+        halfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
+    return {halfWidth, halfHeight};
+}
+
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
 // of large and small models look alike. The camera starts far away and comes closer in several steps, because
 // each movement changes the perspective, and with it the size of the models in the image.
 Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
-    // Half the width and height that the models should have in the image, which is a plane one unit in front
-    // of the camera.
-    const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
-    const float targetHalfWidth =
-        targetHalfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
-    const glm::vec2 projectedTargetHalfSize(targetHalfWidth, targetHalfHeight);
     Pose camera;
     camera.rotation = rotation;
     if (vertices.empty()) return camera;
     const Aabb bounds = BoundsOf(vertices);
     constexpr float kStartDistance = 4;  // times the size of the models
-    constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
+
+    constexpr int kSteps = 8;
+    const glm::vec2 targetHalfSize = ProjectedTargetHalfSize(settings);
     for (int step = 0; step < kSteps; ++step)
-        camera.position +=
-            rotation * FindFramingOffset(camera, vertices, bounds.Centre(), projectedTargetHalfSize);
+        camera.position += rotation * FindFramingOffset(camera, vertices, bounds.Centre(), targetHalfSize);
     return camera;
 }
 

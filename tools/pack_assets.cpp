@@ -75,27 +75,18 @@ public:
             builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadLayout(file, tokens); });
     }
 
-    // Packs a layout, which is the source of a scene or a prefab. The game opens a scene as a whole, and
-    // makes copies of a prefab, which it calls "template". The layout's folder decides which of the two it
-    // is, and which bundle gets the asset.
+    // Packs a layout, which is the source of a scene or a prefab, into the bundle that its folder decides.
+    // Skips layouts that are only parts of others, because the layouts that include them contain them already.
     void PackLayout(const ContentBuilder::SourceFile& file) {
-        // Layouts include each other by names with a folder, like "models/gv_rifle". The game finds the asset
-        // by the last part alone.
-        const std::string layoutName = LayoutName(file), assetName = file.stem;
         const std::string folder = SubfolderOf(file);
-        if (IsIncludeFolder(folder)) return;  // the layouts that include this one contain it already
-        const auto found = layouts_.find(layoutName);
+        if (IsIncludeFolder(folder)) return;
+        const auto found = layouts_.find(LayoutName(file));
         const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
         if (!couldBeRead) return;
         const Layout& layout = found->second;
         CheckIncludes(file.nameInErrors, layout);
-
-        const bool isScene = IsSceneFolder(folder);
-        const std::string kind = isScene ? "scene" : "template";
-        ContentBuilder::Asset asset{{assetName, kind, SerialiseLayout(layoutName, layout)},
-                                    file.nameInErrors};
-        CollectAllDependencies(layout, asset.possibleDependencies);
-        if (isScene) PackNavMesh(file, asset);
+        ContentBuilder::Asset asset = MakeSceneOrPrefab(file, layout);
+        if (IsSceneFolder(folder)) PackNavMesh(file, asset);
         builder_.Add(ChooseBundle(file), std::move(asset));
     }
 
@@ -242,23 +233,24 @@ private:
         object.Remove("shapes");
     }
 
-    // Replaces the key "figure" of a SkinnedRenderer, which names a character's model, by a mesh for each
-    // bone. The key "colours" is a palette with a colour for each name that the model's shapes use, so that
-    // characters with the same model can wear different clothes.
-    void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& renderer) {
-        const JsonNode* characterModel = renderer.Find("figure");
-        if (!characterModel) return;
-        const JsonNode* palette = renderer.Find("colours");
-        std::vector<JsonNode> parts;
-        for (const auto& [bone, shapes] : shapeGroups_.ShapesByBone(file, *characterModel)) {
-            JsonNode& part = parts.emplace_back();
-            part["bone"] = JsonNode::MakeText(bone);
-            part["mesh"] = PackMeshAndGetName(file, shapes, palette);
+    // Replaces the character model that a SkinnedRenderer names by a mesh for each bone, because the game can't
+    // read models made of shapes. The renderer's palette has a colour for each name that the shapes use, so
+    // that characters with the same model can wear different clothes.
+    void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
+        constexpr const char *kModelKey = "figure", *kPaletteKey = "colours", *kMeshesKey = "parts";
+        const JsonNode* modelName = skinnedRenderer.Find(kModelKey);
+        if (!modelName) return;
+        const JsonNode* palette = skinnedRenderer.Find(kPaletteKey);
+        std::vector<JsonNode> meshes;
+        for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *modelName)) {
+            JsonNode& mesh = meshes.emplace_back();
+            mesh["bone"] = JsonNode::MakeText(boneName);
+            mesh["mesh"] = PackMeshAndGetName(file, shapes, palette);
         }
-        renderer.Remove("figure");
-        renderer.Remove("colours");
-        renderer["parts"] = JsonNode::MakeList(std::move(parts));
-        SetDefaultMaterial(renderer);
+        skinnedRenderer.Remove(kModelKey);
+        skinnedRenderer.Remove(kPaletteKey);
+        skinnedRenderer[kMeshesKey] = JsonNode::MakeList(std::move(meshes));
+        SetDefaultMaterial(skinnedRenderer);
     }
 
     // Packs a mesh that is made from shapes, and returns its name. Equal shapes share one mesh, so that the
@@ -332,6 +324,20 @@ private:
     }
 
     // ---- writing ----
+
+    // Makes the asset for a layout. The game opens a scene as a whole, and makes copies of a prefab, which it
+    // calls "template".
+    ContentBuilder::Asset MakeSceneOrPrefab(const ContentBuilder::SourceFile& file,
+                                            const Layout& layout) const {
+        const std::string kind = IsSceneFolder(SubfolderOf(file)) ? "scene" : "template";
+        // Layouts include each other by names with a folder, like "models/gv_rifle". The game finds the asset
+        // by the last part alone.
+        const std::string layoutName = LayoutName(file), assetName = file.stem;
+        ContentBuilder::Asset asset{{assetName, kind, SerialiseLayout(layoutName, layout)},
+                                    file.nameInErrors};
+        CollectAllDependencies(layout, asset.possibleDependencies);
+        return asset;
+    }
 
     // Returns the bytes by which a bundle stores a layout, together with all layouts that it includes.
     std::string SerialiseLayout(const std::string& name, const Layout& layout) const {

@@ -924,35 +924,21 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
     return "{" + json + "}";
 }
 
-}  // namespace
+// Checks a table, and adds it to the downloads if clients need it. Returns the table's JSON for the servers.
+std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
+                      const TextPacker& textPacker, const std::set<std::string>& itemIds) {
+    CheckTable(builder, table, rows, textPacker, itemIds);
+    if (!table.isSingleObject)
+        for (Row& row : rows) SortColumns(table, row);
+    std::string json = TableToJson(builder, table, rows);
+    const bool isForClients = table.downloadName != nullptr;
+    if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
+    return json;
+}
 
-// Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
-// servers read all tables as plain JSON from the file host.json. Only the servers get the tables about the
-// maps' scenes, like the spawn points.
-void PackTables(ContentBuilder& builder) {
-    TextPacker textPacker(builder);  // before the tables, which refer to texts by their ids
-    textPacker.ReadFiles();
-    CheckTextsInLayouts(builder, textPacker);
-
-    RowsByTable rowsByTable = ReadTables(builder);
-    AddSoundNamesAndWeaponRatings(rowsByTable);
-    CheckCostumeAndCharacterItems(builder, rowsByTable);
-
-    // The servers' file has one JSON object. This list has the JSON of its members, like "ShopTable":[…].
-    std::vector<std::string> serverTables{textPacker.ServerTablesAsJsonMembers()};
-    textPacker.AddClientTables();
-    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
-    for (const Table& table : kTables) {
-        std::vector<Row>& rows = rowsByTable[table.name];
-        CheckTable(builder, table, rows, textPacker, itemIds);
-        if (!table.isSingleObject)
-            for (Row& row : rows) SortColumns(table, row);
-        const std::string json = TableToJson(builder, table, rows);
-        const bool isForClients = table.downloadName != nullptr;
-        if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
-        serverTables.push_back(JsonMember(table.name, json));
-    }
-
+// Checks the scenes of all maps. Returns the tables that the servers need about them, like the spawn points,
+// as members of a JSON object.
+std::string CheckMapsAndMakeTables(ContentBuilder& builder, RowsByTable& rowsByTable) {
     ServerMapTables mapTables(builder);
     const auto checkAndAddMap = [&](int mapId, const ContentBuilder::SourceFile& file,
                                     const JsonNode& scene) {
@@ -960,7 +946,31 @@ void PackTables(ContentBuilder& builder) {
         mapTables.AddMap(mapId, file, scene);
     };
     ForEachMapScene(builder, rowsByTable["MapInfoTable"], checkAndAddMap);
-    serverTables.push_back(mapTables.ToJsonMembers());
+    return mapTables.ToJsonMembers();
+}
+
+}  // namespace
+
+// Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
+// servers read all tables as plain JSON from the file host.json.
+void PackTables(ContentBuilder& builder) {
+    // The texts come first, because layouts and tables refer to them by their ids.
+    TextPacker textPacker(builder);
+    textPacker.ReadFiles();
+    CheckTextsInLayouts(builder, textPacker);
+
+    RowsByTable rowsByTable = ReadTables(builder);
+    AddSoundNamesAndWeaponRatings(rowsByTable);
+    CheckCostumeAndCharacterItems(builder, rowsByTable);
+
+    textPacker.AddClientTables();
+    std::vector<std::string> serverTables{textPacker.ServerTablesAsJsonMembers()};  // like "ShopTable":[…]
+    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
+    for (const Table& table : kTables) {
+        const std::string json = PackTable(builder, table, rowsByTable[table.name], textPacker, itemIds);
+        serverTables.push_back(JsonMember(table.name, json));
+    }
+    serverTables.push_back(CheckMapsAndMakeTables(builder, rowsByTable));
     builder.AddLocalFile("host.json", MakeJsonObject(serverTables));
 
     PackLegalTexts(builder);

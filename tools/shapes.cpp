@@ -116,16 +116,16 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
 // position, its rotation and its default bevel here.
 void ReadGeometry(const std::string& file, const JsonNode& source, Shape& shape) {
     const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
-    const auto readAs = [&](Shape::Kind kind, const JsonNode* size) {
+    const auto readKindAndSize = [&](Shape::Kind kind, const JsonNode* size) {
         shape.kind = kind;
         shape.size = ReadVector(file, size, {1, 1, 1});
     };
     if (box)
-        readAs(Shape::Kind::Box, box);
+        readKindAndSize(Shape::Kind::Box, box);
     else if (cylinder)
-        readAs(Shape::Kind::Cylinder, cylinder);
+        readKindAndSize(Shape::Kind::Cylinder, cylinder);
     else if (sphere)
-        readAs(Shape::Kind::Sphere, sphere);
+        readKindAndSize(Shape::Kind::Sphere, sphere);
     else  // IsPrimitive() has found one of the four keys
         ReadLimb(file, source, *source.Find("limb"), shape);
 }

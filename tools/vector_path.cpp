@@ -264,18 +264,18 @@ private:
     }
 
     // Adds an arc as Bézier curves, each for a quarter of the ellipse or less, because a single curve can't
-    // follow a longer arc closely. The last curve ends exactly at `endInPath`, without rounding errors.
-    void AddArcCurves(const Arc& arc, const glm::vec2& endInPath) {
-        constexpr float kQuarter = std::numbers::pi_v<float> / 2;
+    // follow a longer arc closely. The last curve ends exactly at `arcEnd`, without rounding errors.
+    void AddArcCurves(const Arc& arc, const glm::vec2& arcEnd) {
+        constexpr float kQuarterTurn = std::numbers::pi_v<float> / 2;
         constexpr float kTolerance = 1e-3f;  // in quarters, so that a rounding error doesn't add a curve
-        const int count =
-            std::max(1, static_cast<int>(std::ceil(std::abs(arc.sweep) / kQuarter - kTolerance)));
-        const float curveSweep = arc.sweep / static_cast<float>(count);
-        for (int i = 0; i < count; ++i) {
-            const float curveStartAngle = arc.startAngle + curveSweep * static_cast<float>(i);
-            const Curve curve = ArcCurve(arc.ellipse, arc.circleCentre, curveStartAngle, curveSweep);
-            const bool isLastCurve = i + 1 == count;
-            CurveTo(curve.control1, curve.control2, isLastCurve ? endInPath : curve.end);
+        const float quarterCount = std::abs(arc.sweep) / kQuarterTurn;
+        const int curveCount = std::max(1, static_cast<int>(std::ceil(quarterCount - kTolerance)));
+        const float anglePerCurve = arc.sweep / static_cast<float>(curveCount);
+        for (int i = 0; i < curveCount; ++i) {
+            const float startAngle = arc.startAngle + anglePerCurve * static_cast<float>(i);
+            const Curve curve = ArcCurve(arc.ellipse, arc.circleCentre, startAngle, anglePerCurve);
+            const bool isLastCurve = i + 1 == curveCount;
+            CurveTo(curve.control1, curve.control2, isLastCurve ? arcEnd : curve.end);
         }
     }
 

@@ -185,27 +185,34 @@ private:
         return JsonNode::MakeList(std::move(rows), offers.line);
     }
 
-    // Returns rows of SoundTable, which say how far each of the weapon's sounds is heard. A gun has sounds
-    // for a shot, a reload and an empty magazine, which follow from the key "gunSound". Other sounds are
-    // listed under the key "sounds".
+    // Returns the weapon's rows of SoundTable, which say how far each of the weapon's sounds is heard.
     JsonNode SoundRows() const {
         std::vector<JsonNode> rows;
-        const JsonNode listedSounds = FindOrEmpty("sounds");
-        for (const JsonNode& sound : listedSounds.items)
+        AddListedSounds(rows);
+        if (const JsonNode* gunSound = Find("gunSound")) AddGunSounds(*gunSound, rows);
+        const JsonNode* defaultColumns = defaults_.Find("sound");
+        for (JsonNode& row : rows) row.AddMissingMembers(defaultColumns);
+        return JsonNode::MakeList(std::move(rows), line_);
+    }
+
+    // Adds a row for each sound that the weapon's file lists under the key "sounds".
+    void AddListedSounds(std::vector<JsonNode>& rows) const {
+        const JsonNode sounds = FindOrEmpty("sounds");
+        for (const JsonNode& sound : sounds.items)
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
-        if (const JsonNode* gunSound = Find("gunSound")) {
-            const double power = gunSound->Number(kShotPowerKey, 0.5);
-            const double shotDistance = 200 + 200 * power;  // powerful shots are heard farther
-            rows.push_back(GunSoundRow(
-                kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
-            rows.push_back(
-                GunSoundRow(kReloadPrefix, {.volume = 0.8, .fullVolumeDistance = 3, .maxDistance = 45}));
-            rows.push_back(GunSoundRow(kEmptyMagazinePrefix,
-                                       {.volume = 0.8, .fullVolumeDistance = 2, .maxDistance = 20}));
-        }
-        for (JsonNode& row : rows) row.AddMissingMembers(defaults_.Find("sound"));
-        return JsonNode::MakeList(std::move(rows), line_);
+    }
+
+    // Adds rows for the sounds that each gun has: a shot, a reload and an empty magazine.
+    void AddGunSounds(const JsonNode& gunSound, std::vector<JsonNode>& rows) const {
+        const double power = gunSound.Number(kShotPowerKey, 0.5);
+        const double shotDistance = 200 + 200 * power;  // powerful shots are heard farther
+        rows.push_back(
+            GunSoundRow(kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
+        rows.push_back(
+            GunSoundRow(kReloadPrefix, {.volume = 0.8, .fullVolumeDistance = 3, .maxDistance = 45}));
+        rows.push_back(
+            GunSoundRow(kEmptyMagazinePrefix, {.volume = 0.8, .fullVolumeDistance = 2, .maxDistance = 20}));
     }
 
     JsonNode SoundRow(const std::string& soundName) const {
