@@ -282,9 +282,20 @@ private:
     // Adds the model that players see in their own hands. All weapons share a base prefab, whose objects get
     // the weapon's meshes and positions.
     void AddFirstPersonModel(const JsonNode& model) {
-        constexpr const char *kMuzzleFlash = "gunfire",
-                             *kEjectedShell = "shell";  // objects of the base prefab
-        JsonNode overrides;  // values that differ from the base prefab, by the names of its objects
+        constexpr const char *kBasePrefab = "parts/world/pv_weapon",
+                             *kDualWieldBasePrefab = "parts/world/pv_pair";
+        JsonNode overrides = FirstPersonOverrides(model);
+        if (IsDualWielded())
+            AddModelFile(kFirstPersonPrefix, kDualWieldBasePrefab, OverridesForBothHands(overrides));
+        else
+            AddModelFile(kFirstPersonPrefix, kBasePrefab, std::move(overrides));
+    }
+
+    // Returns the values in which a weapon's first-person model differs from the base prefab, by the names of
+    // the prefab's objects.
+    JsonNode FirstPersonOverrides(const JsonNode& model) const {
+        constexpr const char *kMuzzleFlash = "gunfire", *kEjectedShell = "shell";  // objects of the prefab
+        JsonNode overrides;
         for (const char* partName : kModelParts)
             if (const JsonNode* part = model.Find(partName)) OverridePart(partName, *part, overrides);
         if (const JsonNode* muzzle = model.Find("muzzle")) overrides[kMuzzleFlash]["position"] = *muzzle;
@@ -292,12 +303,7 @@ private:
             overrides[kEjectedShell]["position"] = *ejectionPort;
         if (const JsonNode* controller = model.Find("animatorController"))
             overrides["weapon_root"]["Animator"]["controller"] = *controller;
-        constexpr const char *kBasePrefab = "parts/world/pv_weapon",
-                             *kDualWieldBasePrefab = "parts/world/pv_pair";
-        if (IsDualWielded())
-            AddModelFile(kFirstPersonPrefix, kDualWieldBasePrefab, OverridesForBothHands(overrides));
-        else
-            AddModelFile(kFirstPersonPrefix, kBasePrefab, std::move(overrides));
+        return overrides;
     }
 
     // Adds the model that other players see. The model has no ejection port, because other players don't see
@@ -522,6 +528,13 @@ struct WeaponFiles {
     JsonNode defaults;            // the content of "defaults.json", for keys that a weapon lacks
 };
 
+// Throws a SourceError if a weapon has no valid item id. The weapon's id is its item id minus kFirstItemId,
+// and must not be negative. A missing item id counts as 0.
+void CheckItemId(const std::string& file, const JsonNode& weapon) {
+    if (weapon.Number("itemId") < kFirstItemId)
+        throw SourceError(file, weapon.line, "a weapon needs the \"itemId\" of its item, like 1110000100");
+}
+
 // Reads the files of all weapons, and the file with their defaults.
 WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files;
@@ -534,11 +547,7 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
                 files.defaults = std::move(json);
                 return;
             }
-            // The weapon's id is its itemId minus kFirstItemId, and must not be negative. A missing "itemId"
-            // counts as 0.
-            if (json.Number("itemId") < kFirstItemId)
-                throw SourceError(file, json.line,
-                                  "a weapon needs the \"itemId\" of its item, like 1110000100");
+            CheckItemId(file, json);
             files.weapons.push_back({name, file, std::move(json)});
         });
     }
