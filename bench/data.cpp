@@ -144,8 +144,8 @@ std::string AssetRow(const std::string& assetName, const std::string& bundleName
 // A mock server with bundles that depend on each other, and a client that downloads them.
 class MockBundleServer {
 public:
-    // Creates `bundleCount` small bundles with one asset each. Then gives the client the table that says which
-    // bundle contains an asset, and the manifest, which says which other bundles a bundle depends on.
+    // Creates `bundleCount` small bundles with one asset each. Then gives the client the table that says
+    // which bundle contains an asset, and the manifest, which says which other bundles a bundle depends on.
     explicit MockBundleServer(int bundleCount) {
         engine::Application::Instance().dataFolder = clientFolder_;
         auto manifest = std::make_shared<engine::Manifest>();

@@ -217,6 +217,13 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
     return bundleOfAsset_.contains(ToLower(name));
 }
 
+// Returns an asset that exists. The name has to be in lower case.
+const ContentBuilder::Asset& ContentBuilder::FindAsset(const std::string& lowerCaseName) const {
+    const std::vector<Asset>& assetsOfBundle = bundles_.at(bundleOfAsset_.at(lowerCaseName));
+    return *std::ranges::find(assetsOfBundle, lowerCaseName,
+                              [](const Asset& asset) { return ToLower(asset.name); });
+}
+
 // Returns the assets with these names, and all assets that they need, directly or through others. Skips names
 // without an asset, because `Asset::possibleDependencies` also has texts that are no names. Upper and lower
 // case don't matter in the names of assets.
@@ -229,11 +236,9 @@ std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set
         if (!bundleOfAsset_.contains(name)) continue;
         const bool isNew = visited.insert(name).second;
         if (!isNew) continue;
-        const std::vector<Asset>& assetsOfBundle = bundles_.at(bundleOfAsset_.at(name));
-        const auto asset =
-            std::ranges::find(assetsOfBundle, name, [](const Asset& other) { return ToLower(other.name); });
-        pending.insert(asset->possibleDependencies.begin(), asset->possibleDependencies.end());
-        result.push_back(*asset);
+        const Asset& asset = FindAsset(name);
+        pending.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
+        result.push_back(asset);
     }
     return result;
 }

@@ -103,6 +103,7 @@ public:
     void WriteFiles();
 
 private:
+    const Asset& FindAsset(const std::string& lowerCaseName) const;
     void CopyDependenciesIntoBuiltInBundle();
     void AddAssetTable();
     void AddManifest();

@@ -141,6 +141,12 @@ float RowOpacity(const ScreenshotSettings& settings, int row) {
     return glm::smoothstep(0.0f, settings.fadedFraction, height);
 }
 
+// Appends a colour and alpha from 0 to 255 as four bytes.
+void AppendPixel(const glm::vec4& pixel, std::vector<std::uint8_t>& bytes) {
+    for (int channel = 0; channel < 4; ++channel)
+        bytes.push_back(static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));
+}
+
 // Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
 // the pixels of the large image smooths the edges. If the settings ask for it, fills the models' silhouette
 // with a single colour, and fades out the lower edge.
@@ -156,9 +162,7 @@ std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const Scree
             if (const auto& colour = settings.silhouetteColour)
                 pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
             pixel.a *= opacity;
-            for (int channel = 0; channel < 4; ++channel)
-                pixels.push_back(
-                    static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));
+            AppendPixel(pixel, pixels);
         }
     }
     auto texture = std::make_shared<Texture>(size);

@@ -76,7 +76,7 @@ public:
     }
 
     // Packs a layout, which is the source of a scene or a prefab, into the bundle that its folder decides.
-    // Skips layouts that are only parts of others, because the layouts that include them contain them already.
+    // Skips layouts that are only parts of others, because the layouts that include these parts contain them.
     void PackLayout(const ContentBuilder::SourceFile& file) {
         const std::string folder = SubfolderOf(file);
         if (IsIncludeFolder(folder)) return;
@@ -233,9 +233,9 @@ private:
         object.Remove("shapes");
     }
 
-    // Replaces the character model that a SkinnedRenderer names by a mesh for each bone, because the game can't
-    // read models made of shapes. The renderer's palette has a colour for each name that the shapes use, so
-    // that characters with the same model can wear different clothes.
+    // Replaces the character model that a SkinnedRenderer names by a mesh for each bone, because the game
+    // can't read models made of shapes. The renderer's palette has a colour for each name that the shapes
+    // use, so that characters with the same model can wear different clothes.
     void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
         constexpr const char *kModelKey = "figure", *kPaletteKey = "colours", *kMeshesKey = "parts";
         const JsonNode* modelName = skinnedRenderer.Find(kModelKey);
@@ -453,28 +453,37 @@ void PackLayouts(ContentBuilder& builder) {
 
 // ---- textures and atlases ----
 
-// Packs the textures, whose sources are in the folder "pictures": PNG files, and JSON files that describe
-// textures by vector paths.
+namespace {
+
+constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
+
+void PackPngTexture(ContentBuilder& builder, const ContentBuilder::SourceFile& file) {
+    std::string png = ReadFile(file.path);
+    if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
+    const std::string bundle = BundleNameFor(file, kTextureBundle);
+    builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.nameInErrors});
+}
+
+// Draws and packs the textures that a JSON file describes by vector paths.
+void PackVectorTextures(ContentBuilder& builder, const ContentBuilder::SourceFile& file) {
+    constexpr const char* kCachePrefix = "picture ";  // tells textures apart from other cached files
+    const JsonNode source = file.Read();
+    const std::string bundle = BundleNameFor(file, kTextureBundle);
+    for (const auto& [name, description] : source.members) {
+        const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
+        std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
+        builder.Add(bundle, {{name, "texture", std::move(png)}, file.nameInErrors});
+    }
+}
+
+}  // namespace
+
+// Packs the textures, whose sources are in the folder "pictures".
 void PackTextures(ContentBuilder& builder) {
-    constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
-    constexpr const char* kCachePrefix = "picture ";    // tells textures apart from other cached files
     for (const auto& file : builder.FindSources("pictures", ".png"))
-        builder.RunAndCollectErrors(file.nameInErrors, [&] {
-            std::string png = ReadFile(file.path);
-            if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
-            const std::string bundle = BundleNameFor(file, kTextureBundle);
-            builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.nameInErrors});
-        });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { PackPngTexture(builder, file); });
     for (const auto& file : builder.FindSources("pictures", ".json"))
-        builder.RunAndCollectErrors(file.nameInErrors, [&] {
-            const JsonNode source = file.Read();
-            const std::string bundle = BundleNameFor(file, kTextureBundle);
-            for (const auto& [name, description] : source.members) {
-                const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
-                std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
-                builder.Add(bundle, {{name, "texture", std::move(png)}, file.nameInErrors});
-            }
-        });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { PackVectorTextures(builder, file); });
 }
 
 namespace {
@@ -664,30 +673,33 @@ void CheckFontLoads(const std::string& bytes) {
     for (const bool isBold : {false, true}) GlyphAtlas().FaceFor(Font::Read(bytes), isBold, 'A');
 }
 
+// Packs a font, after checking that it can be loaded. The description names the files of its styles, which
+// are installed on this machine.
+void PackFont(ContentBuilder& builder, const std::string& name, const JsonNode& description) {
+    const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
+    const auto readStyle = [&](const char* style) {
+        const std::string path = description.Text(style);
+        return path.empty() ? "" : ReadFile(fontFolder / path);
+    };
+    const std::string packedFont =
+        Font::Write(readStyle("regular"), readStyle("bold"), description.Text("fallback"));
+    try {
+        CheckFontLoads(packedFont);
+    } catch (const std::runtime_error& error) {
+        throw SourceError("fonts.json", description.line, name + ": " + error.what());
+    }
+    builder.Add("fonts", {{name, "font", packedFont}, "fonts.json"});
+}
+
 }  // namespace
 
-// Packs the fonts that fonts.json lists, after checking that they can be loaded. The list names files of
-// fonts that are installed on this machine.
+// Packs the fonts that fonts.json lists.
 void PackFonts(ContentBuilder& builder) {
-    const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
     const auto file = builder.content / "fonts.json";
     if (!fs::exists(file)) return;
     builder.RunAndCollectErrors("fonts.json", [&] {
         const JsonNode source = ParseSource("fonts.json", ReadFile(file));
-        for (const auto& [name, font] : source.members) {
-            const auto readFont = [&](const char* style) {
-                const std::string path = font.Text(style);
-                return path.empty() ? "" : ReadFile(fontFolder / path);
-            };
-            const std::string packedFont =
-                Font::Write(readFont("regular"), readFont("bold"), font.Text("fallback"));
-            try {
-                CheckFontLoads(packedFont);
-            } catch (const std::runtime_error& error) {
-                throw SourceError("fonts.json", font.line, name + ": " + error.what());
-            }
-            builder.Add("fonts", {{name, "font", packedFont}, "fonts.json"});
-        }
+        for (const auto& [name, description] : source.members) PackFont(builder, name, description);
     });
 }
 

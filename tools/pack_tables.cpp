@@ -193,22 +193,29 @@ void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
 
 // ---- reading rows ----
 
+// Returns the earlier row whose key a row names under "like". Throws a SourceError if there is none.
+const Row& FindParentRow(const Table& table, const std::vector<Row>& earlierRows, const std::string& file,
+                         const JsonNode& like) {
+    const auto parent = std::ranges::find_if(earlierRows, [&](const Row& other) {
+        const JsonNode* key = other.value.Find(table.key);
+        return key && key->text == like.text;
+    });
+    if (parent == earlierRows.end())
+        throw SourceError(
+            file, like.line,
+            "\"like\" needs an earlier row, and none has the " + std::string(table.key) + " " + like.text);
+    return *parent;
+}
+
 // Completes a row that is "like" an earlier row of its table: copies the columns that the row lacks from the
 // earlier row. In a table without a key, rows can't name each other, and CheckRow() reports "like" as
 // unknown.
 void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row& row) {
     const JsonNode* like = table.key ? row.value.Find("like") : nullptr;
     if (!like) return;
-    const auto parent = std::ranges::find_if(earlierRows, [&](const Row& other) {
-        const JsonNode* key = other.value.Find(table.key);
-        return key && key->text == like->text;
-    });
-    if (parent == earlierRows.end())
-        throw SourceError(
-            row.file, like->line,
-            "\"like\" needs an earlier row, and none has the " + std::string(table.key) + " " + like->text);
+    const Row& parent = FindParentRow(table, earlierRows, row.file, *like);
     row.value.Remove("like");
-    for (const auto& [column, value] : parent->value.members) {
+    for (const auto& [column, value] : parent.value.members) {
         if (row.value.Find(column)) continue;
         JsonNode& inherited = row.value[column];
         inherited = value;
@@ -720,6 +727,17 @@ private:
         return {position.at(0), position.at(1), position.at(2)};
     }
 
+    // Returns the object of a scene at which players can spawn. Throws a SourceError if there is no object of
+    // this name, or if it has no position.
+    static const JsonNode& FindObjectWithPosition(const std::string& file, const JsonNode& scene,
+                                                  const JsonNode& name) {
+        const JsonNode* object = FindObjectByName(scene, name.text);
+        if (!object || !object->Find("position"))
+            throw SourceError(file, name.line,
+                              "there is no object \"" + name.text + "\" with a position to start at");
+        return *object;
+    }
+
     // Adds the points where players spawn to the servers' table StartPoints. There is a group of points for
     // each team, for attackers and defenders, and for matches without teams. Returns the positions of all
     // points, because AddReachableArea() needs one from which players can walk.
@@ -731,11 +749,8 @@ private:
             const JsonNode* names = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
             if (!names) continue;
             for (const JsonNode& name : names->items) {
-                const JsonNode* object = FindObjectByName(scene, name.text);
-                if (!object || !object->Find("position"))
-                    throw SourceError(file, name.line,
-                                      "there is no object \"" + name.text + "\" with a position to start at");
-                positions.push_back(AddSpawnPoint(mapId, spawnGroup, *object));
+                const JsonNode& object = FindObjectWithPosition(file, scene, name);
+                positions.push_back(AddSpawnPoint(mapId, spawnGroup, object));
             }
         }
         return positions;
