@@ -535,13 +535,18 @@ float NoteLength(const Layer& layer, const Note& note) {
     return layer.startsAtNoteEnd ? 0 : note.seconds;
 }
 
+// Returns a number from -1 for the first voice to 1 for the last one. A single voice has 0.
+float SideOfVoice(int voice, int voiceCount) {
+    if (voiceCount == 1) return 0;
+    return 2 * static_cast<float>(voice) / static_cast<float>(voiceCount - 1) - 1;
+}
+
 // Adds a note to the mix, played by all unison voices of a layer at once. The voices sound like several
 // instruments, because they are slightly out of tune, and spread from left to right.
 void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
     for (int i = 0; i < voiceCount; ++i) {
-        const float side =  // from -1 for the first voice to 1 for the last
-            voiceCount > 1 ? 2 * static_cast<float>(i) / static_cast<float>(voiceCount - 1) - 1 : 0;
+        const float side = SideOfVoice(i, voiceCount);
         constexpr float kSpread = 0.6f;
         const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
         // Together, the voices are as loud as a single one.

@@ -188,15 +188,15 @@ private:
     // Returns the weapon's rows of SoundTable, which say how far each of the weapon's sounds is heard.
     JsonNode SoundRows() const {
         std::vector<JsonNode> rows;
-        AddListedSounds(rows);
-        if (const JsonNode* gunSound = Find("gunSound")) AddGunSounds(*gunSound, rows);
+        AddListedSoundRows(rows);
+        if (const JsonNode* gunSound = Find("gunSound")) AddGunSoundRows(*gunSound, rows);
         const JsonNode* defaultColumns = defaults_.Find("sound");
         for (JsonNode& row : rows) row.AddMissingMembers(defaultColumns);
         return JsonNode::MakeList(std::move(rows), line_);
     }
 
     // Adds a row for each sound that the weapon's file lists under the key "sounds".
-    void AddListedSounds(std::vector<JsonNode>& rows) const {
+    void AddListedSoundRows(std::vector<JsonNode>& rows) const {
         const JsonNode sounds = FindOrEmpty("sounds");
         for (const JsonNode& sound : sounds.items)
             if (const JsonNode* names = sound.Find("names"))
@@ -204,7 +204,7 @@ private:
     }
 
     // Adds rows for the sounds that each gun has: a shot, a reload and an empty magazine.
-    void AddGunSounds(const JsonNode& gunSound, std::vector<JsonNode>& rows) const {
+    void AddGunSoundRows(const JsonNode& gunSound, std::vector<JsonNode>& rows) const {
         const double power = gunSound.Number(kShotPowerKey, 0.5);
         const double shotDistance = 200 + 200 * power;  // powerful shots are heard farther
         rows.push_back(
@@ -391,25 +391,28 @@ private:
 
     // ---- sounds ----
 
-    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. Sounds are
-    // synthesised, and each kind of reload is an instrument of the synthesiser. The files of all weapons have
-    // the same path, so that their sounds end up in one bundle. None replaces another, because generated
-    // files are only kept in a list, and not written to the disk.
+    // Adds a file with the weapon's sounds for the synthesiser. The files of all weapons have the same path,
+    // so that their sounds end up in one bundle. None replaces another, because generated files are only kept
+    // in a list, and not written to the disk.
     void AddSounds() {
-        constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
-        if (const JsonNode* gunSound = Find("gunSound")) {
-            const std::string reloadInstrument = "reload_" + gunSound->Text("reload", "magazine");
-            const std::string emptyMagazineInstrument = "dry";
-            sounds.push_back(ShotSound(*gunSound));
-            sounds.push_back(SingleNoteSound(*gunSound, kReloadPrefix, reloadInstrument, kReloadDecibels));
-            sounds.push_back(SingleNoteSound(*gunSound, kEmptyMagazinePrefix, emptyMagazineInstrument,
-                                             kEmptyMagazineDecibels));
-        }
+        if (const JsonNode* gunSound = Find("gunSound")) AddGunSounds(*gunSound, sounds);
         if (sounds.empty()) return;
         JsonNode soundFile;
         soundFile["sounds"] = JsonNode::MakeList(std::move(sounds));
         AddGeneratedFile("sounds/sound_weapon", std::move(soundFile));
+    }
+
+    // Adds the sounds that each gun has: a shot, a reload and an empty magazine. Each kind of reload is an
+    // instrument of the synthesiser.
+    void AddGunSounds(const JsonNode& gunSound, std::vector<JsonNode>& sounds) const {
+        constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
+        const std::string reloadInstrument = "reload_" + gunSound.Text("reload", "magazine");
+        const std::string emptyMagazineInstrument = "dry";
+        sounds.push_back(ShotSound(gunSound));
+        sounds.push_back(SingleNoteSound(gunSound, kReloadPrefix, reloadInstrument, kReloadDecibels));
+        sounds.push_back(
+            SingleNoteSound(gunSound, kEmptyMagazinePrefix, emptyMagazineInstrument, kEmptyMagazineDecibels));
     }
 
     JsonNode SoundName(const std::string& prefix, const std::string& suffix = "") const {
