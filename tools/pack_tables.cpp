@@ -634,26 +634,40 @@ bool HasMode(const std::vector<Row>& modes, int mode, int mapId) {
         modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, mapId); });
 }
 
-// Reports what a map's scene lacks, like spawn points for both teams and for matches without teams ("DM").
-// Matches can begin without these objects, but don't go well.
-void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
-                          const ContentBuilder::SourceFile& file, const JsonNode& scene) {
-    const auto report = [&](const std::string& name, const std::string& consequence) {
-        builder.ReportMissing(file.nameInErrors, 1, file.stem + " has no " + name + ": " + consequence);
-    };
-    const auto hasComponent = [&](const char* name) { return FindWithComponent(scene, name) != nullptr; };
-    const JsonNode* mapSettings = FindMapSettings(scene);
+void ReportMissingObject(ContentBuilder& builder, const ContentBuilder::SourceFile& file,
+                         const std::string& name, const std::string& consequence) {
+    builder.ReportMissing(file.nameInErrors, 1, file.stem + " has no " + name + ": " + consequence);
+}
+
+// Reports if a map has no spawn points for one of the teams, or for matches without teams ("DM").
+void ReportMissingSpawnPoints(ContentBuilder& builder, const ContentBuilder::SourceFile& file,
+                              const JsonNode* mapSettings) {
     for (const char* spawnPoints : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
         if (!mapSettings || !mapSettings->Find(spawnPoints))
-            report(spawnPoints, "all players start at its centre");
+            ReportMissingObject(builder, file, spawnPoints, "all players start at its centre");
+}
+
+// Reports if a map doesn't say where the bots of a team walk first.
+void ReportMissingBotTargets(ContentBuilder& builder, const ContentBuilder::SourceFile& file,
+                             const JsonNode* mapSettings) {
     const JsonNode* botTargets = mapSettings ? mapSettings->Find("aiBot") : nullptr;
-    if (HasMode(modes, kBotMode, mapId))
-        for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
-            if (!botTargets || !botTargets->Find(targets)) report(targets, "bots stay where they start");
-    if (!hasComponent("NavGround")) report("NavGround", "bots can't walk");
-    if (!hasComponent("MinimapPlane")) report("MinimapPlane", "players have no minimap");
+    for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
+        if (!botTargets || !botTargets->Find(targets))
+            ReportMissingObject(builder, file, targets, "bots stay where they start");
+}
+
+// Reports what a map's scene lacks. Matches can begin without these objects, but don't go well.
+void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
+                          const ContentBuilder::SourceFile& file, const JsonNode& scene) {
+    const JsonNode* mapSettings = FindMapSettings(scene);
+    ReportMissingSpawnPoints(builder, file, mapSettings);
+    if (HasMode(modes, kBotMode, mapId)) ReportMissingBotTargets(builder, file, mapSettings);
+    if (!FindWithComponent(scene, "NavGround"))
+        ReportMissingObject(builder, file, "NavGround", "bots can't walk");
+    if (!FindWithComponent(scene, "MinimapPlane"))
+        ReportMissingObject(builder, file, "MinimapPlane", "players have no minimap");
     if (!FindObjectByName(scene, "DeadZone"))  // kills players below the map
-        report("DeadZone", "players who fall off the map fall forever");
+        ReportMissingObject(builder, file, "DeadZone", "players who fall off the map fall forever");
 }
 
 // Throws a SourceError if a mode with bombs is played on a map without bomb sites.

@@ -135,9 +135,10 @@ bool IsTextVisible(const std::string& text, const std::string& parentName) {
     return std::ranges::any_of(FindVisibleWidgets(), [&](const VisibleWidget& visible) {
         const auto* label = dynamic_cast<const Label*>(visible.widget);
         if (!label || label->text.find(text) == std::string::npos) return false;
-        return parentName.empty() || std::ranges::any_of(parents, [&](const auto& parent) {
-                   return IsSameOrInside(label->Owner(), *parent);
-               });
+        const auto containsLabel = [&](const auto& parent) {
+            return IsSameOrInside(label->Owner(), *parent);
+        };
+        return parentName.empty() || std::ranges::any_of(parents, containsLabel);
     });
 }
 
