@@ -295,6 +295,14 @@ std::string DuplicateKeyMessage(const Table& table, const std::string& key, cons
            other.file + ":" + std::to_string(other.value.line) + SuggestId(key, rowsByKey);
 }
 
+// Reports a row whose key another row has, and suggests a free key.
+void ReportDuplicateKey(ContentBuilder& builder, const Table& table, const Row& row,
+                        const std::map<std::string, const Row*>& rowsByKey) {
+    const JsonNode& key = *row.value.Find(table.key);
+    const Row& other = *rowsByKey.at(key.text);
+    ReportError(builder, row.file, key.line, DuplicateKeyMessage(table, key.text, other, rowsByKey));
+}
+
 // Reports rows without a key, and rows whose key another row has.
 void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
     if (!table.key) return;
@@ -310,11 +318,8 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
         const bool isNew = rowsByKey.emplace(key->text, &row).second;
         if (!isNew) duplicates.push_back(&row);
     }
-    for (const Row* row : duplicates) {  // after all keys are known, so that the suggested ones are free
-        const JsonNode& key = *row->value.Find(table.key);
-        const Row& other = *rowsByKey.at(key.text);
-        ReportError(builder, row->file, key.line, DuplicateKeyMessage(table, key.text, other, rowsByKey));
-    }
+    // After all keys are known, so that the suggested ones are free.
+    for (const Row* row : duplicates) ReportDuplicateKey(builder, table, *row, rowsByKey);
 }
 
 // ---- changes to rows ----
