@@ -46,8 +46,6 @@ glm::vec3 PartPosition(int index) {
 }
 
 struct TestScene {
-    // Creates the meshes of a box and of a character's part, a sun with shadows, and a camera that looks down
-    // at the boxes and characters.
     TestScene() {
         tools::Shape boxShape, partShape;
         boxShape.kind = partShape.kind = tools::Shape::Kind::Box;
@@ -56,9 +54,18 @@ struct TestScene {
         bodyPartMesh = std::make_shared<Mesh>(tools::MakeMesh({partShape}));
         Screen::Instance().size = window.Size();
         Screen::Instance().samples = 0;
+        AddSunWithShadows();
+        AddCamera();
+    }
+
+    void AddSunWithShadows() {
         light = Create("sun")->Add<Light>();
         light->Owner().SetRotation(FromEuler({45, 30, 0}));
         light->shadows = Light::Shadows::Soft;
+    }
+
+    // Adds a camera that looks down at the boxes and characters.
+    void AddCamera() {
         camera = Create("camera")->Add<Camera>();
         camera->Owner().SetPosition({0, 4, -4});
         camera->Owner().SetRotation(FromEuler({12, 0, 0}));

@@ -299,6 +299,13 @@ bool IsHarmlessInPacker(const std::string& error) {
     return error.ends_with("no such layer") || error.ends_with("no such component");
 }
 
+// Returns how many times as wide and high as the screenshot the rendered image has to be. Small screenshots
+// are rendered twice as large, for smooth edges.
+int ChooseSupersampling(const ScreenshotSettings& settings) {
+    constexpr int kLargeWidth = 640;  // pixels
+    return settings.size.x > kLargeWidth ? 1 : 2;
+}
+
 // Renders a world from a camera pose, after adding a camera, and a sun if the scene has no light. `time` is
 // the time on the world's clock.
 std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const ScreenshotSettings& settings,
@@ -326,9 +333,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     if (!errors.empty()) throw std::runtime_error(errors);
 
     const Pose cameraPose = ChooseCameraPose(settings, world.Scene());
-    // Small images are rendered twice as large, for smooth edges.
-    constexpr int kLargeWidth = 640;  // pixels
-    const int supersampling = settings.size.x > kLargeWidth ? 1 : 2;
+    const int supersampling = ChooseSupersampling(settings);
     const glm::ivec2 imageSize = settings.size * supersampling;
     Window& invisibleWindow = OpenWindow(imageSize);
     const auto image = CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, time);

@@ -163,6 +163,12 @@ bool IsPrimitive(const JsonNode& source) {
     return has("box") || has("tube") || has("ball") || has("limb");
 }
 
+void RejectUnknownShapeKeys(const std::string& file, const JsonNode& source) {
+    source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
+                              "colours", "times", "step", "bevel", "taper", "sides"},
+                             file);
+}
+
 // Appends a primitive and its copies. `groupPose` is the pose of the group that contains them.
 void AppendPrimitiveAndCopies(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
                               const Colour& colour, const Pose& groupPose) {
@@ -228,9 +234,7 @@ void ShapeGroups::AppendPrimitives(std::vector<Shape>& result, const std::string
         for (const JsonNode& item : source.items) AppendPrimitives(result, file, item, inherited);
         return;
     }
-    source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
-                              "colours", "times", "step", "bevel", "taper", "sides"},
-                             file);
+    RejectUnknownShapeKeys(file, source);
     constexpr int kMaxDepth = 20;
     if (inherited.depth > kMaxDepth)
         throw SourceError(file, source.line, "this group of shapes contains itself");

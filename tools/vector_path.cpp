@@ -242,15 +242,22 @@ private:
         AddArcCurves(FindArc(start, end, radii, ellipseDegrees, isLarge, isClockwise), end);
     }
 
+    static Ellipse RotatedEllipse(const glm::vec2& origin, const glm::vec2& radii, float degrees) {
+        const float rotation = degrees * std::numbers::pi_v<float> / 180;
+        const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
+        return {origin, xAxis, yAxis, radii};
+    }
+
+    // Returns the angle between the x axis and a direction, in radians.
+    static float DirectionAngle(const glm::vec2& direction) { return std::atan2(direction.y, direction.x); }
+
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
     // appendix F.6.5). First converts the ends to coordinates in which the ellipse is a circle with the
     // radius 1, and then finds the centre and the angles there.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
                        float ellipseDegrees, bool isLarge, bool isClockwise) {
-        const float rotation = ellipseDegrees * std::numbers::pi_v<float> / 180;
-        const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         // The origin is halfway between start and end, so these are opposite points on the unit circle.
-        Ellipse ellipse{(start + end) / 2.0f, xAxis, yAxis, radii};
+        Ellipse ellipse = RotatedEllipse((start + end) / 2.0f, radii, ellipseDegrees);
         // SVG enlarges an ellipse that is too small to reach both points.
         const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
         const float enlargement = RequiredEnlargement(startBeforeEnlargement);
@@ -258,8 +265,8 @@ private:
         const glm::vec2 circleStart = startBeforeEnlargement / enlargement, circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
 
-        const float startAngle = std::atan2(circleStart.y - circleCentre.y, circleStart.x - circleCentre.x);
-        const float endAngle = std::atan2(circleEnd.y - circleCentre.y, circleEnd.x - circleCentre.x);
+        const float startAngle = DirectionAngle(circleStart - circleCentre);
+        const float endAngle = DirectionAngle(circleEnd - circleCentre);
         return {ellipse, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
     }
 
