@@ -122,43 +122,48 @@ BENCHMARK(LookUpInMap)->Name("1,000 lookups in a table/baseline");
 
 // ---- bundles ----
 
+std::string BundleName(int bundle) { return "b" + std::to_string(bundle); }
+
 // Returns up to five bundles that a bundle depends on. Only every tenth bundle is a dependency of others, so
 // that many bundles share the same dependencies.
 std::vector<std::string> DependenciesOf(int bundle) {
     std::vector<std::string> names;
     for (int other = bundle / 2; other < bundle && names.size() < 5; ++other)
-        if (other % 10 == 0) names.push_back("b" + std::to_string(other));
+        if (other % 10 == 0) names.push_back(BundleName(other));
     return names;
 }
 
 // Returns a row of the table by which clients find out which bundle contains an asset. The column "QivABData"
 // has the bundle's name, and "Manifest" its hash.
-std::string AssetRow(const std::string& bundleName, const std::string& hash) {
-    return R"({"Name":"asset )" + bundleName + R"(","QivABData":")" + bundleName + R"(","Manifest":")" +
-           hash + R"("})";
+std::string AssetRow(const std::string& assetName, const std::string& bundleName,
+                     const std::string& bundleHash) {
+    return R"({"Name":")" + assetName + R"(","QivABData":")" + bundleName + R"(","Manifest":")" + bundleHash +
+           R"("})";
 }
 
 // A mock server with bundles that depend on each other, and a client that downloads them.
 class MockBundleServer {
 public:
-    // Creates `bundleCount` small bundles, and the tables by which the client finds them.
+    // Creates `bundleCount` small bundles with one asset each. Then gives the client the table that says
+    // which bundle contains an asset, and the manifest, which says which other bundles a bundle depends on.
     explicit MockBundleServer(int bundleCount) {
-        engine::Application::Instance().dataFolder = folder_;
+        engine::Application::Instance().dataFolder = clientFolder_;
         auto manifest = std::make_shared<engine::Manifest>();
         std::vector<std::string> assetRows;
-        for (int i = 0; i < bundleCount; ++i) {
-            const std::string name = "b" + std::to_string(i);
-            manifest->directDependencies[name] = DependenciesOf(i);
-            files_[name] = engine::Bundle::Write({{"asset " + name, "text", name}});
-            assetRows.push_back(AssetRow(name, engine::Bundle::ReadHash(files_[name])));
+        for (int bundle = 0; bundle < bundleCount; ++bundle) {
+            const std::string bundleName = BundleName(bundle), assetName = "asset " + bundleName;
+            const std::string bundleBytes = engine::Bundle::Write({{assetName, "text", bundleName}});
+            manifest->directDependencies[bundleName] = DependenciesOf(bundle);
+            assetRows.push_back(AssetRow(assetName, bundleName, engine::Bundle::ReadHash(bundleBytes)));
+            bytesByBundleName_[bundleName] = bundleBytes;
         }
-        GameData::SetDataInfoTable(JoinRows(assetRows));  // says which bundle contains an asset
+        GameData::SetDataInfoTable(JoinRows(assetRows));
         AssetBundles::AssetBundleManager::SetManifest(manifest);
         engine::Http::SetMockServer([this](const engine::HttpRequest& request) { return Answer(request); });
     }
     ~MockBundleServer() {
         engine::ProcessState::ResetAll();
-        fs::remove_all(folder_);
+        fs::remove_all(clientFolder_);
     }
 
     // Lets the client download all bundles, and returns when it has them.
@@ -175,12 +180,13 @@ private:
     // bundle's name and a query.
     engine::HttpResponse Answer(const engine::HttpRequest& request) const {
         const std::string bundleName = request.url.substr(0, request.url.find('?'));
-        return {.status = 200, .body = files_.at(bundleName)};
+        return {.status = 200, .body = bytesByBundleName_.at(bundleName)};
     }
 
-    const fs::path folder_ = fs::temp_directory_path() / "queue-for-measurements";
+    // The client keeps the downloaded bundles here.
+    const fs::path clientFolder_ = fs::temp_directory_path() / "queue-for-measurements";
     engine::World world_{[](const std::string& line) { std::fprintf(stderr, "%s\n", line.c_str()); }};
-    std::map<std::string, std::string> files_;  // bytes by name
+    std::map<std::string, std::string> bytesByBundleName_;
 };
 
 // Measures only the downloads. Preparing and removing the server's files doesn't count.

@@ -46,8 +46,6 @@ glm::vec3 PartPosition(int index) {
 }
 
 struct TestScene {
-    // Creates the meshes of a box and of a character's part, a sun with shadows, and a camera that looks down
-    // at the boxes and characters.
     TestScene() {
         tools::Shape boxShape, partShape;
         boxShape.kind = partShape.kind = tools::Shape::Kind::Box;
@@ -56,9 +54,18 @@ struct TestScene {
         bodyPartMesh = std::make_shared<Mesh>(tools::MakeMesh({partShape}));
         Screen::Instance().size = window.Size();
         Screen::Instance().samples = 0;
+        AddSunWithShadows();
+        AddCamera();
+    }
+
+    void AddSunWithShadows() {
         light = Create("sun")->Add<Light>();
         light->Owner().SetRotation(FromEuler({45, 30, 0}));
         light->shadows = Light::Shadows::Soft;
+    }
+
+    // Adds a camera that looks down at the boxes and characters.
+    void AddCamera() {
         camera = Create("camera")->Add<Camera>();
         camera->Owner().SetPosition({0, 4, -4});
         camera->Owner().SetRotation(FromEuler({12, 0, 0}));
@@ -87,17 +94,27 @@ std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std:
     return bones;
 }
 
-// Draws boxes and characters as the game does. All bones turn in each frame.
-void DrawSceneObjects(benchmark::State& state) {
-    TestScene scene;
+void AddBoxes(const std::shared_ptr<Mesh>& boxMesh) {
     for (int i = 0; i < kBoxCount; ++i) {
         const auto object = Create("box");
         object->SetLocalPosition(BoxPosition(i));
-        object->Add<MeshRenderer>()->mesh = scene.boxMesh;
+        object->Add<MeshRenderer>()->mesh = boxMesh;
     }
+}
+
+// Adds all characters, and returns the bones of all of them.
+std::vector<Ref<SceneObject>> AddCharacters(const std::shared_ptr<Mesh>& partMesh) {
     std::vector<Ref<SceneObject>> bones;
     for (int i = 0; i < kCharacterCount; ++i)
-        std::ranges::move(AddCharacter(CharacterPosition(i), scene.bodyPartMesh), std::back_inserter(bones));
+        std::ranges::move(AddCharacter(CharacterPosition(i), partMesh), std::back_inserter(bones));
+    return bones;
+}
+
+// Draws boxes and characters as the game does. All bones turn in each frame.
+void DrawSceneObjects(benchmark::State& state) {
+    TestScene scene;
+    AddBoxes(scene.boxMesh);
+    const std::vector<Ref<SceneObject>> bones = AddCharacters(scene.bodyPartMesh);
     float degrees = 0;
     for (auto _ : state) {
         const glm::quat rotation = AxisAngle({0, 1, 0}, ++degrees);
@@ -130,6 +147,20 @@ void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instanc
     }
 }
 
+// Fills the renderer's list with all boxes and all parts of characters, which also cast shadows.
+void FillDrawList(const TestScene& scene, const glm::quat& partRotation, DrawList& drawList) {
+    auto& instances = drawList.opaque.instances;
+    PlaceInstances(partRotation, instances);
+    drawList.opaque.draws = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
+                              .firstInstance = 0,
+                              .instanceCount = kBoxCount},
+                             {.drawable = {.mesh = scene.bodyPartMesh, .texture = nullptr},
+                              .firstInstance = kBoxCount,
+                              .instanceCount = kBodyPartCount}};
+    drawList.shadowCasters.draws = drawList.opaque.draws;
+    drawList.shadowCasters.instances = instances;
+}
+
 // Draws the same boxes and characters as DrawSceneObjects(), but fills the renderer's list of meshes
 // directly. The difference between the two is what scene objects cost.
 void DrawWithoutSceneObjects(benchmark::State& state) {
@@ -142,17 +173,7 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
     drawList.Collect(*scene.camera);  // finds only the camera and the light
     float degrees = 0;
     for (auto _ : state) {
-        const glm::quat rotation = AxisAngle({0, 1, 0}, ++degrees);
-        auto& instances = drawList.opaque.instances;
-        PlaceInstances(rotation, instances);
-        drawList.opaque.draws = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
-                                  .firstInstance = 0,
-                                  .instanceCount = kBoxCount},
-                                 {.drawable = {.mesh = scene.bodyPartMesh, .texture = nullptr},
-                                  .firstInstance = kBoxCount,
-                                  .instanceCount = kBodyPartCount}};
-        drawList.shadowCasters.draws = drawList.opaque.draws;
-        drawList.shadowCasters.instances = instances;
+        FillDrawList(scene, AxisAngle({0, 1, 0}, ++degrees), drawList);
         renderer.Draw(drawList, target);
         glFinish();
     }

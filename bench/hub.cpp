@@ -108,11 +108,7 @@ asio::awaitable<void> SendAndReceive(WebSocket& socket, std::atomic<bool>& hasAn
 class ConnectedWebSockets {
 public:
     ConnectedWebSockets() {
-        asio::ip::tcp::acceptor acceptor(serverContext_, {asio::ip::make_address("127.0.0.1"), 0});
-        TcpSocket(client_).connect(acceptor.local_endpoint());
-        TcpSocket(server_) = acceptor.accept();
-        for (WebSocket* socket : {&client_, &server_})
-            TcpSocket(*socket).set_option(asio::ip::tcp::no_delay(true));
+        ConnectTcpSockets();
         asio::co_spawn(serverContext_, EchoForever(server_), [](std::exception_ptr) {});
         serverThread_ = std::thread([this] { serverContext_.run(); });
         client_.handshake("127.0.0.1", "/");
@@ -136,6 +132,15 @@ public:
     }
 
 private:
+    void ConnectTcpSockets() {
+        constexpr int kAnyFreePort = 0;
+        asio::ip::tcp::acceptor acceptor(serverContext_, {asio::ip::make_address("127.0.0.1"), kAnyFreePort});
+        TcpSocket(client_).connect(acceptor.local_endpoint());
+        TcpSocket(server_) = acceptor.accept();
+        for (WebSocket* socket : {&client_, &server_})
+            TcpSocket(*socket).set_option(asio::ip::tcp::no_delay(true));  // sends small texts at once
+    }
+
     static asio::ip::tcp::socket& TcpSocket(WebSocket& socket) { return socket.next_layer(); }
 
     asio::io_context clientContext_, serverContext_;

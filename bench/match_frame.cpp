@@ -35,29 +35,35 @@ constexpr int kFramesToSettle = 8;  // until static geometry has been built
 
 // ---- the scene ----
 
-// Packs the content into a temporary folder, and opens all bundles that clients could download. Later calls
-// return the bundles of the first one.
-const std::vector<std::shared_ptr<Bundle>>& PackAndOpenBundles() {
-    static const auto bundles = [] {
-        const fs::path packed = fs::temp_directory_path() / "qiv-match-frame";
-        tools::Pack("content", packed);
-        std::vector<std::shared_ptr<Bundle>> open;
-        for (const auto& file : fs::recursive_directory_iterator(packed / "files")) {
-            const std::string name = file.path().lexically_relative(packed / "files");
-            const bool isManifest = name == "Android";  // is named after the platform
-            // Only bundles and the manifest have names without an extension.
-            const bool isBundle = file.is_regular_file() && !file.path().has_extension() && !isManifest;
-            if (isBundle) open.push_back(Bundle::OpenFile(name, file.path()));
-        }
-        return open;
-    }();
+// Opens all bundles in a folder with the files that clients can download.
+std::vector<std::shared_ptr<Bundle>> OpenBundles(const fs::path& folder) {
+    std::vector<std::shared_ptr<Bundle>> bundles;
+    for (const auto& file : fs::recursive_directory_iterator(folder)) {
+        const std::string name = file.path().lexically_relative(folder);
+        const bool isManifest = name == "Android";  // is named after the platform
+        // Only bundles and the manifest have names without an extension.
+        const bool isBundle = file.is_regular_file() && !file.path().has_extension() && !isManifest;
+        if (isBundle) bundles.push_back(Bundle::OpenFile(name, file.path()));
+    }
+    return bundles;
+}
+
+std::vector<std::shared_ptr<Bundle>> PackAndOpenBundles() {
+    const fs::path packed = fs::temp_directory_path() / "qiv-match-frame";
+    tools::Pack("content", packed);
+    return OpenBundles(packed / "files");
+}
+
+// Returns the bundles with the game's content, which the first call packs and opens.
+const std::vector<std::shared_ptr<Bundle>>& ContentBundles() {
+    static const std::vector<std::shared_ptr<Bundle>> bundles = PackAndOpenBundles();
     return bundles;
 }
 
 class MatchScene {
     // Has to be initialised before the window and the world, because the packer creates a window and a world
     // of its own, and only one of each can exist at a time.
-    const std::vector<std::shared_ptr<Bundle>>& content_ = PackAndOpenBundles();
+    const std::vector<std::shared_ptr<Bundle>>& content_ = ContentBundles();
 
 public:
     // Loads a map into the window as the game does, and adds the characters and the player's hands.

@@ -24,6 +24,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// Returns the names of all files in a folder and its subfolders.
+std::vector<std::string> FindFiles(const fs::path& folder) {
+    std::vector<std::string> names;
+    for (const auto& file : fs::recursive_directory_iterator(folder))
+        if (file.is_regular_file()) names.push_back(file.path().lexically_relative(folder));
+    return names;
+}
+
 // Two servers with the same content.
 struct TestServers {
     const fs::path folder = fs::temp_directory_path() / "qiv-start";
@@ -40,8 +48,7 @@ struct TestServers {
             host::HostSettings{.packedContent = packed,
                                .dataFolder = folder / "far",
                                .limits = {.fileBytesPerSecond = 12.5e6, .latency = 0.02}});
-        for (const auto& file : fs::recursive_directory_iterator(packed / "files"))
-            if (file.is_regular_file()) files.push_back(file.path().lexically_relative(packed / "files"));
+        files = FindFiles(packed / "files");
     }
     static TestServers& Instance() {
         static TestServers servers;

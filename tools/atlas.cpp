@@ -183,23 +183,26 @@ Colour ReadColour(const std::string& text) {
     return *colour;
 }
 
-// Draws an image from SVG paths. Each path can be filled with one colour, and stroked with another one. The
-// key "line" holds the colour of the stroke.
+// Draws an SVG path, which can be filled with one colour, and stroked with another one. The key "line" holds
+// the colour of the stroke.
+void DrawPath(const JsonNode& path, VectorCanvas& canvas) {
+    constexpr double kDefaultStrokeWidth = 4;
+    const std::string fillColour = path.Text("fill"), strokeColour = path.Text("line");
+    const std::string commands = path.Text("d");  // commands of the SVG path, like "M20 5 9 16"
+    if (!fillColour.empty()) FillPathEvenOdd(canvas, commands, ReadColour(fillColour));
+    if (!strokeColour.empty()) {
+        const auto strokeWidth = static_cast<float>(path.Number("width", kDefaultStrokeWidth));
+        StrokePath(canvas, commands, ReadColour(strokeColour), strokeWidth);
+    }
+}
+
+// Draws an image from SVG paths, one over the other.
 std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
     const JsonNode *size = source.Find("size"), *paths = source.Find("paths");
     if (!size || size->Numbers().size() != 2 || !paths)
         throw std::runtime_error("an image needs \"size\": [width, height] and \"paths\"");
     VectorCanvas canvas({size->Numbers()[0], size->Numbers()[1]}, kPixelsPerUnit);
-    for (const JsonNode& path : paths->items) {
-        constexpr double kDefaultStrokeWidth = 4;
-        const std::string fillColour = path.Text("fill"), strokeColour = path.Text("line");
-        const std::string commands = path.Text("d");  // commands of the SVG path, like "M20 5 9 16"
-        if (!fillColour.empty()) FillPathEvenOdd(canvas, commands, ReadColour(fillColour));
-        if (!strokeColour.empty()) {
-            const auto strokeWidth = static_cast<float>(path.Number("width", kDefaultStrokeWidth));
-            StrokePath(canvas, commands, ReadColour(strokeColour), strokeWidth);
-        }
-    }
+    for (const JsonNode& path : paths->items) DrawPath(path, canvas);
     return canvas.ToTexture();
 }
 
@@ -253,20 +256,20 @@ int ArrangeInRows(std::vector<AtlasImage>& images) {
         const int heightA = a.texture->Size().y, heightB = b.texture->Size().y;
         return heightA != heightB ? heightA > heightB : a.name < b.name;
     });
-    glm::ivec2 next(0, 0);
+    glm::ivec2 nextPosition(0, 0);
     int rowHeight = 0;
     for (AtlasImage& image : images) {
         const glm::ivec2 size = image.texture->Size();
-        const bool fitsIntoRow = next.x + size.x <= kAtlasWidth;
+        const bool fitsIntoRow = nextPosition.x + size.x <= kAtlasWidth;
         if (!fitsIntoRow) {
-            next = {0, next.y + rowHeight + kGap};
+            nextPosition = {0, nextPosition.y + rowHeight + kGap};  // begins a row
             rowHeight = 0;
         }
-        image.position = next;
-        next.x += size.x + kGap;
+        image.position = nextPosition;
+        nextPosition.x += size.x + kGap;
         rowHeight = std::max(rowHeight, size.y);
     }
-    return next.y + rowHeight;
+    return nextPosition.y + rowHeight;
 }
 
 // Returns the JSON that tells the game where an image is in the atlas, and which edges mustn't be stretched.

@@ -165,28 +165,36 @@ std::optional<std::string> ReadCachedResult(const fs::path& file) {
     return result;
 }
 
+// Returns the name of the file that caches the result for a key. The name also depends on the code of the
+// generators (CMakeLists.txt lists them as `generators`), so that a change of that code gives all results new
+// files, and no old result is used.
+std::string CacheFileName(const std::string& cacheKey) {
+    // Change this text whenever the format of the cached files changes, for the same reason.
+    constexpr const char* kCacheFormat = "hash, then what was made ";
+    return HashHex(std::string(kCacheFormat) + kGeneratorHash + cacheKey);
+}
+
 }  // namespace
 
 // Returns the result for a key from the cache, or makes and caches it, because many results take long to
-// make. The key contains everything from which the result is made, like the source of an image. When the code
-// of a generator changes, all results are made again (CMakeLists.txt lists these files as `generators`). For
-// other code, the key needs a version, like "ground 2", which has to be raised when that code changes.
+// make. The key contains everything from which the result is made, like the source of an image. If the result
+// also depends on code that isn't in CacheFileName(), the key needs a version, like "ground 2", which has to
+// be raised when that code changes.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
-    // Change this text whenever the format of the cached files changes, so that no old files are used.
-    constexpr const char* kCacheFormat = "hash, then what was made ";
-    // The file name depends on kGeneratorHash, so that results are made again when the generators' code
-    // changes.
-    const std::string fileName = HashHex(std::string(kCacheFormat) + kGeneratorHash + cacheKey);
-    {
-        const std::lock_guard lock(cacheMutex_);
-        usedCacheFiles_.insert(fileName);  // RemoveOldFiles() keeps these files
-    }
+    const std::string fileName = CacheFileName(cacheKey);
+    KeepCacheFile(fileName);
     const fs::path file = out / kCacheFolder / fileName;
     if (auto cachedResult = ReadCachedResult(file)) return std::move(*cachedResult);
     std::string result = make();
     WriteCachedResult(file, result);
     return result;
+}
+
+// Prevents RemoveOldFiles() from removing a file of the cache.
+void ContentBuilder::KeepCacheFile(const std::string& fileName) {
+    const std::lock_guard lock(cacheMutex_);
+    usedCacheFiles_.insert(fileName);
 }
 
 // ---- assets ----
@@ -209,6 +217,13 @@ bool ContentBuilder::HasAsset(const std::string& name) const {
     return bundleOfAsset_.contains(ToLower(name));
 }
 
+// Returns an asset that exists. The name has to be in lower case.
+const ContentBuilder::Asset& ContentBuilder::FindAsset(const std::string& lowerCaseName) const {
+    const std::vector<Asset>& assetsOfBundle = bundles_.at(bundleOfAsset_.at(lowerCaseName));
+    return *std::ranges::find(assetsOfBundle, lowerCaseName,
+                              [](const Asset& asset) { return ToLower(asset.name); });
+}
+
 // Returns the assets with these names, and all assets that they need, directly or through others. Skips names
 // without an asset, because `Asset::possibleDependencies` also has texts that are no names. Upper and lower
 // case don't matter in the names of assets.
@@ -221,11 +236,9 @@ std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set
         if (!bundleOfAsset_.contains(name)) continue;
         const bool isNew = visited.insert(name).second;
         if (!isNew) continue;
-        const std::vector<Asset>& assetsOfBundle = bundles_.at(bundleOfAsset_.at(name));
-        const auto asset =
-            std::ranges::find(assetsOfBundle, name, [](const Asset& other) { return ToLower(other.name); });
-        pending.insert(asset->possibleDependencies.begin(), asset->possibleDependencies.end());
-        result.push_back(*asset);
+        const Asset& asset = FindAsset(name);
+        pending.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
+        result.push_back(asset);
     }
     return result;
 }

@@ -103,6 +103,7 @@ public:
     void WriteFiles();
 
 private:
+    const Asset& FindAsset(const std::string& lowerCaseName) const;
     void CopyDependenciesIntoBuiltInBundle();
     void AddAssetTable();
     void AddManifest();
@@ -111,6 +112,7 @@ private:
     void LoadAllAssets() const;
     void ReportLogMessage(const std::string& message);
     void CheckDownloadSizes();
+    void KeepCacheFile(const std::string& fileName);
     void RemoveOldFiles() const;
 
     std::map<std::string, std::vector<Asset>> bundles_;

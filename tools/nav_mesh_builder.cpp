@@ -122,25 +122,35 @@ std::string BuildNavMesh(std::string_view scene) {
     return NavMesh::Build(std::move(triangles.vertices), std::move(triangles.indices), kPlayer)->Write();
 }
 
-// Returns the bounds of everything that players can reach, by which the servers recognise impossible
-// positions. Tries points on a grid, in columns from the bottom to the top. Above a point that can be
-// reached, all points of its column count as well, because the mesh doesn't contain the ladders to higher
+namespace {
+
+constexpr int kGridStep = 4;  // distance between the points that FindReachableBounds() tries
+
+// Extends the bounds by the points of a vertical column that players can reach. Above a point that can be
+// reached, all points of the column count as well, because the mesh doesn't contain the ladders to higher
 // floors.
+void IncludeReachableColumn(const NavMesh& mesh, const glm::vec3& start, int x, int z, Aabb& bounds) {
+    constexpr int kMaxHeight = 40;
+    bool isReachable = false;  // from the current height upwards
+    for (int y = -kMaxHeight; y <= kMaxHeight; y += kGridStep) {
+        const auto point = mesh.NearestPoint({x, y, z}, kGridStep);
+        if (!point) continue;
+        if (!isReachable) isReachable = mesh.FindPath(start, *point).status == NavPath::Complete;
+        if (isReachable) bounds.Include(*point);
+    }
+}
+
+}  // namespace
+
+// Returns the bounds of everything that players can reach from `start`, by which the servers recognise
+// impossible positions. Tries the points of a grid around the map's origin.
 Aabb FindReachableBounds(std::string_view navMesh, const glm::vec3& start) {
-    constexpr int kMaxDistance = 200, kMaxHeight = 40, kStep = 4;
+    constexpr int kMaxDistance = 200;
     const auto mesh = NavMesh::Read(navMesh);
     Aabb bounds{start, start};
-    for (int x = -kMaxDistance; x <= kMaxDistance; x += kStep)
-        for (int z = -kMaxDistance; z <= kMaxDistance; z += kStep) {
-            bool isColumnReachable = false;  // from the current height upwards
-            for (int y = -kMaxHeight; y <= kMaxHeight; y += kStep) {
-                const auto point = mesh->NearestPoint({x, y, z}, kStep);
-                if (!point) continue;
-                if (!isColumnReachable)
-                    isColumnReachable = mesh->FindPath(start, *point).status == NavPath::Complete;
-                if (isColumnReachable) bounds.Include(*point);
-            }
-        }
+    for (int x = -kMaxDistance; x <= kMaxDistance; x += kGridStep)
+        for (int z = -kMaxDistance; z <= kMaxDistance; z += kGridStep)
+            IncludeReachableColumn(*mesh, start, x, z, bounds);
     return bounds;
 }
 

@@ -91,27 +91,31 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
     return {rightAndUp, forward};
 }
 
+// Returns half the width and height that the models should have in the image, which is a plane one unit in
+// front of the camera.
+glm::vec2 ProjectedTargetHalfSize(const ScreenshotSettings& settings) {
+    const float halfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
+    const float halfWidth =
+        halfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
+    return {halfWidth, halfHeight};
+}
+
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
 // of large and small models look alike. The camera starts far away and comes closer in several steps, because
 // each movement changes the perspective, and with it the size of the models in the image.
 Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
-    // Half the width and height that the models should have in the image, which is a plane one unit in front
-    // of the camera.
-    const float targetHalfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
-    const float targetHalfWidth =
-        targetHalfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
-    const glm::vec2 projectedTargetHalfSize(targetHalfWidth, targetHalfHeight);
     Pose camera;
     camera.rotation = rotation;
     if (vertices.empty()) return camera;
     const Aabb bounds = BoundsOf(vertices);
     constexpr float kStartDistance = 4;  // times the size of the models
-    constexpr int kSteps = 8;
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
+
+    constexpr int kSteps = 8;
+    const glm::vec2 targetHalfSize = ProjectedTargetHalfSize(settings);
     for (int step = 0; step < kSteps; ++step)
-        camera.position +=
-            rotation * FindFramingOffset(camera, vertices, bounds.Centre(), projectedTargetHalfSize);
+        camera.position += rotation * FindFramingOffset(camera, vertices, bounds.Centre(), targetHalfSize);
     return camera;
 }
 
@@ -137,6 +141,12 @@ float RowOpacity(const ScreenshotSettings& settings, int row) {
     return glm::smoothstep(0.0f, settings.fadedFraction, height);
 }
 
+// Appends a colour and alpha from 0 to 255 as four bytes.
+void AppendPixel(const glm::vec4& pixel, std::vector<std::uint8_t>& bytes) {
+    for (int channel = 0; channel < 4; ++channel)
+        bytes.push_back(static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));
+}
+
 // Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
 // the pixels of the large image smooths the edges. If the settings ask for it, fills the models' silhouette
 // with a single colour, and fades out the lower edge.
@@ -152,9 +162,7 @@ std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const Scree
             if (const auto& colour = settings.silhouetteColour)
                 pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
             pixel.a *= opacity;
-            for (int channel = 0; channel < 4; ++channel)
-                pixels.push_back(
-                    static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));
+            AppendPixel(pixel, pixels);
         }
     }
     auto texture = std::make_shared<Texture>(size);
@@ -291,6 +299,13 @@ bool IsHarmlessInPacker(const std::string& error) {
     return error.ends_with("no such layer") || error.ends_with("no such component");
 }
 
+// Returns how many times as wide and high as the screenshot the rendered image has to be. Small screenshots
+// are rendered twice as large, for smooth edges.
+int ChooseSupersampling(const ScreenshotSettings& settings) {
+    constexpr int kLargeWidth = 640;  // pixels
+    return settings.size.x > kLargeWidth ? 1 : 2;
+}
+
 // Renders a world from a camera pose, after adding a camera, and a sun if the scene has no light. `time` is
 // the time on the world's clock.
 std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const ScreenshotSettings& settings,
@@ -318,9 +333,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     if (!errors.empty()) throw std::runtime_error(errors);
 
     const Pose cameraPose = ChooseCameraPose(settings, world.Scene());
-    // Small images are rendered twice as large, for smooth edges.
-    constexpr int kLargeWidth = 640;  // pixels
-    const int supersampling = settings.size.x > kLargeWidth ? 1 : 2;
+    const int supersampling = ChooseSupersampling(settings);
     const glm::ivec2 imageSize = settings.size * supersampling;
     Window& invisibleWindow = OpenWindow(imageSize);
     const auto image = CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, time);

@@ -75,27 +75,18 @@ public:
             builder.RunAndCollectErrors(file.nameInErrors, [&] { ReadLayout(file, tokens); });
     }
 
-    // Packs a layout, which is the source of a scene or a prefab. The game opens a scene as a whole, and
-    // makes copies of a prefab, which it calls "template". The layout's folder decides which of the two it
-    // is, and which bundle gets the asset.
+    // Packs a layout, which is the source of a scene or a prefab, into the bundle that its folder decides.
+    // Skips layouts that are only parts of others, because the layouts that include these parts contain them.
     void PackLayout(const ContentBuilder::SourceFile& file) {
-        // Layouts include each other by names with a folder, like "models/gv_rifle". The game finds the asset
-        // by the last part alone.
-        const std::string layoutName = LayoutName(file), assetName = file.stem;
         const std::string folder = SubfolderOf(file);
-        if (IsIncludeFolder(folder)) return;  // the layouts that include this one contain it already
-        const auto found = layouts_.find(layoutName);
+        if (IsIncludeFolder(folder)) return;
+        const auto found = layouts_.find(LayoutName(file));
         const bool couldBeRead = found != layouts_.end();  // otherwise its errors have been reported already
         if (!couldBeRead) return;
         const Layout& layout = found->second;
         CheckIncludes(file.nameInErrors, layout);
-
-        const bool isScene = IsSceneFolder(folder);
-        const std::string kind = isScene ? "scene" : "template";
-        ContentBuilder::Asset asset{{assetName, kind, SerialiseLayout(layoutName, layout)},
-                                    file.nameInErrors};
-        CollectAllDependencies(layout, asset.possibleDependencies);
-        if (isScene) PackNavMesh(file, asset);
+        ContentBuilder::Asset asset = MakeSceneOrPrefab(file, layout);
+        if (IsSceneFolder(folder)) PackNavMesh(file, asset);
         builder_.Add(ChooseBundle(file), std::move(asset));
     }
 
@@ -242,23 +233,24 @@ private:
         object.Remove("shapes");
     }
 
-    // Replaces the key "figure" of a SkinnedRenderer, which names a character's model, by a mesh for each
-    // bone. The key "colours" is a palette with a colour for each name that the model's shapes use, so that
-    // characters with the same model can wear different clothes.
-    void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& renderer) {
-        const JsonNode* characterModel = renderer.Find("figure");
-        if (!characterModel) return;
-        const JsonNode* palette = renderer.Find("colours");
-        std::vector<JsonNode> parts;
-        for (const auto& [bone, shapes] : shapeGroups_.ShapesByBone(file, *characterModel)) {
-            JsonNode& part = parts.emplace_back();
-            part["bone"] = JsonNode::MakeText(bone);
-            part["mesh"] = PackMeshAndGetName(file, shapes, palette);
+    // Replaces the character model that a SkinnedRenderer names by a mesh for each bone, because the game
+    // can't read models made of shapes. The renderer's palette has a colour for each name that the shapes
+    // use, so that characters with the same model can wear different clothes.
+    void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
+        constexpr const char *kModelKey = "figure", *kPaletteKey = "colours", *kMeshesKey = "parts";
+        const JsonNode* modelName = skinnedRenderer.Find(kModelKey);
+        if (!modelName) return;
+        const JsonNode* palette = skinnedRenderer.Find(kPaletteKey);
+        std::vector<JsonNode> meshes;
+        for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *modelName)) {
+            JsonNode& mesh = meshes.emplace_back();
+            mesh["bone"] = JsonNode::MakeText(boneName);
+            mesh["mesh"] = PackMeshAndGetName(file, shapes, palette);
         }
-        renderer.Remove("figure");
-        renderer.Remove("colours");
-        renderer["parts"] = JsonNode::MakeList(std::move(parts));
-        SetDefaultMaterial(renderer);
+        skinnedRenderer.Remove(kModelKey);
+        skinnedRenderer.Remove(kPaletteKey);
+        skinnedRenderer[kMeshesKey] = JsonNode::MakeList(std::move(meshes));
+        SetDefaultMaterial(skinnedRenderer);
     }
 
     // Packs a mesh that is made from shapes, and returns its name. Equal shapes share one mesh, so that the
@@ -332,6 +324,20 @@ private:
     }
 
     // ---- writing ----
+
+    // Makes the asset for a layout. The game opens a scene as a whole, and makes copies of a prefab, which it
+    // calls "template".
+    ContentBuilder::Asset MakeSceneOrPrefab(const ContentBuilder::SourceFile& file,
+                                            const Layout& layout) const {
+        const std::string kind = IsSceneFolder(SubfolderOf(file)) ? "scene" : "template";
+        // Layouts include each other by names with a folder, like "models/gv_rifle". The game finds the asset
+        // by the last part alone.
+        const std::string layoutName = LayoutName(file), assetName = file.stem;
+        ContentBuilder::Asset asset{{assetName, kind, SerialiseLayout(layoutName, layout)},
+                                    file.nameInErrors};
+        CollectAllDependencies(layout, asset.possibleDependencies);
+        return asset;
+    }
 
     // Returns the bytes by which a bundle stores a layout, together with all layouts that it includes.
     std::string SerialiseLayout(const std::string& name, const Layout& layout) const {
@@ -447,28 +453,37 @@ void PackLayouts(ContentBuilder& builder) {
 
 // ---- textures and atlases ----
 
-// Packs the textures, whose sources are in the folder "pictures": PNG files, and JSON files that describe
-// textures by vector paths.
+namespace {
+
+constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
+
+void PackPngTexture(ContentBuilder& builder, const ContentBuilder::SourceFile& file) {
+    std::string png = ReadFile(file.path);
+    if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
+    const std::string bundle = BundleNameFor(file, kTextureBundle);
+    builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.nameInErrors});
+}
+
+// Draws and packs the textures that a JSON file describes by vector paths.
+void PackVectorTextures(ContentBuilder& builder, const ContentBuilder::SourceFile& file) {
+    constexpr const char* kCachePrefix = "picture ";  // tells textures apart from other cached files
+    const JsonNode source = file.Read();
+    const std::string bundle = BundleNameFor(file, kTextureBundle);
+    for (const auto& [name, description] : source.members) {
+        const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
+        std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
+        builder.Add(bundle, {{name, "texture", std::move(png)}, file.nameInErrors});
+    }
+}
+
+}  // namespace
+
+// Packs the textures, whose sources are in the folder "pictures".
 void PackTextures(ContentBuilder& builder) {
-    constexpr const char* kTextureBundle = "textures";  // for textures without a subfolder
-    constexpr const char* kCachePrefix = "picture ";    // tells textures apart from other cached files
     for (const auto& file : builder.FindSources("pictures", ".png"))
-        builder.RunAndCollectErrors(file.nameInErrors, [&] {
-            std::string png = ReadFile(file.path);
-            if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
-            const std::string bundle = BundleNameFor(file, kTextureBundle);
-            builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.nameInErrors});
-        });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { PackPngTexture(builder, file); });
     for (const auto& file : builder.FindSources("pictures", ".json"))
-        builder.RunAndCollectErrors(file.nameInErrors, [&] {
-            const JsonNode source = file.Read();
-            const std::string bundle = BundleNameFor(file, kTextureBundle);
-            for (const auto& [name, description] : source.members) {
-                const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
-                std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
-                builder.Add(bundle, {{name, "texture", std::move(png)}, file.nameInErrors});
-            }
-        });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { PackVectorTextures(builder, file); });
 }
 
 namespace {
@@ -658,30 +673,33 @@ void CheckFontLoads(const std::string& bytes) {
     for (const bool isBold : {false, true}) GlyphAtlas().FaceFor(Font::Read(bytes), isBold, 'A');
 }
 
+// Packs a font, after checking that it can be loaded. The description names the files of its styles, which
+// are installed on this machine.
+void PackFont(ContentBuilder& builder, const std::string& name, const JsonNode& description) {
+    const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
+    const auto readStyle = [&](const char* style) {
+        const std::string path = description.Text(style);
+        return path.empty() ? "" : ReadFile(fontFolder / path);
+    };
+    const std::string packedFont =
+        Font::Write(readStyle("regular"), readStyle("bold"), description.Text("fallback"));
+    try {
+        CheckFontLoads(packedFont);
+    } catch (const std::runtime_error& error) {
+        throw SourceError("fonts.json", description.line, name + ": " + error.what());
+    }
+    builder.Add("fonts", {{name, "font", packedFont}, "fonts.json"});
+}
+
 }  // namespace
 
-// Packs the fonts that fonts.json lists, after checking that they can be loaded. The list names files of
-// fonts that are installed on this machine.
+// Packs the fonts that fonts.json lists.
 void PackFonts(ContentBuilder& builder) {
-    const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
     const auto file = builder.content / "fonts.json";
     if (!fs::exists(file)) return;
     builder.RunAndCollectErrors("fonts.json", [&] {
         const JsonNode source = ParseSource("fonts.json", ReadFile(file));
-        for (const auto& [name, font] : source.members) {
-            const auto readFont = [&](const char* style) {
-                const std::string path = font.Text(style);
-                return path.empty() ? "" : ReadFile(fontFolder / path);
-            };
-            const std::string packedFont =
-                Font::Write(readFont("regular"), readFont("bold"), font.Text("fallback"));
-            try {
-                CheckFontLoads(packedFont);
-            } catch (const std::runtime_error& error) {
-                throw SourceError("fonts.json", font.line, name + ": " + error.what());
-            }
-            builder.Add("fonts", {{name, "font", packedFont}, "fonts.json"});
-        }
+        for (const auto& [name, description] : source.members) PackFont(builder, name, description);
     });
 }
 

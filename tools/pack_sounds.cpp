@@ -9,8 +9,20 @@ namespace tools {
 
 namespace {
 
+// Returns a sound in which a speaker says a text. For the synthesiser, a speaker is an instrument.
+JsonNode SpokenSound(const std::string& name, const std::string& speaker, const JsonNode& text,
+                     const JsonNode& settings) {
+    JsonNode part;
+    part["instrument"] = JsonNode::MakeText(speaker, text.line);
+    part["say"] = text;
+    JsonNode sound = settings;
+    sound["names"] = JsonNode::MakeList({JsonNode::MakeText(name, text.line)});
+    sound["play"] = JsonNode::MakeList({part});
+    return sound;
+}
+
 // Adds a sound for each text that a speaker says. A source lists these texts under the key "lines", grouped
-// by their speaker. For the synthesiser, a speaker is an instrument. So this group
+// by their speaker. So this group
 //
 //     { "by": "soldier", "level": -17, "say": { "voice_a_00": "Enemy down!" } }
 //
@@ -23,18 +35,12 @@ void AddSpokenLines(const JsonNode& source, std::vector<JsonNode>& sounds) {
     for (const JsonNode& speakerGroup : speakerGroups->items) {
         const JsonNode* textsByName = speakerGroup.Find("say");
         if (!textsByName) continue;
+        const std::string speaker = speakerGroup.Text("by");
         JsonNode settings = speakerGroup;  // what remains are settings of the sounds, like their volume
         settings.Remove("by");
         settings.Remove("say");
-        for (const auto& [name, text] : textsByName->members) {
-            JsonNode part;
-            part["instrument"] = JsonNode::MakeText(speakerGroup.Text("by"), text.line);
-            part["say"] = text;
-            JsonNode sound = settings;
-            sound["names"] = JsonNode::MakeList({JsonNode::MakeText(name, text.line)});
-            sound["play"] = JsonNode::MakeList({part});
-            sounds.push_back(std::move(sound));
-        }
+        for (const auto& [name, text] : textsByName->members)
+            sounds.push_back(SpokenSound(name, speaker, text, settings));
     }
 }
 

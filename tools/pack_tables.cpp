@@ -193,22 +193,29 @@ void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
 
 // ---- reading rows ----
 
+// Returns the earlier row whose key a row names under "like". Throws a SourceError if there is none.
+const Row& FindParentRow(const Table& table, const std::vector<Row>& earlierRows, const std::string& file,
+                         const JsonNode& like) {
+    const auto parent = std::ranges::find_if(earlierRows, [&](const Row& other) {
+        const JsonNode* key = other.value.Find(table.key);
+        return key && key->text == like.text;
+    });
+    if (parent == earlierRows.end())
+        throw SourceError(
+            file, like.line,
+            "\"like\" needs an earlier row, and none has the " + std::string(table.key) + " " + like.text);
+    return *parent;
+}
+
 // Completes a row that is "like" an earlier row of its table: copies the columns that the row lacks from the
 // earlier row. In a table without a key, rows can't name each other, and CheckRow() reports "like" as
 // unknown.
 void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row& row) {
     const JsonNode* like = table.key ? row.value.Find("like") : nullptr;
     if (!like) return;
-    const auto parent = std::ranges::find_if(earlierRows, [&](const Row& other) {
-        const JsonNode* key = other.value.Find(table.key);
-        return key && key->text == like->text;
-    });
-    if (parent == earlierRows.end())
-        throw SourceError(
-            row.file, like->line,
-            "\"like\" needs an earlier row, and none has the " + std::string(table.key) + " " + like->text);
+    const Row& parent = FindParentRow(table, earlierRows, row.file, *like);
     row.value.Remove("like");
-    for (const auto& [column, value] : parent->value.members) {
+    for (const auto& [column, value] : parent.value.members) {
         if (row.value.Find(column)) continue;
         JsonNode& inherited = row.value[column];
         inherited = value;
@@ -288,6 +295,14 @@ std::string DuplicateKeyMessage(const Table& table, const std::string& key, cons
            other.file + ":" + std::to_string(other.value.line) + SuggestId(key, rowsByKey);
 }
 
+// Reports a row whose key another row has, and suggests a free key.
+void ReportDuplicateKey(ContentBuilder& builder, const Table& table, const Row& row,
+                        const std::map<std::string, const Row*>& rowsByKey) {
+    const JsonNode& key = *row.value.Find(table.key);
+    const Row& other = *rowsByKey.at(key.text);
+    ReportError(builder, row.file, key.line, DuplicateKeyMessage(table, key.text, other, rowsByKey));
+}
+
 // Reports rows without a key, and rows whose key another row has.
 void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
     if (!table.key) return;
@@ -303,11 +318,8 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
         const bool isNew = rowsByKey.emplace(key->text, &row).second;
         if (!isNew) duplicates.push_back(&row);
     }
-    for (const Row* row : duplicates) {  // after all keys are known, so that the suggested ones are free
-        const JsonNode& key = *row->value.Find(table.key);
-        const Row& other = *rowsByKey.at(key.text);
-        ReportError(builder, row->file, key.line, DuplicateKeyMessage(table, key.text, other, rowsByKey));
-    }
+    // After all keys are known, so that the suggested ones are free.
+    for (const Row* row : duplicates) ReportDuplicateKey(builder, table, *row, rowsByKey);
 }
 
 // ---- changes to rows ----
@@ -627,26 +639,40 @@ bool HasMode(const std::vector<Row>& modes, int mode, int mapId) {
         modes, [&](const Row& row) { return row.value.Number("ID") == mode && IsPlayedOn(row, mapId); });
 }
 
-// Reports what a map's scene lacks, like spawn points for both teams and for matches without teams ("DM").
-// Matches can begin without these objects, but don't go well.
-void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
-                          const ContentBuilder::SourceFile& file, const JsonNode& scene) {
-    const auto report = [&](const std::string& name, const std::string& consequence) {
-        builder.ReportMissing(file.nameInErrors, 1, file.stem + " has no " + name + ": " + consequence);
-    };
-    const auto hasComponent = [&](const char* name) { return FindWithComponent(scene, name) != nullptr; };
-    const JsonNode* mapSettings = FindMapSettings(scene);
+void ReportMissingObject(ContentBuilder& builder, const ContentBuilder::SourceFile& file,
+                         const std::string& name, const std::string& consequence) {
+    builder.ReportMissing(file.nameInErrors, 1, file.stem + " has no " + name + ": " + consequence);
+}
+
+// Reports if a map has no spawn points for one of the teams, or for matches without teams ("DM").
+void ReportMissingSpawnPoints(ContentBuilder& builder, const ContentBuilder::SourceFile& file,
+                              const JsonNode* mapSettings) {
     for (const char* spawnPoints : {"StartPointTeamA", "StartPointTeamB", "DMStartPos"})
         if (!mapSettings || !mapSettings->Find(spawnPoints))
-            report(spawnPoints, "all players start at its centre");
+            ReportMissingObject(builder, file, spawnPoints, "all players start at its centre");
+}
+
+// Reports if a map doesn't say where the bots of a team walk first.
+void ReportMissingBotTargets(ContentBuilder& builder, const ContentBuilder::SourceFile& file,
+                             const JsonNode* mapSettings) {
     const JsonNode* botTargets = mapSettings ? mapSettings->Find("aiBot") : nullptr;
-    if (HasMode(modes, kBotMode, mapId))
-        for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
-            if (!botTargets || !botTargets->Find(targets)) report(targets, "bots stay where they start");
-    if (!hasComponent("NavGround")) report("NavGround", "bots can't walk");
-    if (!hasComponent("MinimapPlane")) report("MinimapPlane", "players have no minimap");
+    for (const char* targets : {"RedMoveStartTarget", "BlueMoveStartTarget"})
+        if (!botTargets || !botTargets->Find(targets))
+            ReportMissingObject(builder, file, targets, "bots stay where they start");
+}
+
+// Reports what a map's scene lacks. Matches can begin without these objects, but don't go well.
+void ReportMissingObjects(ContentBuilder& builder, const std::vector<Row>& modes, int mapId,
+                          const ContentBuilder::SourceFile& file, const JsonNode& scene) {
+    const JsonNode* mapSettings = FindMapSettings(scene);
+    ReportMissingSpawnPoints(builder, file, mapSettings);
+    if (HasMode(modes, kBotMode, mapId)) ReportMissingBotTargets(builder, file, mapSettings);
+    if (!FindWithComponent(scene, "NavGround"))
+        ReportMissingObject(builder, file, "NavGround", "bots can't walk");
+    if (!FindWithComponent(scene, "MinimapPlane"))
+        ReportMissingObject(builder, file, "MinimapPlane", "players have no minimap");
     if (!FindObjectByName(scene, "DeadZone"))  // kills players below the map
-        report("DeadZone", "players who fall off the map fall forever");
+        ReportMissingObject(builder, file, "DeadZone", "players who fall off the map fall forever");
 }
 
 // Throws a SourceError if a mode with bombs is played on a map without bomb sites.
@@ -720,6 +746,17 @@ private:
         return {position.at(0), position.at(1), position.at(2)};
     }
 
+    // Returns the object of a scene at which players can spawn. Throws a SourceError if there is no object of
+    // this name, or if it has no position.
+    static const JsonNode& FindObjectWithPosition(const std::string& file, const JsonNode& scene,
+                                                  const JsonNode& name) {
+        const JsonNode* object = FindObjectByName(scene, name.text);
+        if (!object || !object->Find("position"))
+            throw SourceError(file, name.line,
+                              "there is no object \"" + name.text + "\" with a position to start at");
+        return *object;
+    }
+
     // Adds the points where players spawn to the servers' table StartPoints. There is a group of points for
     // each team, for attackers and defenders, and for matches without teams. Returns the positions of all
     // points, because AddReachableArea() needs one from which players can walk.
@@ -731,11 +768,8 @@ private:
             const JsonNode* names = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
             if (!names) continue;
             for (const JsonNode& name : names->items) {
-                const JsonNode* object = FindObjectByName(scene, name.text);
-                if (!object || !object->Find("position"))
-                    throw SourceError(file, name.line,
-                                      "there is no object \"" + name.text + "\" with a position to start at");
-                positions.push_back(AddSpawnPoint(mapId, spawnGroup, *object));
+                const JsonNode& object = FindObjectWithPosition(file, scene, name);
+                positions.push_back(AddSpawnPoint(mapId, spawnGroup, object));
             }
         }
         return positions;
@@ -924,35 +958,21 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
     return "{" + json + "}";
 }
 
-}  // namespace
+// Checks a table, and adds it to the downloads if clients need it. Returns the table's JSON for the servers.
+std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
+                      const TextPacker& textPacker, const std::set<std::string>& itemIds) {
+    CheckTable(builder, table, rows, textPacker, itemIds);
+    if (!table.isSingleObject)
+        for (Row& row : rows) SortColumns(table, row);
+    std::string json = TableToJson(builder, table, rows);
+    const bool isForClients = table.downloadName != nullptr;
+    if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
+    return json;
+}
 
-// Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
-// servers read all tables as plain JSON from the file host.json. Only the servers get the tables about the
-// maps' scenes, like the spawn points.
-void PackTables(ContentBuilder& builder) {
-    TextPacker textPacker(builder);  // before the tables, which refer to texts by their ids
-    textPacker.ReadFiles();
-    CheckTextsInLayouts(builder, textPacker);
-
-    RowsByTable rowsByTable = ReadTables(builder);
-    AddSoundNamesAndWeaponRatings(rowsByTable);
-    CheckCostumeAndCharacterItems(builder, rowsByTable);
-
-    // The servers' file has one JSON object. This list has the JSON of its members, like "ShopTable":[…].
-    std::vector<std::string> serverTables{textPacker.ServerTablesAsJsonMembers()};
-    textPacker.AddClientTables();
-    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
-    for (const Table& table : kTables) {
-        std::vector<Row>& rows = rowsByTable[table.name];
-        CheckTable(builder, table, rows, textPacker, itemIds);
-        if (!table.isSingleObject)
-            for (Row& row : rows) SortColumns(table, row);
-        const std::string json = TableToJson(builder, table, rows);
-        const bool isForClients = table.downloadName != nullptr;
-        if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
-        serverTables.push_back(JsonMember(table.name, json));
-    }
-
+// Checks the scenes of all maps. Returns the tables that the servers need about them, like the spawn points,
+// as members of a JSON object.
+std::string CheckMapsAndMakeTables(ContentBuilder& builder, RowsByTable& rowsByTable) {
     ServerMapTables mapTables(builder);
     const auto checkAndAddMap = [&](int mapId, const ContentBuilder::SourceFile& file,
                                     const JsonNode& scene) {
@@ -960,7 +980,31 @@ void PackTables(ContentBuilder& builder) {
         mapTables.AddMap(mapId, file, scene);
     };
     ForEachMapScene(builder, rowsByTable["MapInfoTable"], checkAndAddMap);
-    serverTables.push_back(mapTables.ToJsonMembers());
+    return mapTables.ToJsonMembers();
+}
+
+}  // namespace
+
+// Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
+// servers read all tables as plain JSON from the file host.json.
+void PackTables(ContentBuilder& builder) {
+    // The texts come first, because layouts and tables refer to them by their ids.
+    TextPacker textPacker(builder);
+    textPacker.ReadFiles();
+    CheckTextsInLayouts(builder, textPacker);
+
+    RowsByTable rowsByTable = ReadTables(builder);
+    AddSoundNamesAndWeaponRatings(rowsByTable);
+    CheckCostumeAndCharacterItems(builder, rowsByTable);
+
+    textPacker.AddClientTables();
+    std::vector<std::string> serverTables{textPacker.ServerTablesAsJsonMembers()};  // like "ShopTable":[…]
+    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
+    for (const Table& table : kTables) {
+        const std::string json = PackTable(builder, table, rowsByTable[table.name], textPacker, itemIds);
+        serverTables.push_back(JsonMember(table.name, json));
+    }
+    serverTables.push_back(CheckMapsAndMakeTables(builder, rowsByTable));
     builder.AddLocalFile("host.json", MakeJsonObject(serverTables));
 
     PackLegalTexts(builder);

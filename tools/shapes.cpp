@@ -116,16 +116,16 @@ void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& l
 // position, its rotation and its default bevel here.
 void ReadGeometry(const std::string& file, const JsonNode& source, Shape& shape) {
     const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
-    const auto readAs = [&](Shape::Kind kind, const JsonNode* size) {
+    const auto readKindAndSize = [&](Shape::Kind kind, const JsonNode* size) {
         shape.kind = kind;
         shape.size = ReadVector(file, size, {1, 1, 1});
     };
     if (box)
-        readAs(Shape::Kind::Box, box);
+        readKindAndSize(Shape::Kind::Box, box);
     else if (cylinder)
-        readAs(Shape::Kind::Cylinder, cylinder);
+        readKindAndSize(Shape::Kind::Cylinder, cylinder);
     else if (sphere)
-        readAs(Shape::Kind::Sphere, sphere);
+        readKindAndSize(Shape::Kind::Sphere, sphere);
     else  // IsPrimitive() has found one of the four keys
         ReadLimb(file, source, *source.Find("limb"), shape);
 }
@@ -161,6 +161,12 @@ std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& sou
 bool IsPrimitive(const JsonNode& source) {
     const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
     return has("box") || has("tube") || has("ball") || has("limb");
+}
+
+void RejectUnknownShapeKeys(const std::string& file, const JsonNode& source) {
+    source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
+                              "colours", "times", "step", "bevel", "taper", "sides"},
+                             file);
 }
 
 // Appends a primitive and its copies. `groupPose` is the pose of the group that contains them.
@@ -228,9 +234,7 @@ void ShapeGroups::AppendPrimitives(std::vector<Shape>& result, const std::string
         for (const JsonNode& item : source.items) AppendPrimitives(result, file, item, inherited);
         return;
     }
-    source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
-                              "colours", "times", "step", "bevel", "taper", "sides"},
-                             file);
+    RejectUnknownShapeKeys(file, source);
     constexpr int kMaxDepth = 20;
     if (inherited.depth > kMaxDepth)
         throw SourceError(file, source.line, "this group of shapes contains itself");

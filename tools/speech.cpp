@@ -14,6 +14,8 @@ FIELDS(Speaker, void, voice, wordsPerMinute, pitch)
 
 namespace {
 
+constexpr std::size_t kWavHeaderSize = 44, kWavRateOffset = 24;  // bytes
+
 // Starts a program, and connects its standard output to a pipe. Returns the id of the process, or -1 if the
 // program can't be started.
 pid_t StartProcess(std::vector<std::string> command, int outputPipe) {
@@ -77,18 +79,29 @@ std::vector<float> Resample(const std::vector<std::int16_t>& source, std::uint32
     return samples;
 }
 
+struct WavContent {
+    std::uint32_t sampleRate;
+    std::vector<std::int16_t> samples;
+};
+
+// Reads a WAV file of espeak-ng, which has a header of fixed size and a single channel.
+WavContent ReadWav(const std::string& file) {
+    WavContent wav;
+    std::memcpy(&wav.sampleRate, file.data() + kWavRateOffset, sizeof wav.sampleRate);
+    wav.samples.resize((file.size() - kWavHeaderSize) / 2);
+    std::memcpy(wav.samples.data(), file.data() + kWavHeaderSize, wav.samples.size() * 2);
+    return wav;
+}
+
 }  // namespace
 
 // Lets espeak-ng read the text, and converts its WAV file to the sample rate that the caller needs.
 std::vector<float> SynthesiseSpeech(const std::string& text, const Speaker& speaker, int sampleRate) {
-    constexpr std::size_t kWavHeaderSize = 44, kRateOffset = 24;  // bytes
     const std::string wavFile = RunEspeak(text, speaker);
-    if (wavFile.size() <= kWavHeaderSize) throw engine::JsonError("espeak-ng is silent for \"" + text + "\"");
-    std::uint32_t wavRate;
-    std::memcpy(&wavRate, wavFile.data() + kRateOffset, sizeof wavRate);
-    std::vector<std::int16_t> wavSamples((wavFile.size() - kWavHeaderSize) / 2);
-    std::memcpy(wavSamples.data(), wavFile.data() + kWavHeaderSize, wavSamples.size() * 2);
-    return Resample(wavSamples, wavRate, sampleRate);
+    const bool isSilent = wavFile.size() <= kWavHeaderSize;
+    if (isSilent) throw engine::JsonError("espeak-ng is silent for \"" + text + "\"");
+    const WavContent wav = ReadWav(wavFile);
+    return Resample(wav.samples, wav.sampleRate, sampleRate);
 }
 
 }  // namespace tools

@@ -81,16 +81,16 @@ struct Instrument {
 FIELDS(Instrument, void, name, layers)
 
 // What one instrument plays in a piece of music.
-struct Part {
+struct MusicPart {
     std::string instrument;
     std::vector<std::string> notes{"x"};
     std::string say;      // a text to read aloud instead of notes
     float startBeat = 0;  // beats after the beginning
     int repetitions = 1;
     float volume = 1;
-    HAS_FIELDS(Part)
+    HAS_FIELDS(MusicPart)
 };
-FIELDS(Part, void, instrument, notes, say, startBeat, repetitions, volume)
+FIELDS(MusicPart, void, instrument, notes, say, startBeat, repetitions, volume)
 
 // A gunshot. It begins with a sharp crack, followed by the blast, and ends with an echo that rolls away.
 struct Shot {
@@ -117,7 +117,7 @@ struct SoundDescription {
     std::vector<std::string> names;
     std::vector<Layer> layers;
     Shot shot;
-    std::vector<Part> play;
+    std::vector<MusicPart> play;
     float tempo = 100;  // beats per minute
     float seconds = 0;  // length of the sound; 0: until everything has faded away
     bool stereo = false;
@@ -535,13 +535,18 @@ float NoteLength(const Layer& layer, const Note& note) {
     return layer.startsAtNoteEnd ? 0 : note.seconds;
 }
 
+// Returns a number from -1 for the first voice to 1 for the last one. A single voice has 0.
+float SideOfVoice(int voice, int voiceCount) {
+    if (voiceCount == 1) return 0;
+    return 2 * static_cast<float>(voice) / static_cast<float>(voiceCount - 1) - 1;
+}
+
 // Adds a note to the mix, played by all unison voices of a layer at once. The voices sound like several
 // instruments, because they are slightly out of tune, and spread from left to right.
 void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
     for (int i = 0; i < voiceCount; ++i) {
-        const float side =  // from -1 for the first voice to 1 for the last
-            voiceCount > 1 ? 2 * static_cast<float>(i) / static_cast<float>(voiceCount - 1) - 1 : 0;
+        const float side = SideOfVoice(i, voiceCount);
         constexpr float kSpread = 0.6f;
         const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
         // Together, the voices are as loud as a single one.
@@ -638,7 +643,7 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
 
 // Adds a spoken text to the mix. Those layers of the instrument that are voices read the text aloud. The
 // other layers, like the noise of a radio, play a note that is as long as the text.
-void RenderSpeech(const Part& part, std::vector<Layer> layers, float start, RandomNumbers& random,
+void RenderSpeech(const MusicPart& part, std::vector<Layer> layers, float start, RandomNumbers& random,
                   StereoBuffer& mix) {
     float seconds = 0;
     for (Layer& layer : layers) {
@@ -692,7 +697,7 @@ float ReadChordLength(std::string_view chord, float previousLength) {
 
 // Returns the chords of a part, like "C4/2", "E4+G4" and "-". Each text in the part's `notes` has several of
 // them, with spaces in between.
-std::vector<std::string_view> SplitIntoChords(const Part& part) {
+std::vector<std::string_view> SplitIntoChords(const MusicPart& part) {
     std::vector<std::string_view> chords;
     for (const std::string& text : part.notes)
         std::ranges::copy(Split(text, ' '), std::back_inserter(chords));
@@ -702,8 +707,8 @@ std::vector<std::string_view> SplitIntoChords(const Part& part) {
 // Adds the chords of a part to the mix one after the other, as often as the part says. "C4+E4/2 G4" plays C4
 // and E4 together for two beats, and then G4 for two beats as well, because a chord without a length is as
 // long as the chord before.
-void RenderNotes(const Part& part, const Instrument& instrument, float secondsPerBeat, RandomNumbers& random,
-                 StereoBuffer& mix) {
+void RenderNotes(const MusicPart& part, const Instrument& instrument, float secondsPerBeat,
+                 RandomNumbers& random, StereoBuffer& mix) {
     const std::vector<std::string_view> chords = SplitIntoChords(part);
     const int repetitions = std::clamp(part.repetitions, 1, 1000);
     float start = part.startBeat * secondsPerBeat;
@@ -723,8 +728,8 @@ void RenderNotes(const Part& part, const Instrument& instrument, float secondsPe
 }
 
 // Adds what one instrument plays or says to the mix.
-void RenderPart(const Part& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
-                RandomNumbers& random, StereoBuffer& mix) {
+void RenderMusicPart(const MusicPart& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
+                     RandomNumbers& random, StereoBuffer& mix) {
     const auto instrument = std::ranges::find(instruments, part.instrument, &Instrument::name);
     if (instrument == instruments.end()) throw JsonError("there is no instrument \"" + part.instrument + '"');
     if (part.say.empty())
@@ -1102,6 +1107,14 @@ void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
     if (!description.loop) FadeOut(mix);
 }
 
+// Adds a sound's music to the mix: what each instrument plays or says.
+void RenderMusic(const SoundDescription& description, const std::vector<Instrument>& instruments,
+                 RandomNumbers& random, StereoBuffer& mix) {
+    const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
+    for (const MusicPart& part : description.play)
+        RenderMusicPart(part, instruments, secondsPerBeat, random, mix);
+}
+
 // Makes a sound: first renders the layers, the gunshot and the music, then adds echoes and reverb, and at the
 // end sets the length and the volume. A sound can have layers, a gunshot and music at once, so that a gun's
 // file can add further noises to the shot.
@@ -1111,16 +1124,17 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
     StereoBuffer mix;
     for (const Layer& layer : description.layers)
         RenderLayer(layer, {.seconds = layer.duration}, random, mix);
-    if (description.shot.Exists()) RenderShot(description.shot, random, mix);
-    const std::vector<Part>& musicParts = description.play;
-    const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
-    for (const Part& part : musicParts) RenderPart(part, instruments, secondsPerBeat, random, mix);
+    const Shot& gunshot = description.shot;
+    if (gunshot.Exists()) RenderShot(gunshot, random, mix);
+    RenderMusic(description, instruments, random, mix);
+
     AddEchoes(mix, description.echoDelays);
-    if (description.reverbVolume > 0)
+    const bool hasReverb = description.reverbVolume > 0;
+    if (hasReverb)
         AddReverb(mix, description.reverbVolume, std::clamp(description.reverbSeconds, 0.05f, 8.0f));
     SetLengthAndLevel(description, mix);
-    return std::make_shared<Sound>(name, kSampleRate, description.stereo ? 2 : 1,
-                                   ToSamples(mix, description.stereo));
+    const int channelCount = description.stereo ? 2 : 1;
+    return std::make_shared<Sound>(name, kSampleRate, channelCount, ToSamples(mix, description.stereo));
 }
 
 // Parses the descriptions of instruments and sounds. An unknown key is an error, because it is probably

@@ -70,6 +70,16 @@ void PushMouseEvent(Program& program, unsigned type, const glm::vec2& pixels) {
     SDL_PushEvent(&event);
 }
 
+// Sends a movement of the mouse in pixels, with y upwards. In a match, the game has captured the pointer. So
+// the pointer has no position, and the event only says how far the mouse has moved.
+void PushMouseMovement(const glm::ivec2& movement) {
+    SDL_Event event{};
+    event.type = SDL_MOUSEMOTION;
+    event.motion.xrel = movement.x;
+    event.motion.yrel = -movement.y;  // SDL's y points down
+    SDL_PushEvent(&event);
+}
+
 void PushFingerEvent(Program& program, unsigned type, std::size_t finger, const glm::vec2& pixels) {
     const glm::vec2 position = ToWindowFraction(program, pixels);
     SDL_Event event{};
@@ -108,6 +118,17 @@ void PushTextEvent(const std::string& character) {
     event.type = SDL_TEXTINPUT;
     character.copy(event.text.text, sizeof event.text.text - 1);
     SDL_PushEvent(&event);
+}
+
+// Sends an event for each character of a text, as a keyboard does.
+void PushTextEvents(const std::string& text) {
+    std::size_t position = 0;
+    while (position < text.size()) {
+        const auto codePoint = ReadCodePoint(text, position);  // moves `position` to the next character
+        std::string character;
+        AppendCodePoint(character, codePoint);
+        PushTextEvent(character);
+    }
 }
 
 // ---- others ----
@@ -429,17 +450,18 @@ void Tour::DragMouse(const glm::vec2& from, const glm::vec2& distance) {
 // buttons appear that the next fingers touch. Fails if one of the objects to touch doesn't appear before the
 // step's timeout.
 bool Tour::PutFingersDown(const TourStep& step) {
-    constexpr int kFramesToReact = 2;  // before the next finger
+    constexpr int kFramesBetweenFingers = 2;  // in which the game shows the next finger's button
     for (const TourFinger& finger : step.fingers) {
-        std::optional<glm::vec2> point;
-        const auto findPoint = [&] {
-            point = FindTouchPoint(finger.object);
-            return point.has_value();
+        std::optional<glm::vec2> touchPoint;
+        const auto canBeTouched = [&] {
+            touchPoint = FindTouchPoint(finger.object);
+            return touchPoint.has_value();
         };
-        if (!Wait(step.timeout, "a chance to touch " + Quote(finger.object), findPoint)) return false;
-        PushFingerEvent(program(), SDL_FINGERDOWN, fingers_.size(), *point);
-        fingers_.push_back(*point);
-        for (int frame = 0; frame < kFramesToReact; ++frame) RunFrame();
+        if (!Wait(step.timeout, "a chance to touch " + Quote(finger.object), canBeTouched)) return false;
+        const std::size_t fingerIndex = fingerPositions_.size();
+        PushFingerEvent(program(), SDL_FINGERDOWN, fingerIndex, *touchPoint);
+        fingerPositions_.push_back(*touchPoint);
+        for (int frame = 0; frame < kFramesBetweenFingers; ++frame) RunFrame();
     }
     return true;
 }
@@ -450,37 +472,31 @@ void Tour::DragFingers(const TourStep& step) {
     const float pixelsPerUnit = Screen::Instance().PixelsPerUnit();
     for (int move = 0; move < kMoveCount; ++move) {
         for (std::size_t i = 0; i < step.fingers.size(); ++i) {
-            fingers_[i] += step.fingers[i].drag * pixelsPerUnit / static_cast<float>(kMoveCount);
-            PushFingerEvent(program(), SDL_FINGERMOTION, i, fingers_[i]);
+            fingerPositions_[i] += step.fingers[i].drag * pixelsPerUnit / static_cast<float>(kMoveCount);
+            PushFingerEvent(program(), SDL_FINGERMOTION, i, fingerPositions_[i]);
         }
         RunFrame();
     }
 }
 
 void Tour::LiftFingers() {
-    for (std::size_t i = 0; i < fingers_.size(); ++i)
-        PushFingerEvent(program(), SDL_FINGERUP, i, fingers_[i]);
-    fingers_.clear();
+    for (std::size_t i = 0; i < fingerPositions_.size(); ++i)
+        PushFingerEvent(program(), SDL_FINGERUP, i, fingerPositions_[i]);
+    fingerPositions_.clear();
 }
 
 // Moves the mouse by a distance in pixels within a tenth of a second, with an event in each frame, as when a
-// hand moves the mouse. In a match, the game has captured the pointer. So the pointer has no position, and an
-// event only says how far the mouse has moved.
+// hand moves the mouse.
 void Tour::MoveMouse(const glm::vec2& distance) {
     const int eventCount = Application::Instance().frameRate / 10;
-    // Events have whole pixels, and rounding each movement alone would lose a part of the distance. So this
-    // rounds the distance from the start, and sends the difference to what has been sent already.
-    glm::ivec2 sentDistance(0);  // the sum of all events so far; y points up
+    // Events have whole pixels. So this rounds the mouse's offset from the start, and not each movement,
+    // because the rounding errors of the movements would add up.
+    glm::ivec2 previousOffset(0);
     for (int i = 1; i <= eventCount; ++i) {
-        const glm::ivec2 distanceSoFar =
+        const glm::ivec2 offset =
             glm::round(distance * static_cast<float>(i) / static_cast<float>(eventCount));
-        const glm::ivec2 movement = distanceSoFar - sentDistance;
-        SDL_Event event{};
-        event.type = SDL_MOUSEMOTION;
-        event.motion.xrel = movement.x;
-        event.motion.yrel = -movement.y;  // SDL's y points down
-        SDL_PushEvent(&event);
-        sentDistance = distanceSoFar;
+        PushMouseMovement(offset - previousOffset);
+        previousOffset = offset;
         RunFrame();
     }
 }
@@ -498,19 +514,13 @@ void Tour::PressKey(const TourStep& step) {
         PushKeyEvent(step.key, false);
 }
 
-// Types the step's text, character by character. Before that, removes the old text if the step says so.
+// Types the step's text into the selected text input. Before that, removes the old text if the step says so.
 void Tour::TypeText(const TourStep& step) {
-    const std::string& text = step.textToType;
-    if (!step.clearOldText && text.empty()) return;
+    const bool hasNothingToDo = !step.clearOldText && step.textToType.empty();
+    if (hasNothingToDo) return;
     if (step.clearOldText) DeleteOldText();
-    std::size_t position = 0;
-    while (position < text.size()) {
-        const auto codePoint = ReadCodePoint(text, position);  // moves `position` to the next character
-        std::string character;
-        AppendCodePoint(character, codePoint);
-        PushTextEvent(character);
-    }
-    RunFrame();
+    PushTextEvents(step.textToType);
+    RunFrame();  // in which the game handles the events
 }
 
 // ---- the log ----
@@ -588,7 +598,7 @@ bool Tour::Play(const TourStep& step) {
     BeginStep(step);
     // Not the world's clock, because that starts again if the step restarts the game.
     const double begin = ReadClock(CLOCK_MONOTONIC);
-    const std::string problems = PlayAndFindProblems(step);
+    const std::string problems = PlayAndDescribeProblems(step);
     Report(step, problems, ReadClock(CLOCK_MONOTONIC) - begin);
     return problems.empty();
 }
@@ -603,21 +613,21 @@ void Tour::BeginStep(const TourStep& step) {
     keepsSoundsForNextStep_ = false;
 }
 
-// Performs the step's actions and waits for the results. Returns a line for everything that has gone wrong,
-// also for errors in the log, and for widgets that a phone's notch would hide.
-std::string Tour::PlayAndFindProblems(const TourStep& step) {
-    // The step waits until the text of `labelToChange` is another one than before the actions.
-    const std::string oldText = TextOf(step.labelToChange);
+// Performs the step's actions and waits for the results. Returns a text with a line for everything that has
+// gone wrong, also for errors in the log, and for widgets that a phone's notch would hide. The text is empty
+// if the step has succeeded.
+std::string Tour::PlayAndDescribeProblems(const TourStep& step) {
+    const std::string oldLabelText = TextOf(step.labelToChange);  // the step may wait until this changes
     std::string problems;
-    const bool hasSucceeded = PerformActions(step) && WaitForResults(step, oldText);
+    const bool hasSucceeded = PerformActions(step) && WaitForResults(step, oldLabelText);
     if (hasSucceeded)
         RunForSeconds(step.pause);
     else
         problems += "\n    " + failureReason_;  // the reason, which Fail() has stored
-    const std::string errors = DescribeUnexpectedErrors(step.expectedErrors);
-    const std::string unsafeWidgets = DescribeWidgetsOutsideSafeArea();
-    if (!errors.empty()) problems += "\n    errors in the log:" + errors;
-    if (!unsafeWidgets.empty()) problems += "\n    outside the phone's safe area:" + unsafeWidgets;
+    const std::string unexpectedErrors = DescribeUnexpectedErrors(step.expectedErrors);
+    if (!unexpectedErrors.empty()) problems += "\n    errors in the log:" + unexpectedErrors;
+    const std::string hiddenWidgets = DescribeWidgetsOutsideSafeArea();
+    if (!hiddenWidgets.empty()) problems += "\n    outside the phone's safe area:" + hiddenWidgets;
     return problems;
 }
 

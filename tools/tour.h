@@ -115,7 +115,7 @@ private:
     void TouchCloseButtonOrPressKey(const TourStep& step);
     int NumberOf(const TourStep& step) const;
     void BeginStep(const TourStep& step);
-    std::string PlayAndFindProblems(const TourStep& step);
+    std::string PlayAndDescribeProblems(const TourStep& step);
     std::string DescribeUnexpectedErrors(const std::vector<std::string>& expected);
     std::string DescribeFailure(const TourStep& step, const std::string& problems,
                                 const std::string& screenshotFile) const;
@@ -149,7 +149,7 @@ private:
     std::string failureReason_;  // of the last action or wait that has failed
     std::set<std::string> otherPlayers_;
     std::set<int> heldKeys_;
-    std::vector<glm::vec2> fingers_;  // positions in pixels of the fingers on the screen
+    std::vector<glm::vec2> fingerPositions_;  // in pixels, of the fingers on the screen
 
     std::mutex logMutex_;
     std::vector<std::string> errors_;  // log lines since the last step

@@ -242,15 +242,22 @@ private:
         AddArcCurves(FindArc(start, end, radii, ellipseDegrees, isLarge, isClockwise), end);
     }
 
+    static Ellipse RotatedEllipse(const glm::vec2& origin, const glm::vec2& radii, float degrees) {
+        const float rotation = degrees * std::numbers::pi_v<float> / 180;
+        const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
+        return {origin, xAxis, yAxis, radii};
+    }
+
+    // Returns the angle between the x axis and a direction, in radians.
+    static float DirectionAngle(const glm::vec2& direction) { return std::atan2(direction.y, direction.x); }
+
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
     // appendix F.6.5). First converts the ends to coordinates in which the ellipse is a circle with the
     // radius 1, and then finds the centre and the angles there.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
                        float ellipseDegrees, bool isLarge, bool isClockwise) {
-        const float rotation = ellipseDegrees * std::numbers::pi_v<float> / 180;
-        const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         // The origin is halfway between start and end, so these are opposite points on the unit circle.
-        Ellipse ellipse{(start + end) / 2.0f, xAxis, yAxis, radii};
+        Ellipse ellipse = RotatedEllipse((start + end) / 2.0f, radii, ellipseDegrees);
         // SVG enlarges an ellipse that is too small to reach both points.
         const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
         const float enlargement = RequiredEnlargement(startBeforeEnlargement);
@@ -258,24 +265,24 @@ private:
         const glm::vec2 circleStart = startBeforeEnlargement / enlargement, circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
 
-        const float startAngle = std::atan2(circleStart.y - circleCentre.y, circleStart.x - circleCentre.x);
-        const float endAngle = std::atan2(circleEnd.y - circleCentre.y, circleEnd.x - circleCentre.x);
+        const float startAngle = DirectionAngle(circleStart - circleCentre);
+        const float endAngle = DirectionAngle(circleEnd - circleCentre);
         return {ellipse, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
     }
 
     // Adds an arc as Bézier curves, each for a quarter of the ellipse or less, because a single curve can't
-    // follow a longer arc closely. The last curve ends exactly at `endInPath`, without rounding errors.
-    void AddArcCurves(const Arc& arc, const glm::vec2& endInPath) {
-        constexpr float kQuarter = std::numbers::pi_v<float> / 2;
+    // follow a longer arc closely. The last curve ends exactly at `arcEnd`, without rounding errors.
+    void AddArcCurves(const Arc& arc, const glm::vec2& arcEnd) {
+        constexpr float kQuarterTurn = std::numbers::pi_v<float> / 2;
         constexpr float kTolerance = 1e-3f;  // in quarters, so that a rounding error doesn't add a curve
-        const int count =
-            std::max(1, static_cast<int>(std::ceil(std::abs(arc.sweep) / kQuarter - kTolerance)));
-        const float curveSweep = arc.sweep / static_cast<float>(count);
-        for (int i = 0; i < count; ++i) {
-            const float curveStartAngle = arc.startAngle + curveSweep * static_cast<float>(i);
-            const Curve curve = ArcCurve(arc.ellipse, arc.circleCentre, curveStartAngle, curveSweep);
-            const bool isLastCurve = i + 1 == count;
-            CurveTo(curve.control1, curve.control2, isLastCurve ? endInPath : curve.end);
+        const float quarterCount = std::abs(arc.sweep) / kQuarterTurn;
+        const int curveCount = std::max(1, static_cast<int>(std::ceil(quarterCount - kTolerance)));
+        const float anglePerCurve = arc.sweep / static_cast<float>(curveCount);
+        for (int i = 0; i < curveCount; ++i) {
+            const float startAngle = arc.startAngle + anglePerCurve * static_cast<float>(i);
+            const Curve curve = ArcCurve(arc.ellipse, arc.circleCentre, startAngle, anglePerCurve);
+            const bool isLastCurve = i + 1 == curveCount;
+            CurveTo(curve.control1, curve.control2, isLastCurve ? arcEnd : curve.end);
         }
     }
 

@@ -104,6 +104,15 @@ bool IsCovered(const VisibleWidget& visible, std::span<const VisibleWidget> widg
     });
 }
 
+// Returns whether a notch or rounded corners can hide widgets of the present menu. Matches aren't checked.
+bool CanNotchHideMenu() {
+    const Screen& screen = Screen::Instance();
+    const bool isWholeScreenSafe = screen.SafeAreaInPixels() == Rect{{0, 0}, screen.size};
+    if (isWholeScreenSafe) return false;
+    const bool isInMatch = bool(FindVisible("ingamehud"));
+    return !isInMatch;
+}
+
 }  // namespace
 
 Ref<SceneObject> FindVisible(const std::string& name) {
@@ -126,9 +135,10 @@ bool IsTextVisible(const std::string& text, const std::string& parentName) {
     return std::ranges::any_of(FindVisibleWidgets(), [&](const VisibleWidget& visible) {
         const auto* label = dynamic_cast<const Label*>(visible.widget);
         if (!label || label->text.find(text) == std::string::npos) return false;
-        return parentName.empty() || std::ranges::any_of(parents, [&](const auto& parent) {
-                   return IsSameOrInside(label->Owner(), *parent);
-               });
+        const auto containsLabel = [&](const auto& parent) {
+            return IsSameOrInside(label->Owner(), *parent);
+        };
+        return parentName.empty() || std::ranges::any_of(parents, containsLabel);
     });
 }
 
@@ -169,11 +179,7 @@ std::vector<TouchableWidget> FindTouchableWidgets() {
 // Lists buttons and texts in menus that a phone's notch or rounded corners hide. Leaves out what a popup
 // covers, because the player can't see that anyway.
 std::string DescribeWidgetsOutsideSafeArea() {
-    const Screen& screen = Screen::Instance();
-    const bool isWholeScreenSafe = screen.SafeAreaInPixels() == Rect{{0, 0}, screen.size};
-    if (isWholeScreenSafe) return "";
-    const bool isInMatch = bool(FindVisible("ingamehud"));
-    if (isInMatch) return "";  // only menus are checked
+    if (!CanNotchHideMenu()) return "";
     std::string list;
     const std::vector<VisibleWidget> widgets = FindVisibleWidgets();  // from the lowest to the one on top
     for (std::size_t i = 0; i < widgets.size(); ++i) {

@@ -185,27 +185,34 @@ private:
         return JsonNode::MakeList(std::move(rows), offers.line);
     }
 
-    // Returns rows of SoundTable, which say how far each of the weapon's sounds is heard. A gun has sounds
-    // for a shot, a reload and an empty magazine, which follow from the key "gunSound". Other sounds are
-    // listed under the key "sounds".
+    // Returns the weapon's rows of SoundTable, which say how far each of the weapon's sounds is heard.
     JsonNode SoundRows() const {
         std::vector<JsonNode> rows;
-        const JsonNode listedSounds = FindOrEmpty("sounds");
-        for (const JsonNode& sound : listedSounds.items)
+        AddListedSoundRows(rows);
+        if (const JsonNode* gunSound = Find("gunSound")) AddGunSoundRows(*gunSound, rows);
+        const JsonNode* defaultColumns = defaults_.Find("sound");
+        for (JsonNode& row : rows) row.AddMissingMembers(defaultColumns);
+        return JsonNode::MakeList(std::move(rows), line_);
+    }
+
+    // Adds a row for each sound that the weapon's file lists under the key "sounds".
+    void AddListedSoundRows(std::vector<JsonNode>& rows) const {
+        const JsonNode sounds = FindOrEmpty("sounds");
+        for (const JsonNode& sound : sounds.items)
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
-        if (const JsonNode* gunSound = Find("gunSound")) {
-            const double power = gunSound->Number(kShotPowerKey, 0.5);
-            const double shotDistance = 200 + 200 * power;  // powerful shots are heard farther
-            rows.push_back(GunSoundRow(
-                kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
-            rows.push_back(
-                GunSoundRow(kReloadPrefix, {.volume = 0.8, .fullVolumeDistance = 3, .maxDistance = 45}));
-            rows.push_back(GunSoundRow(kEmptyMagazinePrefix,
-                                       {.volume = 0.8, .fullVolumeDistance = 2, .maxDistance = 20}));
-        }
-        for (JsonNode& row : rows) row.AddMissingMembers(defaults_.Find("sound"));
-        return JsonNode::MakeList(std::move(rows), line_);
+    }
+
+    // Adds rows for the sounds that each gun has: a shot, a reload and an empty magazine.
+    void AddGunSoundRows(const JsonNode& gunSound, std::vector<JsonNode>& rows) const {
+        const double power = gunSound.Number(kShotPowerKey, 0.5);
+        const double shotDistance = 200 + 200 * power;  // powerful shots are heard farther
+        rows.push_back(
+            GunSoundRow(kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
+        rows.push_back(
+            GunSoundRow(kReloadPrefix, {.volume = 0.8, .fullVolumeDistance = 3, .maxDistance = 45}));
+        rows.push_back(
+            GunSoundRow(kEmptyMagazinePrefix, {.volume = 0.8, .fullVolumeDistance = 2, .maxDistance = 20}));
     }
 
     JsonNode SoundRow(const std::string& soundName) const {
@@ -275,9 +282,20 @@ private:
     // Adds the model that players see in their own hands. All weapons share a base prefab, whose objects get
     // the weapon's meshes and positions.
     void AddFirstPersonModel(const JsonNode& model) {
-        constexpr const char *kMuzzleFlash = "gunfire",
-                             *kEjectedShell = "shell";  // objects of the base prefab
-        JsonNode overrides;  // values that differ from the base prefab, by the names of its objects
+        constexpr const char *kBasePrefab = "parts/world/pv_weapon",
+                             *kDualWieldBasePrefab = "parts/world/pv_pair";
+        JsonNode overrides = FirstPersonOverrides(model);
+        if (IsDualWielded())
+            AddModelFile(kFirstPersonPrefix, kDualWieldBasePrefab, OverridesForBothHands(overrides));
+        else
+            AddModelFile(kFirstPersonPrefix, kBasePrefab, std::move(overrides));
+    }
+
+    // Returns the values in which a weapon's first-person model differs from the base prefab, by the names of
+    // the prefab's objects.
+    JsonNode FirstPersonOverrides(const JsonNode& model) const {
+        constexpr const char *kMuzzleFlash = "gunfire", *kEjectedShell = "shell";  // objects of the prefab
+        JsonNode overrides;
         for (const char* partName : kModelParts)
             if (const JsonNode* part = model.Find(partName)) OverridePart(partName, *part, overrides);
         if (const JsonNode* muzzle = model.Find("muzzle")) overrides[kMuzzleFlash]["position"] = *muzzle;
@@ -285,12 +303,7 @@ private:
             overrides[kEjectedShell]["position"] = *ejectionPort;
         if (const JsonNode* controller = model.Find("animatorController"))
             overrides["weapon_root"]["Animator"]["controller"] = *controller;
-        constexpr const char *kBasePrefab = "parts/world/pv_weapon",
-                             *kDualWieldBasePrefab = "parts/world/pv_pair";
-        if (IsDualWielded())
-            AddModelFile(kFirstPersonPrefix, kDualWieldBasePrefab, OverridesForBothHands(overrides));
-        else
-            AddModelFile(kFirstPersonPrefix, kBasePrefab, std::move(overrides));
+        return overrides;
     }
 
     // Adds the model that other players see. The model has no ejection port, because other players don't see
@@ -378,25 +391,28 @@ private:
 
     // ---- sounds ----
 
-    // Adds the weapon's own sounds, and for a gun those of a shot, a reload and an empty magazine. Sounds are
-    // synthesised, and each kind of reload is an instrument of the synthesiser. The files of all weapons have
-    // the same path, so that their sounds end up in one bundle. None replaces another, because generated
-    // files are only kept in a list, and not written to the disk.
+    // Adds a file with the weapon's sounds for the synthesiser. The files of all weapons have the same path,
+    // so that their sounds end up in one bundle. None replaces another, because generated files are only kept
+    // in a list, and not written to the disk.
     void AddSounds() {
-        constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
         std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
-        if (const JsonNode* gunSound = Find("gunSound")) {
-            const std::string reloadInstrument = "reload_" + gunSound->Text("reload", "magazine");
-            const std::string emptyMagazineInstrument = "dry";
-            sounds.push_back(ShotSound(*gunSound));
-            sounds.push_back(SingleNoteSound(*gunSound, kReloadPrefix, reloadInstrument, kReloadDecibels));
-            sounds.push_back(SingleNoteSound(*gunSound, kEmptyMagazinePrefix, emptyMagazineInstrument,
-                                             kEmptyMagazineDecibels));
-        }
+        if (const JsonNode* gunSound = Find("gunSound")) AddGunSounds(*gunSound, sounds);
         if (sounds.empty()) return;
         JsonNode soundFile;
         soundFile["sounds"] = JsonNode::MakeList(std::move(sounds));
         AddGeneratedFile("sounds/sound_weapon", std::move(soundFile));
+    }
+
+    // Adds the sounds that each gun has: a shot, a reload and an empty magazine. Each kind of reload is an
+    // instrument of the synthesiser.
+    void AddGunSounds(const JsonNode& gunSound, std::vector<JsonNode>& sounds) const {
+        constexpr double kReloadDecibels = -20, kEmptyMagazineDecibels = -24;
+        const std::string reloadInstrument = "reload_" + gunSound.Text("reload", "magazine");
+        const std::string emptyMagazineInstrument = "dry";
+        sounds.push_back(ShotSound(gunSound));
+        sounds.push_back(SingleNoteSound(gunSound, kReloadPrefix, reloadInstrument, kReloadDecibels));
+        sounds.push_back(
+            SingleNoteSound(gunSound, kEmptyMagazinePrefix, emptyMagazineInstrument, kEmptyMagazineDecibels));
     }
 
     JsonNode SoundName(const std::string& prefix, const std::string& suffix = "") const {
@@ -515,6 +531,13 @@ struct WeaponFiles {
     JsonNode defaults;            // the content of "defaults.json", for keys that a weapon lacks
 };
 
+// Throws a SourceError if a weapon has no valid item id. The weapon's id is its item id minus kFirstItemId,
+// and must not be negative. A missing item id counts as 0.
+void CheckItemId(const std::string& file, const JsonNode& weapon) {
+    if (weapon.Number("itemId") < kFirstItemId)
+        throw SourceError(file, weapon.line, "a weapon needs the \"itemId\" of its item, like 1110000100");
+}
+
 // Reads the files of all weapons, and the file with their defaults.
 WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files;
@@ -527,11 +550,7 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
                 files.defaults = std::move(json);
                 return;
             }
-            // The weapon's id is its itemId minus kFirstItemId, and must not be negative. A missing "itemId"
-            // counts as 0.
-            if (json.Number("itemId") < kFirstItemId)
-                throw SourceError(file, json.line,
-                                  "a weapon needs the \"itemId\" of its item, like 1110000100");
+            CheckItemId(file, json);
             files.weapons.push_back({name, file, std::move(json)});
         });
     }
