@@ -385,6 +385,8 @@ protected:
     void OnSlotEvent(eEquipSlot slot);
     void DropAndSwitchWeapon(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
                              const glm::vec3& position);
+    bool CanRequestItem() const;
+    bool RequestDroppedItem(int itemID, int droppedItemUID);
     bool DropOldAndRequestWeapon(int droppedItemUID, eEquipSlot slot);
     bool BuyWeapon(int itemID, int itemUID, int cost);
     bool RequestPickup(int itemUID, eEquipSlot slot, bool shouldEquip, int cost = 0);

@@ -45,6 +45,19 @@ glm::vec3 DropPosition() {
     return wall ? wall.point - forward * kWallClearance : eye + forward * kDistance;
 }
 
+// The direction in which the player's body faces, with length 1.
+glm::vec3 BodyDirection(const Game3rdPlayer& player) {
+    const auto body = player.GetTrans();
+    const glm::quat rotation = body ? body->WorldPose().rotation : glm::quat(1, 0, 0, 0);
+    return rotation * glm::vec3(0, 0, 1);
+}
+
+// Asks the server for a consumable on the ground. Only raids, the matches against monsters, have them.
+bool RequestConsumable(int droppedItemUID) {
+    auto* const raid = PVE::PVEMode::Current();
+    return raid && raid->SendGetGameConsumable(droppedItemUID);
+}
+
 }  // namespace
 
 // ---- dropping ----
@@ -62,21 +75,20 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     return true;
 }
 
-// Tells the server about a dropped item, which others can pick up with the ammunition that is left. Both
-// SendDropC4 and SendDropItem also put the weapon of `nextSlot` into the player's hands.
+// Asks the server to drop the weapon of `slot` at `position`, where others can pick it up with the ammunition
+// that is left. SendDropC4 and SendDropItem also put the weapon of `nextSlot` into the player's hands.
 void GamePlayer::DropAndSwitchWeapon(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
                                      const glm::vec3& position) {
-    const auto body = _my3rdPlayer->GetTrans();
-    const glm::quat bodyRotation = body ? body->WorldPose().rotation : glm::quat(1, 0, 0, 0);
-    // The clients multiply this direction by the force of the throw.
-    const glm::vec3 throwDirection = bodyRotation * glm::vec3(0, 0, 1);
-    const glm::quat itemRotation = _my3rdPlayer->Gv_LookRot();  // where the player looks
+    Game3rdPlayer& player = *_my3rdPlayer;
+    const glm::vec3 throwDirection = BodyDirection(player);
+    const glm::quat viewRotation = player.Gv_LookRot();
+    if (slot == kBombSlot) {
+        Mode().SendDropC4(player, nextSlot, position, throwDirection, viewRotation);
+        return;
+    }
     const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;
-    if (slot == kBombSlot)
-        Mode().SendDropC4(*_my3rdPlayer, nextSlot, position, throwDirection, itemRotation);
-    else
-        Mode().SendDropItem(*_my3rdPlayer, nextSlot, slot, position, throwDirection, itemRotation,
-                            reserveAmmo, roundsInMagazine);
+    Mode().SendDropItem(player, nextSlot, slot, position, throwDirection, viewRotation, reserveAmmo,
+                        roundsInMagazine);
 }
 
 // The server has confirmed that the weapon was dropped. Empties its slot. The two main weapons share a key,
@@ -182,14 +194,20 @@ void GamePlayer::ClearDropWeaponList() {
         if (*element) (*element)->OnExitBound();
 }
 
-// Asks the server for an item on the ground, and returns whether the request was sent. While a request is
-// pending, no other is sent, because each request for a gun drops the gun in its slot.
+// While a request for an item is pending, the player can't ask for another one, because each request for a
+// gun drops the gun in its slot.
+bool GamePlayer::CanRequestItem() const {
+    const bool isInMatch = !_bDead && _PlayerObj && weaponSlotMgr();
+    return isInMatch && !Mode().IsPickupPending();
+}
+
 bool GamePlayer::SendGetDropItem(int itemID, int droppedItemUID) {
-    if (_bDead || !_PlayerObj || !weaponSlotMgr() || Mode().IsPickupPending()) return false;
-    if (IsConsumable(itemID)) {  // only raids have them
-        auto* const raid = PVE::PVEMode::Current();
-        return raid && raid->SendGetGameConsumable(droppedItemUID);
-    }
+    return CanRequestItem() && RequestDroppedItem(itemID, droppedItemUID);
+}
+
+// Asks the server for an item on the ground, and returns whether the request was sent.
+bool GamePlayer::RequestDroppedItem(int itemID, int droppedItemUID) {
+    if (IsConsumable(itemID)) return RequestConsumable(droppedItemUID);
     if (!WeaponButeManager::GetWeaponInfo(itemID)) {
         QivLog::LogError(" *** [ GamePlayer.WeaponSlot.SendGetDropItem ] Can't Find WeaponInfo ID : " +
                          std::to_string(itemID));

@@ -501,17 +501,26 @@ void GamePlayer::FireBullets(const WEAPONINFO& weapon, bool isLeftHand) {
     SendFire(_curWeapon->weaponItemID, pellets);
 }
 
-// Finds out what a pellet hits, shows it to the player, and returns it for the message to the server.
-FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3& eye,
-                                      const glm::vec3& direction, bool isLeftHand) {
-    // ProcFire traces the pellet. It also damages objects that can break, and marks walls.
-    const AttackRayResult hit =
-        Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
-    const auto bodyPart = static_cast<std::int16_t>(hit.hitNodeType);
+namespace {
+
+// Describes a pellet and what it has hit for the message to the server.
+FIREBULLETINFO DescribePellet(const glm::vec3& direction, const AttackRayResult& hit) {
     FIREBULLETINFO pellet;
     pellet.shotDir = direction;
     pellet.hitCharIndex = hit.hitCharIndex;
-    pellet.hitNodeType = bodyPart;
+    pellet.hitNodeType = static_cast<std::int16_t>(hit.hitNodeType);  // the part of the body
+    return pellet;
+}
+
+}  // namespace
+
+// Fires one pellet of a shot, shows its flight to the player, and returns what it has hit.
+FIREBULLETINFO GamePlayer::FirePellet(const WEAPONINFO& weapon, const glm::vec3& eye,
+                                      const glm::vec3& direction, bool isLeftHand) {
+    // ProcFire finds out what the pellet hits. It also damages objects that can break, and marks walls.
+    const AttackRayResult hit =
+        Mode().ProcFire(weapon, eye, direction, GetEnemyHitBoxLayer(), /*isMyShoot=*/true);
+    FIREBULLETINFO pellet = DescribePellet(direction, hit);
     OnPelletTraced(hit, eye, pellet);  // in raids, remembers the monster that was hit
     Mode().GetPvPlayerViewer().PlayTracerEffect(weapon, hit, direction, isLeftHand);
     return pellet;

@@ -309,23 +309,28 @@ void PlayerMovement::JumpOffLadder() {
     m_ePlayerInAirState = PLAYER_FALL_STATE;
 }
 
-// Jumps in the direction of `heading`, if the player stands on ground that isn't too steep, and returns
-// whether a jump has begun. A ducking player stands up in any case, and starts his jump faster than a
-// standing one.
-bool PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
+// Whether the player stands on ground that isn't too steep for a jump.
+bool PlayerMovement::CanPushOffGround() const {
     constexpr float kMaxSlope = 0.8f;  // radians
+    const GamePlayerObject& body = Body();
+    return body._IsOnGround && glm::radians(AngleBetween({0, 1, 0}, body._GroundNormal)) < kMaxSlope;
+}
+
+// Jumps in the direction of `heading` if the ground allows it, and returns whether a jump has begun. A
+// ducking player stands up in any case, and starts his jump faster than a standing one.
+bool PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     if (IsRising()) return false;
     const float startSpeed = IsDucking() ? kDuckedJumpStartSpeed : kJumpStartSpeed;
     StandUp();
-    const float slope = glm::radians(AngleBetween({0, 1, 0}, Body()._GroundNormal));
-    const bool canJump = Body()._IsOnGround && slope < kMaxSlope;
-    if (!canJump) return false;
+    if (!CanPushOffGround()) return false;
     velocity.y = startSpeed;
     RememberJumpStart(heading, startSpeed);
-    m_ePlayerInAirState = PLAYER_JUMP_STATE;
-    _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin);  // shows the jump to the others
+    StartRising();
+    ShowJumpToOthers();
     return true;
 }
+
+void PlayerMovement::ShowJumpToOthers() { _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin); }
 
 // The direction of a jump stays the same while the jump rises. Its speed and height are measured from its
 // start.
@@ -351,26 +356,32 @@ float JumpSpeedAt(float height, float startSpeed, float dt) {
 }  // namespace
 
 void PlayerMovement::StandUp() { StartSitDown(/*isSit=*/false); }
+void PlayerMovement::StartRising() { m_ePlayerInAirState = PLAYER_JUMP_STATE; }
 void PlayerMovement::StopRising() { m_ePlayerInAirState = PLAYER_JUMPFALL_STATE; }
 
-// Lets the jump rise more and more slowly. At its full height, or at a ceiling, the player starts to fall.
-// The speed follows from the height and not from gravity, so that every jump reaches the same height.
+// How far the player has risen since he jumped.
+float PlayerMovement::HeightAboveJumpStart() const { return Body().Position().y - m_vJumpedPos.y; }
+
+// Lets a jump rise more and more slowly, until the player reaches its full height or a ceiling, and starts to
+// fall. The speed follows from the height and not from gravity, so that every jump reaches the same height.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     if (!IsRising()) return;
     if (velocity.y <= 0) return StopRising();
-    const float startSpeed = m_fJumpFirstVelocityY, startHeight = m_vJumpedPos.y;
-    const float height = Body().Position().y, heightAboveStart = height - startHeight;
-    const bool hasHitCeiling = DetectCeiling(height, dt);
-    const bool isAtFullHeight = heightAboveStart >= MovementConstants::kJumpHeight;
-    const bool hasEnded = hasHitCeiling || isAtFullHeight;
-    if (hasEnded) StopRising();
-    velocity.y = hasEnded ? 0 : JumpSpeedAt(heightAboveStart, startSpeed, dt);
+    const float height = HeightAboveJumpStart();
+    const bool hasHitCeiling = DetectCeiling(dt);
+    if (hasHitCeiling || height >= MovementConstants::kJumpHeight) {
+        velocity.y = 0;
+        return StopRising();
+    }
+    const float startSpeed = m_fJumpFirstVelocityY;
+    velocity.y = JumpSpeedAt(height, startSpeed, dt);
 }
 
 // Returns whether a ceiling has stopped the jump. That is so if the player has hardly risen since the
 // previous step. The first step of a jump has no previous one to compare with.
-bool PlayerMovement::DetectCeiling(float height, float dt) {
+bool PlayerMovement::DetectCeiling(float dt) {
     constexpr float kStoppedSpeed = 0.7f;  // world units per second
+    const float height = Body().Position().y;
     const bool isFirstStep = std::exchange(m_bJumpFirstMoment, false);
     const float previousHeight = std::exchange(m_fJumpBeforeHeight, height);
     return !isFirstStep && (height - previousHeight) / dt <= kStoppedSpeed;

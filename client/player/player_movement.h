@@ -79,10 +79,14 @@ private:
     bool IsJumping() const;  // rising, or falling after a jump
     bool IsDucking() const;  // also in the air, where the player keeps his height
     bool StartJump(const glm::quat& heading, glm::vec3& velocity);
+    bool CanPushOffGround() const;
+    void ShowJumpToOthers();
     void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
+    void StartRising();
     void StopRising();
-    bool DetectCeiling(float height, float dt);
+    float HeightAboveJumpStart() const;
+    bool DetectCeiling(float dt);
     void CheckLandingPos(glm::vec3& velocity, float dt);
     void UpdateAirState(glm::vec3& velocity, float dt);
     void Land();

@@ -137,8 +137,7 @@ void PvPlayerViewer::ChangePVModel(int characterID) {
     SetCharacter(characterID);
 }
 
-// Creates the arms of a character, and attaches them to the camera. Their animation clips contain events, by
-// which the game knows when a magazine is in the gun, or when a sound has to start.
+// Shows the arms of a character in front of the camera, as the player sees his own arms.
 void PvPlayerViewer::SetCharacter(int characterID) {
     const auto* character = QivData::GameData::FindCharacter(characterID);
     const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
@@ -148,11 +147,17 @@ void PvPlayerViewer::SetCharacter(int characterID) {
     _state->armsModel = armsModel;
     if (!armsModel)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
-    armsModel->_OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
-    armsModel->_onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
-    armsModel->_onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
+    ListenToAnimationEvents(*armsModel);
     Cameras::Instance().AttachPVModel(*armsObject);
     armsObject->SetLocalPose({});
+}
+
+// The animation clips of the arms contain events, by which the game knows when a magazine is in the gun, or
+// when a sound has to start.
+void PvPlayerViewer::ListenToAnimationEvents(QivPVModelObject& arms) {
+    arms._OnModelKeyFunc = {this, &PvPlayerViewer::OnModelKey};
+    arms._onAnimationSoundEvent = {this, &PvPlayerViewer::OnAnimationSoundEvent};
+    arms._onPlayWeaponAnimation = {this, &PvPlayerViewer::PlayWeaponAnimation};
 }
 
 // Passes on events in the animation clips of the arms. A grenade leaves the hand when it is thrown.
@@ -254,21 +259,29 @@ bool PvPlayerViewer::IsAnimationBlending() const {
 
 constexpr const char* kReloadAnimation = "W_Reload";
 
+namespace {
+
+// Does nothing if there is no model, or if the model has no animations.
+void PlayModelAnimation(const Ref<QivModelObject>& model, const std::string& animName, float speed) {
+    if (!model || !model->GetAnimator()) return;
+    model->GetAnimator()->speed = speed;
+    model->GetAnimator()->Play(animName, 0);
+}
+
+}  // namespace
+
 // Plays an animation of the weapon itself, like a moving bolt. The left weapon of a pair only plays the one
 // for reloading.
 void PvPlayerViewer::PlayWeaponAnimation(const std::string& animName) {
-    const auto weapon = _state->armsModel ? _state->armsModel->_WeaponObj : nullptr;
+    const auto& arms = _state->armsModel;
+    const auto weapon = arms ? arms->_WeaponObj : nullptr;
     if (!weapon || !weapon->GetAnimator()) return;
     const bool isReload = animName == kReloadAnimation;
     const float speed = isReload ? ReloadSpeed() : 1;
     if (speed <= 0) return;  // ReloadSpeed is 0 while no player is shown
-    const auto play = [&](const Ref<QivModelObject>& model) {
-        if (!model || !model->GetAnimator()) return;
-        model->GetAnimator()->speed = speed;
-        model->GetAnimator()->Play(animName, 0);
-    };
-    play(weapon);
-    if (isReload) play(_state->armsModel->_DualWeaponObj);  // the left weapon
+    PlayModelAnimation(weapon, animName, speed);
+    const auto& leftWeapon = arms->_DualWeaponObj;
+    if (isReload) PlayModelAnimation(leftWeapon, animName, speed);
 }
 
 void PvPlayerViewer::ResetWeaponAnimationState() { PlayWeaponAnimation("W_Idle"); }

@@ -67,6 +67,7 @@ private:
     struct State;
 
     void SetCharacter(int characterID);
+    void ListenToAnimationEvents(QivPVModelObject& arms);
     void RemoveArms();
     void OnModelKey(QivModelObject& model, KeyType key);
     void OnAnimationSoundEvent(QivModelObject& model, eAnimationSoundEvent eventKey);

@@ -53,7 +53,9 @@ void Select(GamePlayer& player) {
     if (!hasChosenCall) player.UpdateInputWeaponSlot(NumberKey);
 }
 
+// Lets the player jump if he stands on the ground, or let go of the ladder that he climbs.
 void Jump(GamePlayer& player) { player.movement.OnCommandOn_Jump(); }
+
 void UseNearbyObject(GamePlayer&) { Interaction::RequestUse(); }
 void DropCurrentWeapon(GamePlayer& player) { player.DropItem(player.weaponSlotMgr()->curSlot); }
 

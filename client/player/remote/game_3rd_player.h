@@ -205,6 +205,8 @@ private:
     void StandOnGround(const glm::vec3& position, const glm::quat& rotation);
     void ShowWeapon(bool isShown);
     void SetUpperBodyFree(bool isFree);
+    void FallDead(bool isHeadShot);
+    void Bleed(eHitBoxType bodyPart, const glm::vec3& attackPos);
     glm::vec3 WoundPosition(eHitBoxType bodyPart) const;
     void PlayDeathCry() const;
     void SpawnBloodDecals(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody);

@@ -388,20 +388,24 @@ GVAnimType DamageAnimation(float attackAngle) {
 }  // namespace
 
 // Shows that the player was hit, at most twice per second: he flinches and bleeds. `bodyPart` is the part of
-// his body that was hit, an eHitBoxType.
+// his body that was hit.
 void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int bodyPart) {
     constexpr double kMinInterval = 0.5;  // seconds
-    constexpr float kBloodSeconds = 3;
     const double now = World::current->clock.realTime;
     if (IsDead || now - _lastHitTime < kMinInterval) return;
     _lastHitTime = now;
     PlayAnimation(DamageAnimation(AngleTo(attackPos)), 1);
-    const auto hitBoxType = static_cast<eHitBoxType>(bodyPart);
-    const glm::vec3 wound = WoundPosition(hitBoxType);
+    Bleed(static_cast<eHitBoxType>(bodyPart), attackPos);
+}
+
+// Shows a splash of blood at the wound, and leaves blood around the player.
+void Game3rdPlayer::Bleed(eHitBoxType bodyPart, const glm::vec3& attackPos) {
+    constexpr float kSplashSeconds = 3;
+    const glm::vec3 wound = WoundPosition(bodyPart);
     const glm::vec3 shotDirection = wound - attackPos;
     Define::EffectManager().Spawn(eEventName::BloodImpact, wound, RotationFacing(shotDirection),
-                                  kBloodSeconds);  // a splash of blood
-    SpawnBloodDecals(wound, shotDirection, /*isBody=*/hitBoxType == eHitBoxType::Body);
+                                  kSplashSeconds);
+    SpawnBloodDecals(wound, shotDirection, /*isBody=*/bodyPart == eHitBoxType::Body);
 }
 
 // The centre of the part of the body that was hit. While there is no model, that is the player's position.
@@ -497,16 +501,24 @@ bool Game3rdPlayer::HasRoomToFall(const glm::vec3& direction) const {
     return bool(CastRay(bodyCentre, {0, -1, 0}, 1 + kMaxStep, Obstacles()));
 }
 
-// A standing player falls on his back or, without room for that, on his face. A ducking player falls on his
-// face. If there is no room for that either, the player sinks to the ground where he is. `bodyPart` is the
-// part of the body that was hit.
+namespace {
+
+// The animations of a dying player. Most are named after the side from which the shot came, and not after how
+// the character falls.
+constexpr auto kFallOnBack = GVAnimType::DieFrontBody, kFallOnBackAfterHeadShot = GVAnimType::DieFrontHead;
+constexpr auto kFallOnFace = GVAnimType::DieBackBody, kFallOnFaceFromDucking = GVAnimType::DieFrontCrouch;
+constexpr auto kSinkDown = GVAnimType::DieFrontUnder;
+
+}  // namespace
+
 void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
-    using enum GVAnimType;
-    // Most clips are named after the side from which the shot came, and not after how the character falls.
-    constexpr GVAnimType kFallOnBack = DieFrontBody, kFallOnBackAfterHeadShot = DieFrontHead;
-    constexpr GVAnimType kFallOnFace = DieBackBody, kFallOnFaceFromDucking = DieFrontCrouch;
-    constexpr GVAnimType kSinkDown = DieFrontUnder;
-    const bool isHeadShot = bodyPart == static_cast<int>(eHitBoxType::Head);
+    FallDead(/*isHeadShot=*/bodyPart == static_cast<int>(eHitBoxType::Head));
+}
+
+// Shows the player's death. A standing player falls on his back or, without room for that, on his face. A
+// ducking player falls on his face. If there is no room for that either, the player sinks to the ground where
+// he is.
+void Game3rdPlayer::FallDead(bool isHeadShot) {
     const bool isDucking = PoseState == CharPoseState::Pose_Sit;
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
     const bool fallsOnBack = !isDucking && HasRoomToFall(-forward);

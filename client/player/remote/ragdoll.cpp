@@ -40,8 +40,8 @@ bool IsRaid() {
                        eModeSettingCategory::Category_AI;
 }
 
-// The limb that moves along when this one is hit, so that the body bends. For the head, the upper arms, the
-// thighs and the pelvis, that is the chest.
+// The limb that moves along when this one is hit, so that the body bends: the next one on the way to the
+// chest, for example the upper arm for a forearm.
 LimbName ConnectedLimb(LimbName limb) {
     switch (limb) {
         case kLeftForearm:
@@ -54,7 +54,7 @@ LimbName ConnectedLimb(LimbName limb) {
             return kRightThigh;
         case kChest:
             return kPelvis;
-        default:
+        default:  // the head, the upper arms, the thighs and the pelvis
             return kChest;
     }
 }

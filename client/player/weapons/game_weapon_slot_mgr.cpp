@@ -115,18 +115,22 @@ GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::SetEnable(bool value, eEquipSlot sl
     return weapon;
 }
 
+GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::GetOrCreateWeapon(eEquipSlot slot) {
+    auto& weapon = _currentEquipWeapons[slot];
+    if (!weapon) {
+        weapon = Owned<PlayerWeapon>(new PlayerWeapon);
+        weapon->OnAmmoChange.Add({this, [this](eEquipSlot changedSlot, int current, int reserve) {
+                                      OnAmmoChange(changedSlot, current, reserve);
+                                  }});
+    }
+    return weapon.get();
+}
+
 // Puts a weapon into a slot, in place of the one that was there. The slot keeps its PlayerWeapon object, so
 // everybody who refers to it has the new weapon.
 GameWeaponSlotMgr::Weapon GameWeaponSlotMgr::Replace(eEquipSlot slot, int weaponItemID, int reserveAmmo,
                                                      int roundsInMagazine, int magazineSize) {
-    auto& slotWeapon = _currentEquipWeapons[slot];
-    if (!slotWeapon) {
-        slotWeapon = Owned<PlayerWeapon>(new PlayerWeapon);
-        slotWeapon->OnAmmoChange.Add({this, [this](eEquipSlot changedSlot, int current, int reserve) {
-                                          OnAmmoChange(changedSlot, current, reserve);
-                                      }});
-    }
-    const Weapon weapon = slotWeapon.get();
+    const Weapon weapon = GetOrCreateWeapon(slot);
     weapon->Initialize(weaponItemID);
     weapon->CurrentEquipedSlot = slot;
     weapon->SetAmmo(reserveAmmo, roundsInMagazine, magazineSize);

@@ -46,6 +46,7 @@ public:
     engine::Signal<eEquipSlot, int /*current*/, int /*reserve*/> OnAmmoChange;
 
 private:
+    Weapon GetOrCreateWeapon(eEquipSlot slot);
     void SetStartingWeapon(eEquipSlot slot, int weaponItemID, int reserveAmmo, int magazineSize);
 
     std::map<eEquipSlot, engine::Owned<PlayerWeapon>> _originalEquipWeapons, _currentEquipWeapons;

@@ -79,22 +79,13 @@ void Grenade::PrepareModel(SceneObject& model) {
     if (!_flight) _flight = model.Add<QivGVGrenadeObject>();
 }
 
-// Starts what this kind of grenade does. Smoke and flash bangs have no fuse: they wait until they have
-// landed.
+// Starts what this kind of grenade does: it explodes when its fuse has burnt down, or releases smoke or
+// blinds players after landing.
 void Grenade::StartEffect(float fuseSeconds) {
-    switch (_WeaponInfo->grenadeType) {
-        case GRENADE_TYPE_EXPLOSION:
-            RunCoroutine(Boom(fuseSeconds));  // explodes when the fuse has burnt down
-            break;
-        case GRENADE_TYPE_SMOKE:
-            RunCoroutine(SmokeThrow());  // releases smoke
-            break;
-        case GRENADE_TYPE_FLASH_BANG:
-            RunCoroutine(FlashBang());  // blinds players
-            break;
-        default:
-            break;
-    }
+    const auto grenadeType = _WeaponInfo->grenadeType;
+    if (grenadeType == GRENADE_TYPE_EXPLOSION) RunCoroutine(Boom(fuseSeconds));
+    if (grenadeType == GRENADE_TYPE_SMOKE) RunCoroutine(SmokeThrow());
+    if (grenadeType == GRENADE_TYPE_FLASH_BANG) RunCoroutine(FlashBang());
 }
 
 glm::vec3 Grenade::GetPosition() const { return _ModelObj->Owner().WorldPose().position; }

@@ -321,7 +321,17 @@ void ReadRecoilAtZoomSteps(const Row& row, WEAPONINFO& weapon) {
     for (float& fraction : recoilFractions) fraction *= kFractionPerPercent;
 }
 
-// Parses a row of the weapon table.
+// Reads how the gun and the camera move with each shot.
+void ReadRecoil(const Row& row, WEAPONINFO& weapon) {
+    ReadRecoilAngles(row, weapon);
+    ReadRecoilSides(row, weapon);
+    ReadRecoilYawSpeeds(row, weapon);
+    ReadRecoilPitchSpeeds(row, weapon);
+    ReadRecoilAtZoomSteps(row, weapon);
+    ReadCameraRecoil(row, weapon);
+}
+
+// Reads everything that the weapon table says about a weapon.
 WEAPONINFO ReadWeapon(const Row& row) {
     WEAPONINFO weapon;
     ReadWeaponType(row, weapon);
@@ -335,12 +345,7 @@ WEAPONINFO ReadWeapon(const Row& row) {
     ReadThirdPersonModel(row, weapon);
     ReadRateOfFire(row, weapon);
     ReadSpread(row, weapon);
-    ReadRecoilAngles(row, weapon);
-    ReadRecoilSides(row, weapon);
-    ReadRecoilYawSpeeds(row, weapon);
-    ReadRecoilPitchSpeeds(row, weapon);
-    ReadRecoilAtZoomSteps(row, weapon);
-    ReadCameraRecoil(row, weapon);
+    ReadRecoil(row, weapon);
     ReadCrossHair(row, weapon);
     ReadGrenade(row, weapon);
     ReadKnife(row, weapon);

@@ -129,24 +129,27 @@ bool ChattingManager::CheckChattingRule(double now) {
     return !isTooQuick && !SilenceIfFlooding(now);
 }
 
+// The servers limit how many lines a player sends within a period. Starts to count anew when it is over.
+void ChattingManager::UpdateCountingPeriod(double now) {
+    double& periodStart = FirstChatTime;
+    int& linesInPeriod = ChattingCount;
+    if (now - periodStart < ChatLimit::kPeriod) return;
+    periodStart = now;
+    linesInPeriod = 0;
+}
+
 // Silences a player who repeats the same line, or sends more lines than the servers accept. Returns whether
 // the player was silenced.
 bool ChattingManager::SilenceIfFlooding(double now) {
-    double& periodStart = FirstChatTime;
+    UpdateCountingPeriod(now);
     int &linesInPeriod = ChattingCount, &repeatCount = SameMessagecCount;
-    if (now - periodStart >= ChatLimit::kPeriod) {
-        periodStart = now;
-        linesInPeriod = 0;
-    }
     const bool repeatsSameLine = repeatCount >= MAX_REPEATS;
     const bool sendsTooMany = linesInPeriod >= ChatLimit::kMaxMessages;
     if (!repeatsSameLine && !sendsTooMany) return false;
 
     // The counter that has reached its limit starts again, so that the player can write after the penalty.
-    if (repeatsSameLine)
-        repeatCount = 0;
-    else
-        linesInPeriod = 0;
+    int& exceededCounter = repeatsSameLine ? repeatCount : linesInPeriod;
+    exceededCounter = 0;
     SilencePlayer(now);
     return true;
 }
@@ -377,14 +380,19 @@ void ChattingManager::OnLogin() {
     ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
-// Tells the chat server which room and team the player is in, if that has changed. A new room resets the type
-// of the player's next line, because the new room may have no teams.
+// Keeps the player in the chat of the room and team that he is in. Does nothing if neither has changed.
 void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
     const int room = std::max(roomNumber, 0);
-    const int team = room > 0 ? teamIndex : 0;
+    const int team = room > 0 ? teamIndex : 0;  // the lobby has no teams
     const bool isConnected = _state == eState::eEnable;
-    const bool isNewRoom = room != _room, isNewTeam = team != _team;
-    if (!isConnected || (!isNewRoom && !isNewTeam)) return;
+    const bool hasMoved = room != _room || team != _team;
+    if (isConnected && hasMoved) MoveToChatOf(room, team);
+}
+
+// Asks the chat server to move the player to the chat of a room or, with 0, of the lobby. A new room resets
+// the type of the player's next line, because the new room may have no teams.
+void ChattingManager::MoveToChatOf(int room, int team) {
+    const bool isNewRoom = room != _room;
     if (isNewRoom) ChangeChattingType_Command(ChattingType::NormalMessage);
     _room = room;
     _team = team;

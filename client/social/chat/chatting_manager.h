@@ -113,9 +113,11 @@ private:
     static bool HasReceiver(const Chatting_Struct& line);
     void ExplainMissingReceiver(const Chatting_Struct& line);
     void CountSentLine(const std::string& message, double now);
+    void UpdateCountingPeriod(double now);
     bool SilenceIfFlooding(double now);
     void SilencePlayer(double now);
     void ShowPenalty(double now);
+    void MoveToChatOf(int room, int team);
     void ShowOwnLine(const std::string& userName, ChattingType type, const Chatting_Struct& line);
     void ShowLine(const std::string& line, ChattingType type);
     void KeepWhisperVisible(const std::string& line);

@@ -81,23 +81,34 @@ void MailBoxUI::OnClick_RemoveAll() {
 
 // ---- boxes and pages ----
 
+void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
+    if (box != _currentType) OpenBox(box);
+}
+
 // Opens one of the boxes, and requests its mails or notes. The buttons that take or delete everything only
 // exist for mails.
-void MailBoxUI::OnClickMailBoxType(eMailBoxType box) {
-    if (box == _currentType) return;
+void MailBoxUI::OpenBox(eMailBoxType box) {
     const bool isNoteBox = box == eMailBoxType::eNoteBox;
     _currentType = box;
     _jumpsToUnreadBox = false;  // the player has chosen a box, so the page must not open another one
-    const auto& tabs = _taps;
-    const auto& openMail = _mailDetail;
+    SelectTab(box);
+    CloseOpenMail();
     const auto& noteWindow = _letterSystem;
     const auto& buttonsForAllMails = _bottomBtns;
-    for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(box));
-    openMail->Hide();
-    noteWindow->ReturnToList();
     noteWindow->Owner().SetActive(isNoteBox);
     buttonsForAllMails->SetActive(!isNoteBox);
     req_mailbox_list();  // requests the notes if the box is the one for notes
+}
+
+void MailBoxUI::SelectTab(eMailBoxType box) {
+    const auto& tabs = _taps;
+    for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(box));
+}
+
+// Closes the mail or note that the player reads.
+void MailBoxUI::CloseOpenMail() {
+    _mailDetail->Hide();
+    _letterSystem->ReturnToList();
 }
 
 // Marks the other boxes with new mail. If the page was just opened and its general box has nothing new, the
@@ -169,18 +180,21 @@ void MailBoxUI::UpdateUntakenItemBadge(bool holdsItems) {
     UpdateNewIndicators();
 }
 
-// Shows the mails of the current page in the rows of the box. The layout decides how many rows there are, and
-// so how many pages the mails take.
+// Shows the current page of the box. The layout decides how many rows a page has.
 void MailBoxUI::UpdateRows() {
     const auto& boxRoot = _pageRoot[static_cast<std::size_t>(_currentType)];
-    const std::vector<MailMessage>& mails = sData;
     const auto rows = boxRoot->FindAllInDescendants<MailBoxUIElement>();
-    const int rowsPerPage = static_cast<int>(rows.size());
-    const int pageCount = PageButtons::PageCountFor(static_cast<int>(mails.size()), rowsPerPage);
+    const int rowsPerPage = static_cast<int>(rows.size()), mailCount = static_cast<int>(sData.size());
+    const int pageCount = PageButtons::PageCountFor(mailCount, rowsPerPage);
     const int page = ClampCurrentPage(pageCount);
     _pages->Show(page, pageCount);
+    ShowMails(rows, /*firstMail=*/static_cast<std::size_t>(page * rowsPerPage));
+}
 
-    auto mailIndex = static_cast<std::size_t>(page * rowsPerPage);
+// Fills the rows with the mails from `firstMail` on. Rows without a mail stay empty.
+void MailBoxUI::ShowMails(const std::vector<Ref<MailBoxUIElement>>& rows, std::size_t firstMail) {
+    const std::vector<MailMessage>& mails = sData;
+    std::size_t mailIndex = firstMail;
     for (const auto& row : rows) {
         UpdateMailElement(*row, mailIndex < mails.size() ? &mails[mailIndex] : nullptr);
         ++mailIndex;

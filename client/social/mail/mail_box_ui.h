@@ -57,7 +57,11 @@ private:
 
     void UpdatePageView(int page);
     void UpdateView();  // shows `sData`
+    void OpenBox(eMailBoxType box);
+    void SelectTab(eMailBoxType box);
+    void CloseOpenMail();
     void UpdateRows();
+    void ShowMails(const std::vector<engine::Ref<MailBoxUIElement>>& rows, std::size_t firstMail);
     void UpdateUntakenItemBadge(bool holdsItems);
     int ClampCurrentPage(int pageCount);
     void OnNoteListShown();

@@ -97,6 +97,7 @@ struct EffectManager::Pools {
 
     void CreateFromTable();
     void CreatePool(const QivData::EffectDataTable::Info& row);
+    void AddObjects(Pool& pool, const Template& effect, int count);
     void StopAll();
     void ReturnToPool(Pool& pool, Effect effect);
     Pool* FindPool(EffectName name, bool wantsAttached);
@@ -140,16 +141,21 @@ void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row)
     const bool isAttached = row.effectType == "TargetEffect";
     const bool hasFixedPosition = row.effectType == "NonTargetEffect";  // isn't attached to a target
     if (!isAttached && !hasFixedPosition) return;
-    const std::string& effectName = row.eventName;
+    const std::string &effectName = row.eventName, &assetName = row.prefabPath, &target = row.attachTarget;
     const auto name = ParseEnum<EffectName>(effectName);
     if (!name) return QivLog::LogError("eventName Parse Error : " + effectName);
-    const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
-    const bool lacksTarget = isAttached && row.attachTarget.empty();
-    if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
+    const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(assetName));
+    const bool lacksTarget = isAttached && target.empty();
+    if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + assetName);
     Pool& pool = byName[*name];
-    pool.attachTarget = isAttached ? row.attachTarget : "";
-    for (int i = 0; i < row.poolCount; ++i) {
-        const auto object = asset->Copy(unusedRoot);
+    pool.attachTarget = isAttached ? target : "";
+    AddObjects(pool, *asset, row.poolCount);
+}
+
+// Adds copies of an effect to its pool, which stay invisible until they are needed.
+void EffectManager::Pools::AddObjects(Pool& pool, const Template& effect, int count) {
+    for (int i = 0; i < count; ++i) {
+        const auto object = effect.Copy(unusedRoot);
         object->SetActive(false);
         pool.unused.push_back({object});
     }

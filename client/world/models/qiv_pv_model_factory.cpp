@@ -146,6 +146,12 @@ QivModelFactoryBase::Controller QivPVModelFactory::FirstPersonAnimations(const W
     return GetControllerWithClips(cacheKey, weaponClips, animationsOfAllWeapons);
 }
 
+// The arms also move while no camera shows them, so that they are in the right pose when they appear.
+void QivPVModelFactory::SetAnimations(QivPVModelObject& arms, const Controller& animations) {
+    arms.SetAnimatorController(animations);
+    if (arms.GetAnimator()) arms.GetAnimator()->animateWhenInvisible = true;
+}
+
 // Puts a weapon into the first-person arms, in place of the last one, and plays the weapon's animations from
 // then on. Returns false if the weapon isn't loaded.
 bool QivPVModelFactory::ReplaceWeapon(const Ref<QivPVModelObject>& arms, int weaponID) {
@@ -153,11 +159,10 @@ bool QivPVModelFactory::ReplaceWeapon(const Ref<QivPVModelObject>& arms, int wea
     if (!weapon || !arms) return false;
     const Controller animations = FirstPersonAnimations(*weapon);
     if (!animations) return false;
-    arms->SetAnimatorController(animations);
-    // The arms also move while no camera shows them, so that they are in the right pose when they appear.
-    if (arms->GetAnimator()) arms->GetAnimator()->animateWhenInvisible = true;
+    SetAnimations(*arms, animations);
     RemoveWeapon(arms);
-    EquipWeapon(*arms, weapon->_PVWeaponModel, weapon->bPairWeapon);
+    const std::string& weaponModel = weapon->_PVWeaponModel;
+    EquipWeapon(*arms, weaponModel, /*isPair=*/weapon->bPairWeapon);
     arms->RebindAnimator();  // so that the animations move the new weapon, too
     return true;
 }

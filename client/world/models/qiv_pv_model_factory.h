@@ -36,6 +36,7 @@ private:
                                      int itemID);
     bool ReplaceWeapon(const Ref<QivPVModelObject>& arms, int weaponID);
     Controller FirstPersonAnimations(const WEAPONINFO& weapon);
+    static void SetAnimations(QivPVModelObject& arms, const Controller& animations);
     void EquipWeapon(QivPVModelObject& arms, const std::string& weaponModel, bool isPair);
 
     // The keys are asset names in lower case, with a suffix for weapons that have an object for each hand.

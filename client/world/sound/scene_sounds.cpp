@@ -124,20 +124,24 @@ void SoundRandomPlayer::OnStart() {
     if (MySource) RunCoroutine(PlayForever());
 }
 
+// Returns false if there is nothing to play.
+bool SoundRandomPlayer::StartRandomSound() {
+    const auto sound = RandomSound(RandomAudios);
+    if (!sound || !sound->clip) return false;
+    MySource->clip = sound->clip;
+    MySource->Play();
+    return true;
+}
+
 // Plays one random sound after the other, with a random pause after each.
 Coroutine SoundRandomPlayer::PlayForever() {
     const float &shortestPause = RandomStartTime, &longestPause = RandomEndTime;  // seconds
-    const auto& sounds = RandomAudios;
     const auto& speaker = MySource;
     // The first pause is random, too, so that the sounds of a map don't all start together with the match.
     co_await Seconds(Random::Instance().NextFloat(0, longestPause));
     for (;;) {
-        const auto sound = RandomSound(sounds);
-        if (sound && sound->clip) {
-            speaker->clip = sound->clip;
-            speaker->Play();
-            co_await Seconds(speaker->clip->Seconds());
-        }
+        const bool isPlaying = StartRandomSound();
+        if (isPlaying) co_await Seconds(speaker->clip->Seconds());
         co_await Seconds(Random::Instance().NextFloat(shortestPause, longestPause));
     }
 }

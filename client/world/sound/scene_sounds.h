@@ -46,6 +46,7 @@ public:
     void OnStart() override;
 
 private:
+    bool StartRandomSound();
     engine::Coroutine PlayForever();
 };
 
