@@ -189,14 +189,18 @@ void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     const int balanceAfterwards = balance - offer.Price;
     const bool canAfford = balanceAfterwards >= 0;
     const auto &affordablePanel = possibleRoot, &tooExpensivePanel = impossibleRoot;
-    const auto &tooExpensiveTitle = impossibleTitle, &tooExpensiveText = impossibleDesc;
     ShowRoot(canAfford ? affordablePanel : tooExpensivePanel);
     buyPrice->text = Format("{0:N0}", offer.Price);
     ShowBalance(balance, balanceAfterwards);
-    const auto [title, text] = Shop::GetInsufficientFundsText(offer.PriceType);
-    tooExpensiveTitle->text = title;
-    tooExpensiveText->text = text;
+    SetInsufficientFundsText(offer.PriceType);
     buyButton->SetEnabled(true);  // the last purchase has disabled it
+}
+
+// Fills the panel that is visible if the player can't afford the offer.
+void BuyGpPopup::SetInsufficientFundsText(int currencyItemID) {
+    const auto [title, text] = Shop::GetInsufficientFundsText(currencyItemID);
+    impossibleTitle->text = title;
+    impossibleDesc->text = text;
 }
 
 void BuyGpPopup::ShowBalance(int balance, int balanceAfterwards) {
