@@ -523,8 +523,8 @@ namespace {
 void OpenPage(eLoadContents page) {
     if (const auto lobby = LobbyScene::instance()) lobby->OpenPage(page);
 }
-// Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
-// before.
+// The server has answered the request for the list of rooms: opens the page with the list. If the request has
+// failed, the page shows the previous list.
 void OnRoomListFetched(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
 // Removes the server's answer to joining a running match. Otherwise the next match would be treated as a
