@@ -36,16 +36,16 @@ namespace {
 // Returns a component of the object "GameMain", or null if the object or the component doesn't exist.
 // `component` keeps the result for the next call, because searching the world by name is slow.
 template <class T>
-const Ref<T>& FindOnceOnGameMain(Ref<T>& component) {
+const Ref<T>& FindGlobalComponent(Ref<T>& component) {
     if (!component && engine::World::current)
         if (const auto gameMain = engine::World::current->Find("GameMain")) component = gameMain->Get<T>();
     return component;
 }
 
-// Like FindOnceOnGameMain, but adds the component if the object lacks it. Only tests need that: they create
+// Like FindGlobalComponent, but adds the component if the object lacks it. Only tests need that: they create
 // "GameMain" themselves, while the game loads it from a layout with all its components.
-Ref<WorldObjectMgr> FindOrAddWorldObjects(Ref<WorldObjectMgr>& component) {
-    FindOnceOnGameMain(component);
+Ref<WorldObjectMgr> FindOrAddWorldObjectMgr(Ref<WorldObjectMgr>& component) {
+    FindGlobalComponent(component);
     if (component) return component;
     if (const auto client = Define::QivClient()) component = client->Owner().Add<WorldObjectMgr>();
     return component;
@@ -58,20 +58,22 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 
 // ---- components of "GameMain": found in the world, because its layout creates them ----
 
-// The main component of the client: starts and ends matches and sessions, and runs in all scenes.
-Ref<::QivClient> Define::QivClient() { return FindOnceOnGameMain(Instance().client); }
+// Returns the main component of the client, which starts and ends matches and sessions. `Define` gives access
+// to everything that exists only once in the client.
+Ref<::QivClient> Define::QivClient() { return FindGlobalComponent(Instance().client); }
 
 // The state of the sound in a match, for example under water or after a flash grenade.
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnceOnGameMain(Instance().audioMixerManager); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindGlobalComponent(Instance().audioMixerManager); }
 
 // Blends the ambient sounds of a map, for example when the player enters a building.
-Ref<QivAudioMixer> Define::AudioMixer() { return FindOnceOnGameMain(Instance().audioMixer); }
+Ref<QivAudioMixer> Define::AudioMixer() { return FindGlobalComponent(Instance().audioMixer); }
 
 // The server of training matches, which runs inside the client.
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnceOnGameMain(Instance().botServer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindGlobalComponent(Instance().botServer); }
 
-// The objects of the current map, by the number that identifies each of them.
-Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjects(Instance().worldObjects); }
+// Returns the manager of the objects in the current map, which finds each object by its number. `Define`
+// gives access to everything that exists only once in the client.
+Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjectMgr(Instance().worldObjects); }
 
 // ---- managers that aren't components: created at the first call ----
 

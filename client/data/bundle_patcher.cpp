@@ -400,22 +400,25 @@ bool HasNewVersions(DownloadFileSettingInfo configFile, const engine::HttpRespon
     return hasNewVersions;
 }
 
+// Starts the game again from its first scene, which loads all data.
+void RestartFromFirstScene() { Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene); }
+
 }  // namespace
 
-// Downloads the configuration again. If it names new versions of the data, the game starts again from its
-// first scene, because old and new files don't fit together. Otherwise, or if the download fails, calls
-// `onContinue`.
+// Asks the server whether there are new versions of the game's data. If so, restarts the game, because old
+// and new files don't fit together. Otherwise, or if the server doesn't answer, calls `onContinue`.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     BundlePatcher* const patcher = Instance();
-    if (!patcher) return onContinue();
-    const bool hasConfig = !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!hasConfig) return onContinue();  // there are no versions to compare
+    const bool knowsOwnVersion = patcher && !ServiceManager::Instance().platformConfig.Version.empty();
+    if (!knowsOwnVersion) return onContinue();
 
-    // `apply` is empty, because the new configuration is only compared with the current one.
+    // The configuration names the versions. It is only compared with the current one, so `apply` is empty.
     const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, /*apply=*/{});
     const auto onResponse = [configFile, onContinue](const engine::HttpResponse& response) {
-        if (!HasNewVersions(configFile, response)) return onContinue();
-        Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene);
+        if (HasNewVersions(configFile, response))
+            RestartFromFirstScene();
+        else
+            onContinue();
     };
     engine::Http::Get({.url = configFile.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
                       {patcher, onResponse});
@@ -555,24 +558,24 @@ engine::Coroutine BundlePatcher::WaitForResponses(const Requests* requests) {
 
 // Reads an answered file into the game. Files that are part of the program need no download, and were read by
 // StartDownloads() already. Returns false if the file can't be read.
-bool BundlePatcher::EnsureApplied(const Request& request) {
+bool BundlePatcher::ReadIntoGame(const Request& request) {
     const bool isBuiltIn = !request.NeedsDownload();
     return isBuiltIn || ApplyDownload(request.file, request.Response());
 }
 
-// Downloads the texts and the agreements of a language. If that fails for the texts, the agreements stay as
-// they are, too, because both have to be in the same language. An agreement that the server only has in
-// English is shown in English. `onFinished` receives whether the game has the texts.
+// Changes the game's language: downloads its texts and agreements, and reads them into the game. If the
+// texts fail, the agreements aren't read either, because both have to be in the same language. `onFinished`
+// receives whether the game has the texts.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
                                                           engine::Handler<bool> onFinished) {
     const auto language = static_cast<eLocalizing>(languageType);
-    const Requests texts = StartDownloads({LanguageFile(language)});
-    const Requests agreements = StartDownloads(AgreementFiles(language));
-    co_await WaitForResponses(&texts);
-    co_await WaitForResponses(&agreements);
+    const Requests textDownloads = StartDownloads({LanguageFile(language)});
+    const Requests agreementDownloads = StartDownloads(AgreementFiles(language));
+    co_await WaitForResponses(&textDownloads);
+    co_await WaitForResponses(&agreementDownloads);
 
-    const bool hasTexts = EnsureApplied(texts.front());
+    const bool hasTexts = ReadIntoGame(textDownloads.front());
     if (hasTexts)
-        for (const Request& agreement : agreements) EnsureApplied(agreement);
+        for (const Request& agreement : agreementDownloads) ReadIntoGame(agreement);
     onFinished(hasTexts);
 }

@@ -94,7 +94,7 @@ private:
                                      engine::Handler<> moveToPatchScene);
     engine::Coroutine RunPreDownload(engine::Handler<> onFinished);
     static engine::Coroutine WaitForResponses(const Requests* requests);
-    static bool EnsureApplied(const Request& request);
+    static bool ReadIntoGame(const Request& request);
 
     std::string _configAssetPath;  // the address of the server's folder with the configuration
     OnProgress _progressCallback;

@@ -10,6 +10,7 @@ namespace TextFilter {
 
 SlangFilter::SlangFilter() : _charactorValidateRangeDataList{{'0', '9'}, {'a', 'z'}, {'A', 'Z'}} {}
 
+// Returns the filter for banned words, which the whole game shares.
 SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Get<SlangFilter>(); }
 
 // Replaces each character of a banned word by an asterisk. Capital and small letters count as equal.

@@ -406,14 +406,14 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// Each button of the menu opens a page. With kPopup, the page lies over the present one instead of replacing
-// it. The servers can switch some features off for all players; the buttons of these show a message then.
+// The buttons of the lobby's menu call these functions. Each opens the page after which its button is named.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
 void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }    // game points
 void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }  // cash points
 void LobbyScene::OnClickUiBtn_mail() { OpenUnlessClosedByServers(mail); }
+// With kPopup, the page lies over the present one instead of replacing it.
 void LobbyScene::OnClickUiBtn_friend() { OpenUnlessClosedByServers(Friend, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_mission() { OpenUnlessClosedByServers(mission, ContentsInfo::kPopup); }
 void LobbyScene::OnClickUiBtn_clan() { OpenUnlessClosedByServers(clan, ContentsInfo::kPopup); }

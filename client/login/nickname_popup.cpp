@@ -68,15 +68,17 @@ bool NickNamePopup::Show() {
     return true;
 }
 
-// Connects the buttons of the popup's four views.
+// Connects each button of the popup with its function. The popup has four views: "create" asks a new player
+// for a name, "change" asks for another name, "recheck" asks whether the player is sure, and "fail" shows an
+// error.
 void NickNamePopup::BindButtons() {
     const std::pair<Ref<Button>, void (NickNamePopup::*)()> buttons[] = {
-        {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},  // confirms a new player's first name
-        {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},  // confirms a changed name
+        {createNickNameConfirmBtn, &NickNamePopup::OnCreateConfirm},
+        {changeNickNameConfirmBtn, &NickNamePopup::OnChangeConfirm},
         {changeNickNameCancelBtn, &NickNamePopup::OnClose},
-        {failConfirmBtn, &NickNamePopup::BackToInput},          // "OK" below an error
-        {recheckConfirmBtn, &NickNamePopup::OnRecheckConfirm},  // "Are you sure?": yes
-        {recheckCancelBtn, &NickNamePopup::BackToInput},        // "Are you sure?": no
+        {failConfirmBtn, &NickNamePopup::BackToInput},
+        {recheckConfirmBtn, &NickNamePopup::OnRecheckConfirm},
+        {recheckCancelBtn, &NickNamePopup::BackToInput},
         {closeBtn, &NickNamePopup::OnClose},
     };
     for (const auto& [button, onClick] : buttons)

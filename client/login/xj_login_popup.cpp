@@ -55,6 +55,7 @@ void XJLoginPopupImpl::SetActive(bool active) {
     firstEmptyInput->Focus();
 }
 
+// Returns the e-mail address of the last login, or an empty text if none is stored.
 std::string XJLoginPopupImpl::LastEmail() { return Settings::Instance().GetString(kLastEmailKey); }
 
 // Stores the e-mail address for the next login. An empty address means that the player has used

@@ -338,13 +338,21 @@ void XJLoginScene::SendNickname(const std::string& nickname) {
     request.NN = nickname;
     const auto onAnswer = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
         const int resultCode = answer.RS;
-        if (resultCode != eRtn_Success) return ShowNicknameError(resultCode);
-        MyInfo::Instance().NickName = nickname;
-        _needsNickname = false;
-        _loginUIImpl->HideNicknameUI();
-        FetchChannels();
+        const bool isAccepted = resultCode == eRtn_Success;
+        if (isAccepted)
+            ContinueLoginAs(nickname);
+        else
+            ShowNicknameError(resultCode);
     };
     AuthHub::Instance().ReqSetNick(request, {this, onAnswer});
+}
+
+// The server has accepted a new player's nickname: goes on with the choice of a channel.
+void XJLoginScene::ContinueLoginAs(const std::string& nickname) {
+    MyInfo::Instance().NickName = nickname;
+    _needsNickname = false;
+    _loginUIImpl->HideNicknameUI();
+    FetchChannels();
 }
 
 void XJLoginScene::ShowNicknameError(int resultCode) {

@@ -128,6 +128,7 @@ private:
     void ReqSetNickName(const std::string& nickname) { SendNickname(nickname); }
     void AskForNickname();
     void SendNickname(const std::string& nickname);
+    void ContinueLoginAs(const std::string& nickname);
     void ShowNicknameError(int resultCode);
     void ReqChannelList() { FetchChannels(); }
     void FetchChannels();

@@ -72,6 +72,27 @@ int RegistrationErrorTextId(int result) {
     }
 }
 
+REQ_XJ_REGISTER MakeRegistration(const std::string& email, const std::string& password,
+                                 const std::string& nickname, const std::string& birthday,
+                                 int wantsNewsletter) {
+    REQ_XJ_REGISTER request;
+    request.Email = email;
+    request.PW = password;
+    request.NN = nickname;
+    request.Birthday = birthday;
+    request.Newsletter = wantsNewsletter;
+    request.Platform = kPlatform;
+    return request;
+}
+
+// Returns whether the publisher has accepted the player's birthday. Without an answer from the server, the
+// publisher's code has its default value, which is kAccepted, so it doesn't count.
+bool IsBirthdayAccepted(const ANS_XJ_BIND_USER_INFO& answer) {
+    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
+    return hasAnswered && publisherCode == kAccepted;
+}
+
 }  // namespace
 
 // Stores the keys that identify the account in later requests.
@@ -139,18 +160,13 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
 }
 
 // Creates an account at the publisher, which the code calls XJ. `birthday` is written as "19991231", and
-// `newsletter` is 1 if the player wants the publisher's newsletter, otherwise 0.
+// `wantsNewsletter` is 1 for yes or 0 for no.
 void XJLoginScene::ReqXjRegister(const std::string& email, const std::string& password,
-                                 const std::string& nickname, const std::string& birthday, int newsletter) {
+                                 const std::string& nickname, const std::string& birthday,
+                                 int wantsNewsletter) {
     _email = email;  // the next login offers this address again
-    REQ_XJ_REGISTER request;
-    request.Email = email;
-    request.PW = password;
-    request.NN = nickname;
-    request.Birthday = birthday;
-    request.Newsletter = newsletter;
-    request.Platform = kPlatform;
-    QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, request,
+    const auto registration = MakeRegistration(email, password, nickname, birthday, wantsNewsletter);
+    QivSignalR::Manager::Request<ANS_XJ_REGISTER>(QivSignalR::eHubType::auth, registration,
                                                   {this, &XJLoginScene::OnRegistrationAnswer},
                                                   QivSignalR::Manager::kBlockInput);
 }
@@ -363,12 +379,9 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
     request.Birthday = birthday;
     request.Newsletter = kWantsNewsletter;  // the player isn't asked here
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
-        // Without an answer, `publisherCode` has its default value, which is kAccepted. So it only counts if
-        // the server has answered.
-        const int resultCode = answer.RS, publisherCode = answer.XjCode;
-        const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
         const eProviderType accountType = _bindUserType;
-        if (hasAnswered && publisherCode == kAccepted) return EnterGame(accountType);
+        if (IsBirthdayAccepted(answer)) return EnterGame(accountType);
+        const int publisherCode = answer.XjCode;
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
         ShowLoginButtonsWithError();
     };

@@ -40,14 +40,9 @@ struct DeviceData {
 };
 FIELDS(DeviceData, void, deviceSpec)
 
-// Describes this device for the login, whose request has to contain it. All texts are empty if the platform
-// gives no description.
-USER_DEVICE_INFO GetDeviceInfo() {
+// Copies the platform's description of the device into the form that the server expects.
+USER_DEVICE_INFO ToDeviceInfo(const DeviceSpec& spec) {
     USER_DEVICE_INFO info;
-    const auto* device = PlatformDependency::Elements::nativeProxy();
-    if (!device) return info;
-    const auto deviceJson = device->GetDeviceDataJson();
-    const DeviceSpec spec = ReadAnswer<DeviceData>(deviceJson).deviceSpec;
     info.UDID = spec.UDID;  // device's id
     info.BOARD = spec.BOARD;
     info.BOOTLOADER = spec.BOOTLOADER;
@@ -61,6 +56,16 @@ USER_DEVICE_INFO GetDeviceInfo() {
     info.Country = spec.COUNTRY;
     info.Language = spec.LANGUAGE;
     return info;
+}
+
+// Describes this device for the login, whose request has to contain it. All texts are empty if the platform
+// gives no description.
+USER_DEVICE_INFO GetDeviceInfo() {
+    const auto* platform = PlatformDependency::Elements::nativeProxy();
+    if (!platform) return {};
+    const auto deviceJson = platform->GetDeviceDataJson();
+    const auto device = ReadAnswer<DeviceData>(deviceJson);
+    return ToDeviceInfo(device.deviceSpec);
 }
 
 // Returns the number that the server uses for the app store from which the game was installed.
@@ -107,6 +112,7 @@ void AuthHub::Connecting(Handler<> onConnected) {
                      {{"lang", language}, {"udid", deviceHash}});
 }
 
+// Connects the messages that the auth server sends by itself with the functions that handle them.
 void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----

@@ -59,14 +59,15 @@ void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart
 // Opens a page on top of the others, and downloads it first if necessary. A main page closes the previous
 // one. `onShowStart` is called when the page starts to show.
 void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
-    constexpr bool kWithItsPopups = true;
     const std::string pageKey = request.contentsKey;
-    openContentsKey = pageKey;  // OnLoadDone() only shows the page that was requested last
-    if (request.IsMain()) ExitTopContents(kWithItsPopups);  // closes the previous main page
+    openContentsKey = pageKey;  // the page that was requested last: only this one shows after its download
+    if (request.IsMain()) ClosePreviousMainPage();
     const PageRef page = FindOrAddPage(pageKey);
     SetRequest(*page, std::move(request));
-    activeContentsList.push_back(page);  // also before it is downloaded, so that it can be closed meanwhile
-    if (page->ui)
+    // The page counts as open even before it is downloaded, so that it can be closed meanwhile.
+    activeContentsList.push_back(page);
+    const bool isDownloaded = static_cast<bool>(page->ui);
+    if (isDownloaded)
         ShowPage(*page, std::move(onShowStart));
     else
         Download(page, std::move(onShowStart));

@@ -49,6 +49,7 @@ private:
     void OnLoadFailed(const PageRef& page);
     void ShowPage(openContentsInfo& page, engine::Handler<> onShowStart);
     void Close(PageRef page);
+    void ClosePreviousMainPage() { ExitTopContents(/*closesWholePage=*/true); }
     void CloseTop() { Close(activeContentsList.back()); }
     bool IsPopupOnTop() const;
     bool IsAddonOnTop() const;

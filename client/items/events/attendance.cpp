@@ -31,9 +31,13 @@ void ShowClaimError(int resultCode) {
                               kMessageSeconds);
 }
 
+constexpr int kNewDayHasBegun = eRtn_User_AttendanceTurn_Not_Match;
+
 // Stores the new balance after the player has paid gold or cash for the reward of a missed day. After free
 // claims, `currency` has another value, and nothing changes.
-void UpdateBalanceAfterClaim(eFixedItem currency, int balance) {
+void UpdateBalanceAfterClaim(const ANS_CHECK_ATTENDANCE_EVENT& answer) {
+    const auto currency = static_cast<eFixedItem>(answer.GI);
+    const int balance = answer.C;
     if (currency == ItemManager::kGold || currency == ItemManager::kCash)
         ItemManager::Instance().SetBalance(currency, balance);
 }
@@ -102,11 +106,9 @@ void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType claimKind, int e
     request.AttendanceTurn = day;
     const auto onAnswer = [this, eventID, day, onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
         const int resultCode = answer.RS;
-        const bool hasNewDayBegun = resultCode == eRtn_User_AttendanceTurn_Not_Match;
-        if (hasNewDayBegun) return RequestEventsOfNewDay();
+        if (resultCode == kNewDayHasBegun) return RequestEventsOfNewDay();
         if (resultCode != eRtn_Success) return ShowClaimError(resultCode);
-        const int currency = answer.GI, newBalance = answer.C;
-        UpdateBalanceAfterClaim(static_cast<eFixedItem>(currency), newBalance);
+        UpdateBalanceAfterClaim(answer);
         MarkAsClaimed(eventID, day);
         onClaimed();
     };

@@ -41,8 +41,11 @@ const char* CurrencyIcon(int currency) {
     return currency == static_cast<int>(eFixedItem::Point2) ? "cash" : "coin";
 }
 
-// Returns which day of the event is today, counted from 0, or -1 if the event doesn't run.
-int TodayOf(int eventID) { return Attendance().CurrentDay(eventID).value_or(-1); }
+// Returns the current day of an event with daily login rewards. The first day is 0.
+int CurrentDayOfEvent(int eventID) {
+    constexpr int kEventIsNotRunning = -1;
+    return Attendance().CurrentDay(eventID).value_or(kEventIsNotRunning);
+}
 
 constexpr auto kCalendarEvent = eAttendanceCheckType::Day_Starting_Type;
 
@@ -52,7 +55,7 @@ enum class ClaimState { Claimed, ClaimableToday, Missed, NotClaimable };
 // that follow the calendar. In other events, the next day only begins after the player has claimed the reward
 // of the current day.
 ClaimState ClaimStateOf(const DailyReward& reward) {
-    const int day = reward.turn, today = TodayOf(reward.eventID);
+    const int day = reward.turn, today = CurrentDayOfEvent(reward.eventID);
     if (Attendance().IsClaimed(reward.eventID, day)) return ClaimState::Claimed;
     if (day == today) return ClaimState::ClaimableToday;
     const bool followsCalendar = reward.type == kCalendarEvent;
@@ -123,7 +126,7 @@ void AttendanceProductObject::ShowClaimState() {
     const auto& claimButton = _checkBtn;
     const DailyReward& reward = _productInfo;
     const int day = reward.turn;
-    const bool isToday = day == TodayOf(reward.eventID);
+    const bool isToday = day == CurrentDayOfEvent(reward.eventID);
     const ClaimState state = ClaimStateOf(reward);
     const bool isMissed = state == ClaimState::Missed;
     const int lateClaimCurrency = reward.demandItemID;  // 0: late claims are free
@@ -154,7 +157,7 @@ void AttendanceProductObject::LabelClaimButton(bool isToday, bool hasPrice) {
 void AttendanceProductObject::OnClickEvent() {
     const DailyReward& reward = _productInfo;
     const int day = reward.turn;
-    const int today = TodayOf(reward.eventID);
+    const int today = CurrentDayOfEvent(reward.eventID);
     if (day > today) return ShowItemInfo();
     if (day == today) return ClaimReward(eAttendanceReqType::Normal_Attendance);
     const auto claimLate = [this] { ClaimReward(eAttendanceReqType::Extra_Attendance); };

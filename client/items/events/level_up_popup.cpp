@@ -44,6 +44,11 @@ void ShowBadgeOf(const QivData::ExpInfoTable::Info& level, RankUI& badge) {
     badge.UpdateUI(HighestExperienceOf(level));
 }
 
+void ShowBadgeAndName(const QivData::ExpInfoTable::Info& level, RankUI& badge, Label& nameLabel) {
+    ShowBadgeOf(level, badge);
+    nameLabel.text = FormatLevelName(kLevelName, level);
+}
+
 }  // namespace
 
 // Shows a reward, or hides the cell if there is none. Money and other counted items show how many there are.
@@ -77,18 +82,14 @@ void LevelUpPopupUI::OpenRewardPopup(const RewardManager::LevelReward& reward) {
 
 // Shows the badge and name of the level that the player had, and of the one just reached.
 void LevelUpPopupUI::ShowReachedLevel(int reachedLevel) {
-    const auto* table = QivData::GameData::getExpInfoTable();
-    if (!table) return;
-    const auto& levels = table->Infos.Info;
+    const auto* levelTable = QivData::GameData::getExpInfoTable();
+    if (!levelTable) return;
+    const auto& levels = levelTable->Infos.Info;
     const auto reached = std::ranges::find(levels, reachedLevel, &QivData::ExpInfoTable::Info::Level);
     if (reached == levels.end()) return;
     const auto& previous = reached == levels.begin() ? *reached : *std::prev(reached);
-    RankUI &previousBadge = *_beforeRankUI, &reachedBadge = *_nextRankUI;
-    const auto &previousNameLabel = _beforeRankLabel, &reachedNameLabel = _nextRankLabel;
-    ShowBadgeOf(previous, previousBadge);
-    ShowBadgeOf(*reached, reachedBadge);
-    previousNameLabel->text = FormatLevelName(kLevelName, previous);
-    reachedNameLabel->text = FormatLevelName(kLevelName, *reached);
+    ShowBadgeAndName(previous, *_beforeRankUI, *_beforeRankLabel);
+    ShowBadgeAndName(*reached, *_nextRankUI, *_nextRankLabel);
     _titleLabel->text = FormatLevelName(text_id::kPromoted, *reached);
 }
 

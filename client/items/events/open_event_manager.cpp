@@ -200,34 +200,33 @@ void OpenEventManager::RequestPendingEvents() {
                                          Manager::kBlockInput);
 }
 
-// The level-up event only requests rewards that are marked as available.
-static void MarkLevelUpRewardsAvailable() { RewardManager::Instance().LevelUpRewardExist(); }
+// Marks the rewards for new levels as available. Otherwise the level-up event wouldn't request them.
+static void MarkLevelUpRewardsAvailable() {
+    auto& rewardManager = RewardManager::Instance();
+    rewardManager.LevelUpRewardExist();  // sets the mark
+}
 
-// Queues the events that the server reports as pending: popups and pages that open by themselves in the
-// lobby, one after the other. Both parameters are bit fields.
+static bool IsBitSet(std::span<const std::uint8_t> bits, int bit) {
+    return Utils::GetBinaryStatusBlob(bit, bits);
+}
+
+// Queues the popups and pages that open by themselves in the lobby, one after the other. The server tells in
+// two bit fields which of them the player has to see.
 void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountState,
                                           std::span<const std::uint8_t> pendingEvents) {
     constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;  // in pendingEvents
-    const auto isSet = [](int bit, std::span<const std::uint8_t> bits) {
-        return Utils::GetBinaryStatusBlob(bit, bits);
-    };
-    const bool hasClaimedFirstGift = isSet(kFirstGiftClaimedBit, accountState);
-    const bool hasPartnerReward = isSet(kPartnerRewardBit, accountState);
-    const bool hasLevelUpReward = isSet(kLevelUpBit, pendingEvents);
-    const bool hasAttendanceReward = isSet(kAttendanceBit, pendingEvents);
-    const bool hasDailyPackageReward = isSet(kDailyPackageBit, pendingEvents);
-
+    const bool hasClaimedFirstGift = IsBitSet(accountState, kFirstGiftClaimedBit);
     if (!hasClaimedFirstGift) AddEvent(kFirstGift);
-    if (hasPartnerReward) AddEvent(kPartnerReward);
-    if (hasLevelUpReward) {
+    if (IsBitSet(accountState, kPartnerRewardBit)) AddEvent(kPartnerReward);
+    if (IsBitSet(pendingEvents, kLevelUpBit)) {
         MarkLevelUpRewardsAvailable();
         AddEvent(eLobbyEvent::levelup);
     }
-    if (hasAttendanceReward)
+    if (IsBitSet(pendingEvents, kAttendanceBit))
         AddEvent(eLobbyEvent::attendanceEvent);
     else
         UpdateAttendanceIndicator();  // the page doesn't open by itself, but may have a reward left
-    if (hasDailyPackageReward) AddEvent(eLobbyEvent::dailyPackage);
+    if (IsBitSet(pendingEvents, kDailyPackageBit)) AddEvent(eLobbyEvent::dailyPackage);
 }
 
 // Marks the lobby's attendance button if the player can claim a reward.

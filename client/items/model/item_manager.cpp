@@ -48,7 +48,8 @@ using OtherCountedItem = FixedItem;
 
 // Makes an object of the class for this kind of item. Null for kinds that a player can't own. Counted items
 // have two classes: one for experience and the currencies, and one for the others, like tickets.
-Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
+Owned<ItemBase> CreateItemOfKind(Kind kind, bool isExperienceOrCurrency) {
+    constexpr Kind kCountedItem = Kind::fixedItem, kPieceOfItem = Kind::Item_Piece;
     switch (kind) {
         case Kind::weapon:
             return New<WeaponItem>();
@@ -60,9 +61,9 @@ Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
             return New<RandomBoxItem>();
         case Kind::Package:
             return New<PackageItem>();
-        case Kind::fixedItem:  // a counted item
+        case kCountedItem:
             return isExperienceOrCurrency ? New<ExperienceOrCurrencyItem>() : New<OtherCountedItem>();
-        case Kind::Item_Piece:  // several pieces make a whole item
+        case kPieceOfItem:  // several pieces make a whole item
             return New<ItemPiece>();
         default:
             return nullptr;
@@ -73,7 +74,7 @@ Owned<ItemBase> NewItemOfKind(Kind kind, bool isExperienceOrCurrency) {
 Owned<ItemBase> NewItem(std::int64_t uid, int id) {
     const Kind kind = id == 0 ? Kind::none : QivData::Table::GetCode(id);
     const int countedItem = ItemManager::GetFixedItemIndexByItemID(id);
-    auto item = NewItemOfKind(kind, IsExperienceOrCurrency(countedItem));
+    auto item = CreateItemOfKind(kind, IsExperienceOrCurrency(countedItem));
     if (!item) return nullptr;
     item->UID = uid;
     item->itemID = id;

@@ -181,22 +181,28 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
         root->SetActive(root == visibleRoot);
 }
 
-// Shows the price and what the player would have left, or says that he can't afford it.
+// Shows an offer with its price, and how much money the player would have left. If he can't afford it, the
+// popup says so instead.
 void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     shopItemInfo = offer.ID;  // what the buy button buys
     shopProductItem->Init(&offer);
-    const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
+    const int currencyItemID = offer.PriceType;
+    const int balance = ItemManager::Instance().GetBalance(currencyItemID);
     const int balanceAfterwards = balance - offer.Price;
     const bool canAfford = balanceAfterwards >= 0;
     const auto &affordablePanel = possibleRoot, &tooExpensivePanel = impossibleRoot;
-    const auto &tooExpensiveTitle = impossibleTitle, &tooExpensiveText = impossibleDesc;
     ShowRoot(canAfford ? affordablePanel : tooExpensivePanel);
     buyPrice->text = Format("{0:N0}", offer.Price);
     ShowBalance(balance, balanceAfterwards);
-    const auto [title, text] = Shop::GetInsufficientFundsText(offer.PriceType);
-    tooExpensiveTitle->text = title;
-    tooExpensiveText->text = text;
+    SetInsufficientFundsText(currencyItemID);
     buyButton->SetEnabled(true);  // the last purchase has disabled it
+}
+
+// Fills the panel that is visible if the player can't afford the offer.
+void BuyGpPopup::SetInsufficientFundsText(int currencyItemID) {
+    const auto [title, text] = Shop::GetInsufficientFundsText(currencyItemID);
+    impossibleTitle->text = title;
+    impossibleDesc->text = text;
 }
 
 void BuyGpPopup::ShowBalance(int balance, int balanceAfterwards) {

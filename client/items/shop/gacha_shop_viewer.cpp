@@ -130,17 +130,18 @@ void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onR
 // The shop sells the same box in different quantities. Shows a price button for each quantity, and hides the
 // buttons that are left over.
 void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy) {
-    auto offers = Shop::OffersOfSameItem(offer);
-    std::ranges::sort(offers, {}, &Shop::Offer::GetItemCount);
+    auto offersByQuantity = Shop::OffersOfSameItem(offer);
+    std::ranges::sort(offersByQuantity, {}, &Shop::Offer::GetItemCount);
     const auto& priceButtons = _priceRoots;
     for (std::size_t i = 0; i < priceButtons.size(); ++i) {
         const auto& priceButton = priceButtons[i];
-        const bool hasOffer = i < offers.size();
+        const bool hasOffer = i < offersByQuantity.size();
         priceButton.rootObject->SetActive(hasOffer);
         if (!hasOffer) continue;
-        priceButton.Show(*offers[i]);
+        const Shop::Offer& shownOffer = *offersByQuantity[i];
+        priceButton.Show(shownOffer);
         // Keeps the id, because the offer's address changes if the tables are loaded again.
-        const auto requestBuy = [onRequestBuy, offerID = offers[i]->ID] {
+        const auto requestBuy = [onRequestBuy, offerID = shownOffer.ID] {
             if (const auto* chosenOffer = Shop::FindOffer(offerID)) onRequestBuy(*chosenOffer);
         };
         priceButton.buyBtn->onClick.Set({this, requestBuy});
@@ -204,22 +205,26 @@ void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
                                   question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
 }
 
-// Shows why the purchase has failed, unless the offer has disappeared from the shop table meanwhile. After a
-// successful purchase, the server opens the box itself and sends the contents (see Gacha).
+// The server has answered a purchase. If it has failed, tells the player why. After a successful purchase,
+// nothing is left to do, because the server sends the contents of the box by itself.
 void PremiumGachaShopViewer::OnBuyResult(int result) {
-    const Offer* offerBeingBought = Shop::FindOffer(currentBilling);
+    const Offer* offer = Shop::FindOffer(currentBilling);
     currentBilling = -1;  // no offer is being bought any more
-    const bool isBought = result == 0;
-    if (isBought || !offerBeingBought) return;
-    switch (result) {
+    const bool hasFailed = result != 0;
+    if (hasFailed && offer) ShowPurchaseError(result, offer->PriceType);
+}
+
+// Shows why the server has refused a purchase.
+void PremiumGachaShopViewer::ShowPurchaseError(int resultCode, int currencyItemID) {
+    switch (resultCode) {
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return PopupManager::ShowError(kLimitReached, text_id::kCrateRewardsFull);
         case eRtn_ShopItem_Not_Enough_Goods:
         case eRtn_DB_ShopItem_Not_Enough_Gold:
         case eRtn_ShopItem_Not_Enough_Cash:
-            return ShowInsufficientFunds(offerBeingBought->PriceType);
+            return ShowInsufficientFunds(currencyItemID);
         default:
-            return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(result));
+            return PopupManager::ShowError(text_id::kNotice, Shop::PurchaseErrorTextID(resultCode));
     }
 }
 

@@ -74,6 +74,7 @@ private:
     void ShowItems(const Offers& showList) override;
     void OnClickBuyItem(const Offer& offer);
     void OnBuyResult(int result);
+    void ShowPurchaseError(int resultCode, int currencyItemID);
     void ShowInsufficientFunds(int currencyItemID);
     void OnClickShowItemList(int nameStringID, int boxID);
 

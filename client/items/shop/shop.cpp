@@ -320,6 +320,16 @@ int UsableSeconds(const ItemBase& item, int remainingSeconds) {
     return item.isActive ? remainingSeconds : Utils::Etc::HourToSecond(item.expiredHour);
 }
 
+// The server has answered Shop::ExtendUsableTime(): updates the item, and passes the result on to the caller.
+// After a double click there are two answers. Only the first one finds the caller's callback.
+void OnExtensionAnswer(const ANS_ITEM_PERIOD_EXTENTION& answer, int secondsBefore) {
+    const int resultCode = answer.RS, remainingSeconds = answer.ii.RemainTime;
+    const auto item = resultCode == 0 ? ApplyExtension(answer) : nullptr;
+    const int secondsAfter = item ? UsableSeconds(*item, remainingSeconds) : 0;
+    const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
+    notifyCaller(secondsBefore, secondsAfter, resultCode);
+}
+
 }  // namespace
 
 // Buys an item. The callback gets the server's result, which is 0 for success.
@@ -335,9 +345,8 @@ void Shop::req_buy_item(int offerID, OnBuyResult callback) {
     SendShopRequest<ANS_BUY_ITEM>(request, onAnswer);
 }
 
-// Buys more time for an item that the player owns. `onDone` gets the seconds for which the item could be used
-// before (`secondsBefore`) and can be used now, so that the popup can show both. `onDone` is kept outside the
-// request, because a double click sends two requests: the first answer removes `onDone`, so it runs only once.
+// Buys more time for an item that the player owns. `onDone` receives for how many seconds the item could be
+// used before (`secondsBefore`), and for how many it can be used now.
 void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore,
                             OnPeriodExtentionResult onDone) {
     PendingRequests::Instance().onExtensionResult = std::move(onDone);
@@ -345,11 +354,7 @@ void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore
     request.IUID = itemUID;
     request.SIID = offerID;
     const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
-        const int result = answer.RS;
-        const auto item = result == 0 ? ApplyExtension(answer) : nullptr;
-        const int secondsAfter = item ? UsableSeconds(*item, answer.ii.RemainTime) : 0;
-        const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
-        notifyCaller(secondsBefore, secondsAfter, result);
+        OnExtensionAnswer(answer, secondsBefore);
     };
     SendShopRequest<ANS_ITEM_PERIOD_EXTENTION>(request, onAnswer);
 }

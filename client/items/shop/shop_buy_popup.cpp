@@ -82,6 +82,10 @@ bool IsDeliveredAtOnce(const QivData::PackageInfoTable::Info& package) {
     return type != PackageType::GrowUpPackage && type != PackageType::MonthlyPackage;
 }
 
+void ShowOfferOnButton(const Shop::Offer& offer, bool isSelected, const auto& button) {
+    button->template Get<ShopPriceInfomation>()->SetInfomation(offer, isSelected);
+}
+
 }  // namespace
 
 // ---- price option ----
@@ -181,7 +185,7 @@ void ShopBuyPopup::ShowPriceOptions() {
         button->SetActive(isUsed);
         if (!isUsed) continue;
         const bool isSelected = offers[i]->ID == selectedOfferID;
-        button->Get<ShopPriceInfomation>()->SetInfomation(*offers[i], isSelected);  // shows the offer
+        ShowOfferOnButton(*offers[i], isSelected, button);
     }
 }
 

@@ -71,9 +71,9 @@ std::pair<int, int> MidCategoriesOf(int topCategory) {
     return {ShopUi::All, ShopUi::Item};
 }
 
-// The category in the shop table whose offers a middle category (a tab of the second row) lists.
-ShopCategory ShopCategoryOf(int midCategory) {
-    switch (midCategory) {
+// Returns which category of the shop table a tab shows. The tabs are those of the shop's second row.
+ShopCategory CategoryShownByTab(int tab) {
+    switch (tab) {
         case ShopUi::Main:  // primary weapons
             return ShopCategory::Main_Weapon;
         case ShopUi::Sub:  // secondary weapons
@@ -354,7 +354,7 @@ bool ShopUi::IsInMidCategory(const Offer& offer) const {
     const bool isForPremiumItems =
         _currentMidCategory == PremiumWeapon || _currentMidCategory == PremiumCharacter;
     if (!isForPremiumItems)
-        return static_cast<ShopCategory>(offer.Category1) == ShopCategoryOf(_currentMidCategory);
+        return static_cast<ShopCategory>(offer.Category1) == CategoryShownByTab(_currentMidCategory);
     const auto* item = GameData::FindItem(offer.GetItemCode);
     const Kind listedKind = _currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character;
     return item && item->IsPremium == 1 && QivData::Table::GetCode(offer.GetItemCode) == listedKind;

@@ -236,7 +236,7 @@ void SetWeaponClass(RoomInfo& room, int indexInList) {
 }
 
 void SetMap(RoomInfo& room, int mapID) { room.MI = mapID; }
-void SetMaxPlayers(RoomInfo& room, int count) { room.MMC = count; }
+void SetMaxPlayers(RoomInfo& room, int maxPlayers) { room.MMC = maxPlayers; }
 void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // of a round or match
 void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
 
@@ -260,7 +260,7 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case kWeaponClassSetting:
             return SetWeaponClass(room, /*indexInList=*/value);
         case kMaxPlayersSetting:
-            return SetMaxPlayers(room, /*count=*/value);
+            return SetMaxPlayers(room, /*maxPlayers=*/value);
         case kTimeLimitSetting:
             return SetTimeLimit(room, /*seconds=*/value);
         case kGoalSetting:
@@ -523,8 +523,8 @@ namespace {
 void OpenPage(eLoadContents page) {
     if (const auto lobby = LobbyScene::instance()) lobby->OpenPage(page);
 }
-// Opens the room list once it has been fetched. If that has failed, the page shows the list that was fetched
-// before.
+// The server has answered the request for the list of rooms: opens the page with the list. If the request has
+// failed, the page shows the previous list.
 void OnRoomListFetched(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
 // Removes the server's answer to joining a running match. Otherwise the next match would be treated as a

@@ -129,12 +129,13 @@ std::vector<Equipment> ChooseBotEquipment() {
     const auto& botsAndPlayer = GameRoom::TrainingPlayerKeys();
     for (const std::string& userKey : botsAndPlayer) {
         ItemList& mainWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
-        // The player keeps his own weapons, but two are taken from his team's list for him, too. Otherwise
-        // his bots would get other weapons than the enemy's bots.
-        const int firstWeapon = mainWeapons.GetNextItem(), secondWeapon = mainWeapons.GetNextItem();
+        const int firstWeapon = mainWeapons.GetNextItem();
+        const int secondWeapon = mainWeapons.GetNextItem();
+        // The player keeps his own weapons. Two from the list are left out for him, because otherwise his
+        // bots would get other weapons than the enemy's bots.
         const bool isPlayer = userKey == MyInfo::Instance().UKey;
-        if (!isPlayer)
-            equipmentOfBots.push_back(NextBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
+        if (isPlayer) continue;
+        equipmentOfBots.push_back(NextBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
     }
     return equipmentOfBots;
 }
@@ -190,29 +191,36 @@ void AddToTrainingRoom(const GameRoom::User& user) {
     GameRoom::TrainingPlayerKeys().push_back(user.UKey);
 }
 
-// The training room of a player who hasn't trained since he has entered the channel. Map, kills and time
-// limit come from the mode table. The constants that begin with kDefault are used only if that table lacks
-// the value.
-GameRoom::RoomInfo DefaultTrainingRoom() {
-    constexpr int kDefaultMap = 63;       // the depot
-    constexpr int kDefaultTimeLimit = 5;  // seconds
-    constexpr int kDefaultKills = 100, kRoundsToWin = 5, kMaxPlayers = 12;
-    const auto* modeInfo = GameRoom::FindModeInfo(ModeIndex_BotMode_TD);
-    const int mapID = FirstNumber(modeInfo ? modeInfo->MapList : "", kDefaultMap);
-    const int killsToWin = FirstNumber(modeInfo ? modeInfo->DefaultOptionGoal : "", kDefaultKills);
-    const int timeLimit = FirstNumber(modeInfo ? modeInfo->DefaultOptionTime : "", kDefaultTimeLimit);
+// Describes a room in which the player fights against bots.
+GameRoom::RoomInfo MakeTrainingRoom(int mapID, int killsToWin, int timeLimitSeconds) {
+    constexpr int kRoundsToWin = 5, kMaxPlayers = 12;
+    constexpr bool kIsTraining = true;
+    const int roomNumber = GameRoom::sAIRoomNo;
+    const char* const title = "AI";
     GameRoom::RoomInfo room;
-    room.RN = GameRoom::sAIRoomNo;    // room number
-    room.eMI = ModeIndex_BotMode_TD;  // mode
-    room.RT = "AI";                   // title
-    room.S = eRoom_Waiting;           // state
-    room.MMC = kMaxPlayers;           // maximum of players
-    room.MI = mapID;                  // map
-    room.RO.GK = killsToWin;          // kills that win
-    room.RO.GRW = kRoundsToWin;       // rounds that win, if the mode has rounds
-    room.RO.GT = timeLimit;           // seconds
-    room.RO.TB = true;                // this is a training
+    room.RN = roomNumber;
+    room.eMI = ModeIndex_BotMode_TD;  // team death match with bots
+    room.RT = title;
+    room.S = eRoom_Waiting;
+    room.MMC = kMaxPlayers;
+    room.MI = mapID;
+    room.RO.GK = killsToWin;
+    room.RO.GRW = kRoundsToWin;
+    room.RO.GT = timeLimitSeconds;
+    room.RO.TB = kIsTraining;
     return room;
+}
+
+// Creates the room for the first training after the player has entered a channel. The mode table contains the
+// default map, kills and time limit. The constants are only used if the table lacks a value.
+GameRoom::RoomInfo DefaultTrainingRoom() {
+    constexpr int kDepotMap = 63, kKillsToWin = 100, kTimeLimitSeconds = 5;
+    const auto* mode = GameRoom::FindModeInfo(ModeIndex_BotMode_TD);
+    if (!mode) return MakeTrainingRoom(kDepotMap, kKillsToWin, kTimeLimitSeconds);
+    const int mapID = FirstNumber(mode->MapList, kDepotMap);
+    const int killsToWin = FirstNumber(mode->DefaultOptionGoal, kKillsToWin);
+    const int timeLimitSeconds = FirstNumber(mode->DefaultOptionTime, kTimeLimitSeconds);
+    return MakeTrainingRoom(mapID, killsToWin, timeLimitSeconds);
 }
 
 }  // namespace

@@ -209,7 +209,10 @@ void RoomListUiElement::UiBtn_Click() {
 
 // ---- sorting ----
 
+// The direction in which the list of rooms is sorted: ascending or descending. All sort buttons share it.
 int& RoomListUiSortBtn::sSortValue() { return SortDirection(); }
+
+// The column by which the list of rooms is sorted.
 sortType& RoomListUiSortBtn::sSortType() { return SortedColumn(); }
 
 // Sorts the list by this column. If the list is sorted by this column already, reverses the order.
