@@ -178,8 +178,8 @@ std::string CacheFileName(const std::string& cacheKey) {
 
 // Returns the result for a key from the cache, or makes and caches it, because many results take long to
 // make. The key contains everything from which the result is made, like the source of an image. If the result
-// also depends on code that isn't in CacheFileName(), the key needs a version, like "ground 2", which has to
-// be raised when that code changes.
+// also depends on code outside the generators, the key needs a version, like "ground 2", which has to be
+// raised when that code changes.
 std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
     const std::string fileName = CacheFileName(cacheKey);
