@@ -41,7 +41,7 @@ bool IsRaid() {
 }
 
 // The limb that moves along when this one is hit, so that the body bends: the next one on the way to the
-// chest, for example the upper arm for a forearm.
+// chest, for example the upper arm for a forearm. The chest takes the pelvis along.
 LimbName ConnectedLimb(LimbName limb) {
     switch (limb) {
         case kLeftForearm:
