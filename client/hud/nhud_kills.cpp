@@ -235,7 +235,8 @@ Coroutine NHUDKillMarkSaver::ShowWaitingKills() {
         icons.push_back(oldestIcon);
         oldestIcon->Owner().SetActive(false);
         co_await Seconds(kHiddenSeconds);
-        oldestIcon->Owner().SetSiblingIndex(iconRow->Owner().ChildCount());
+        const int endOfRow = iconRow->Owner().ChildCount();
+        oldestIcon->Owner().SetSiblingIndex(endOfRow);
         ShowMark(oldestIcon, waitingSprites.front());
         waitingSprites.pop_front();
         co_await Seconds(kSecondsToNextKill);
