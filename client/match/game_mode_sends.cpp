@@ -74,9 +74,10 @@ void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, e
     const int switchCount = slots->weaponSwitchCount;  // tells later whether the player has switched weapons
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCount};
     const auto onAnswer = [mode, itemUid, slots, switchCount](int resultCode, const GrantedWeapon& weapon) {
+        if (!mode) return;
         const bool isGranted = resultCode == 0;
-        if (mode) mode->FinishPickup(itemUid, isGranted);
-        if (isGranted && mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
+        mode->FinishPickup(itemUid, isGranted);
+        if (isGranted && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);
 }
