@@ -162,6 +162,7 @@ void BindWeapons(NHUDManager& hud, MatchEvents& match) {
 Ref<NHUDChatting> FindChat(NHUDManager& hud) {
     using ChatWindow = NHUDChatting;
     SceneObject& hudRoot = hud.Owner();
+    // GetHUD wouldn't find the chat window, because the layout contains a derived class.
     return hudRoot.FindInDescendants<ChatWindow>();
 }
 

@@ -138,8 +138,8 @@ void NHUDUtil::TargetEnemy(const Hit& hitOnEnemy) {
     SetAssistTarget(hitBox, hitOnEnemy.point);
 }
 
-// Makes the enemy under the cross-hair the target of aim assist. Returns false if there is none. Sniper rifles
-// have no cross-hair until the player looks through the scope.
+// Makes the enemy under the cross-hair the target of aim assist. Returns false if there is none. Sniper
+// rifles have no cross-hair until the player looks through the scope.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
     HideAimedName();  // of the previous target
