@@ -249,22 +249,33 @@ void NHUDCrossHair::UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon)
     UpdateBloom(me, weapon, MinBloom(weapon, tableRow, tableColumn));
 }
 
-// Increases the bloom with each shot, and lets the bloom recover between shots. Each shot doubles the bloom
-// and adds the weapon's bloom per shot, so that long bursts become inaccurate quickly. At the maximum, the
-// bloom stops growing; only the bloom of a sniper rifle returns to the minimum.
+namespace {
+
+// Returns the bloom after a shot, which more than doubles it, so that long bursts become inaccurate quickly.
+float BloomAfterShot(float bloom, const BloomRules& rules) { return 2 * bloom + rules.perShot; }
+
+// Returns the bloom after a recovery of one update. Updates come at a fixed rate, so the recovery doesn't
+// depend on the frame rate.
+float BloomAfterRecovery(float bloom, const BloomRules& rules) {
+    constexpr float kUpdateInterval = 1 / 60.0f;  // seconds
+    return bloom - kUpdateInterval * rules.recovery;
+}
+
+}  // namespace
+
+// Increases the bloom, which is the inaccuracy caused by earlier shots, with each shot, and lets it recover
+// between shots. At the maximum, the bloom stops growing; only that of a sniper rifle returns to the minimum.
 void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
     auto& bloom = m_fCircleRealSize;
     auto& previousShots = m_nTempShotCount;
     const BloomRules rules = BloomRulesOf(weapon);
-    // OnUpdate is called at a fixed rate, so the recovery doesn't depend on the frame rate.
-    constexpr float kRecoveryStep = 1 / 60.0f;
     bloom = std::max(bloom, minBloom);  // minBloom depends on the player's movement, so it may have grown
     const int shots = me.GetShotRepeatCount();
     const bool hasFired = shots >= 1 && shots != previousShots;
     if (hasFired)
-        bloom = 2 * bloom + rules.perShot;
+        bloom = BloomAfterShot(bloom, rules);
     else if (bloom != minBloom)
-        bloom -= kRecoveryStep * rules.recovery;  // the next update corrects a step below minBloom
+        bloom = BloomAfterRecovery(bloom, rules);  // the next update corrects a step below minBloom
     previousShots = shots;
     bloom = std::max(bloom, 0.0f);
 

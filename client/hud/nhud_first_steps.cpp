@@ -305,18 +305,19 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     return {};
 }
 
+// Returns whether the player hasn't seen an enemy for long, and can follow the arrows of teammates on the map
+// to a fight. In a raid, that isn't needed, because the map shows the monsters.
+bool NHUDFirstSteps::ShouldFollowTeammates(const GamePlayer& me) const {
+    constexpr double kSecondsWithoutEnemy = 20;
+    const bool isLost = hud::Now() - _enemyLastSeenTime > kSecondsWithoutEnemy;
+    return isLost && HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);
+}
+
 // Returns a hint for a quiet moment: how to find the enemies, or an action that the player hasn't tried yet.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const GamePlayer& me) const {
-    constexpr double kSecondsAfterShot = 3;      // before that, the fight may not be over
-    constexpr double kSecondsWithoutEnemy = 20;  // after that, the player seems to be lost
-    const double now = hud::Now();
-    if (now - _lastShotTime < kSecondsAfterShot) return {};
-    const bool isLost = now - _enemyLastSeenTime > kSecondsWithoutEnemy;
-    // The hint tells the player to follow the arrows of teammates on the map. In a raid, the hint isn't
-    // needed, because the map shows the monsters.
-    const bool doTeammatesLeadToFight = HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);
-    if (isLost && doTeammatesLeadToFight && CanShowOptionalHint(FollowMap)) return FollowMap;
-
+    constexpr double kSecondsAfterShot = 3;  // before that, the fight may not be over
+    if (hud::Now() - _lastShotTime < kSecondsAfterShot) return {};
+    if (ShouldFollowTeammates(me) && CanShowOptionalHint(FollowMap)) return FollowMap;
     if (CanShowOptionalHint(Jump)) return Jump;
     if (CanShowOptionalHint(Crouch)) return Crouch;
     // Hints to change weapons and to throw grenades wait until the first shot after a respawn.

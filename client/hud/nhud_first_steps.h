@@ -62,6 +62,7 @@ private:
     bool HasFiredSinceSpawn() const { return _lastShotTime != 0; }
     std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
+    bool ShouldFollowTeammates(const GamePlayer& me) const;
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
     bool CanShowOptionalHint(Step step) const;

@@ -136,7 +136,8 @@ void NHUDOption::Hide() {
     NHUDBase::Hide();
 }
 
-void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }  // Escape leads back to the menu
+// The player has pressed Escape in the settings: shows the game menu again.
+void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }
 
 // Sets the toggles and sliders to the current options.
 void NHUDOption::ShowOptions() {

@@ -222,21 +222,31 @@ void NHUDKillMarkSaver::ShowMark(const Icon& icon, const std::string& sprite) {
     if (const auto growTween = icon->Owner().Get<ScaleTween>()) growTween->Restart();
 }
 
+// Hides the oldest kill's icon, which becomes the newest of the row, and returns it.
+NHUDKillMarkSaver::Icon NHUDKillMarkSaver::RecycleOldestIcon() {
+    auto& icons = MarkList;
+    const Icon oldestIcon = icons.front();
+    icons.pop_front();
+    icons.push_back(oldestIcon);
+    oldestIcon->Owner().SetActive(false);
+    return oldestIcon;
+}
+
+void NHUDKillMarkSaver::MoveToEndOfRow(const Icon& icon) {
+    const auto& iconRow = MarkshowerRoot;
+    icon->Owner().SetSiblingIndex(iconRow->Owner().ChildCount());
+}
+
 // Shows the waiting kills in a row of icons that is full: the oldest icon disappears, moves to the end of the
 // row, and shows the new kill there.
 Coroutine NHUDKillMarkSaver::ShowWaitingKills() {
-    const auto& iconRow = MarkshowerRoot;
-    auto& icons = MarkList;
     auto& waitingSprites = waitList;
     constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
     while (!waitingSprites.empty()) {
-        const Icon oldestIcon = icons.front();
-        icons.pop_front();
-        icons.push_back(oldestIcon);
-        oldestIcon->Owner().SetActive(false);
+        const Icon icon = RecycleOldestIcon();
         co_await Seconds(kHiddenSeconds);
-        oldestIcon->Owner().SetSiblingIndex(iconRow->Owner().ChildCount());
-        ShowMark(oldestIcon, waitingSprites.front());
+        MoveToEndOfRow(icon);
+        ShowMark(icon, waitingSprites.front());
         waitingSprites.pop_front();
         co_await Seconds(kSecondsToNextKill);
     }

@@ -79,6 +79,8 @@ private:
     void ShowLater(const std::string& sprite);
     engine::Coroutine MarkMover() { return ShowWaitingKills(); }
     engine::Coroutine ShowWaitingKills();
+    Icon RecycleOldestIcon();
+    void MoveToEndOfRow(const Icon& icon);
 
     std::deque<Icon> MarkList;         // the oldest first
     std::deque<std::string> waitList;  // sprites of the kills that aren't shown yet

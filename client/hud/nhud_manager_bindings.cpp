@@ -158,9 +158,13 @@ void BindWeapons(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDWeaponChange>(hud, match.pickupWithdrawn, &NHUDWeaponChange::HideWeaponChange);
 }
 
-// Returns the chat of the HUD, or null. GetHUD wouldn't find the chat, because the layout contains a derived
-// class.
-Ref<NHUDChatting> FindChat(NHUDManager& hud) { return hud.Owner().FindInDescendants<NHUDChatting>(); }
+// Returns the chat window of the HUD, or null if the HUD has none.
+Ref<NHUDChatting> FindChat(NHUDManager& hud) {
+    using ChatWindow = NHUDChatting;
+    SceneObject& hudRoot = hud.Owner();
+    // GetHUD wouldn't find the chat window, because the layout contains a derived class.
+    return hudRoot.FindInDescendants<ChatWindow>();
+}
 
 // Shows prompts, such as which key opens a box, and also chat messages, changed settings and the menu.
 void BindMessagesAndMenu(NHUDManager& hud, MatchEvents& match) {

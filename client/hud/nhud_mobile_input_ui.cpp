@@ -349,8 +349,6 @@ void NHUDMobileInputUI::UpdateStick() {
 // movements of a resting finger don't move the player, because even one step would interrupt planting or
 // defusing the bomb.
 void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& finger) {
-    const auto& circle = StickArea;
-    const auto& knob = StickIn;
     const auto& stickRadius = stickAreaSize;
     auto& knobOffset = _stickDir;    // from the centre; the player walks in this direction
     constexpr float kDeadZone = 10;  // in units of the HUD's layout
@@ -361,6 +359,13 @@ void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& fing
     const float fullSpeedDistance = std::min(stickRadius, DistanceToScreenEdge(centre, direction));
     knobOffset = direction * std::min(distance, stickRadius);
     _stickPower = distance > kDeadZone ? std::min(distance / fullSpeedDistance, 1.0f) : 0;
+    ShowStickAt(centre, knobOffset);
+}
+
+// Moves the picture of the stick: the circle to `centre`, and the knob to the finger.
+void NHUDMobileInputUI::ShowStickAt(const glm::vec2& centre, const glm::vec2& knobOffset) {
+    const auto& circle = StickArea;
+    const auto& knob = StickIn;
     if (circle) circle->Owner().SetPosition({centre, 0});
     if (knob) knob->Owner().SetLocalPosition({knobOffset, 0});
 }

@@ -96,6 +96,7 @@ private:
     void OnMoveRelease();
     void UpdateStick();
     void PullStick(const glm::vec2& centre, const glm::vec2& finger);
+    void ShowStickAt(const glm::vec2& centre, const glm::vec2& knobOffset);
     void OnAimClick();
     void OnAimDragStart();
     void OnAimDrag();

@@ -120,7 +120,8 @@ static constexpr int kCountdownSeconds = 3;
 Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
     const double roundStart = Now() + secondsToStart, countdownStart = roundStart - kCountdownSeconds;
     const auto resultPanel = NHUDManager::Find<NHUDMatchInfo>();  // of the previous round
-    SetActive(CountDownText, false);
+    const auto& countdownLabel = CountDownText;
+    SetActive(countdownLabel, false);
     co_await Until([resultPanel, countdownStart] {
         return !resultPanel || !resultPanel->IsShown() || Now() >= countdownStart;
     });

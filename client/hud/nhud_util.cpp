@@ -138,11 +138,11 @@ void NHUDUtil::TargetEnemy(const Hit& hitOnEnemy) {
     SetAssistTarget(hitBox, hitOnEnemy.point);
 }
 
-// Targets the enemy under the cross-hair. Answers false if there is none. Sniper rifles have no cross-hair
-// until the player looks through the scope.
+// Makes the enemy under the cross-hair the target of aim assist. Returns false if there is none. Sniper
+// rifles have no cross-hair until the player looks through the scope.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
-    HideAimedName();
+    HideAimedName();  // of the previous target
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;

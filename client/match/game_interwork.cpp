@@ -33,18 +33,18 @@ ItemManager::Item FindItemByIndexOrUid(int indexOrUid) {
 
 // Handlers of the answers that a match waits for.
 struct AnswerHandlers : engine::Object {
-    engine::Handler<> onLogin, onLoginRefused;                   // for the last match that was entered
+    engine::Handler<> onJoined, onJoinRefused;                   // for the last match that was entered
     Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // for the last item that was requested
     engine::Handler<int, int, std::int64_t> onLifeChange;
     engine::Handler<int, int, int> onRevival;
 
     static AnswerHandlers& Instance() { return engine::ProcessState::Get<AnswerHandlers>(); }
 
-    void OnLogin(const ANS_LOGIN& answer) {
+    void OnJoinAnswer(const ANS_LOGIN& answer) {
         if (answer.loginResult)
-            onLogin();
+            onJoined();
         else
-            onLoginRefused();
+            onJoinRefused();
     }
 
     void OnGetDropItem(const ANS_GET_DROP_ITEM& answer) {
@@ -109,20 +109,24 @@ static REQ_LOGIN MakeJoinRequest(const std::string& nickname, int mapIndex, eMod
     return request;
 }
 
-// Asks the game server to let the local player into the match of a room. If the player isn't in a room, which
-// means that `roomNumber` isn't positive, there is no match to join. Then nothing is sent, and no handler is
-// called.
+// Asks the game server to let the local player into the match of a room. Outside a room, there is no match to
+// join. Then nothing is sent, and no handler is called.
+static void JoinMatch(const REQ_LOGIN& joinRequest, engine::Handler<> onJoined, engine::Handler<> onRefused) {
+    AnswerHandlers& handlers = AnswerHandlers::Instance();
+    handlers.onJoined = std::move(onJoined);
+    handlers.onJoinRefused = std::move(onRefused);
+    const bool isInRoom = joinRequest.roomID > 0;
+    if (!isInRoom) return;
+    Manager::Request<ANS_LOGIN>(eHubType::game, joinRequest, {&handlers, &AnswerHandlers::OnJoinAnswer},
+                                kBlocksInput);
+}
+
+// Joins the match of a room. The account is logged in already.
 void Game_Interwork::request_Login(const std::string& nickname, int mapIndex, eModeIndex mode, int team,
                                    int roomNumber, int characterID, engine::Handler<> onSuccess,
                                    engine::Handler<> onRefused) {
-    AnswerHandlers& handlers = AnswerHandlers::Instance();
-    handlers.onLogin = std::move(onSuccess);
-    handlers.onLoginRefused = std::move(onRefused);
-    const bool isInRoom = ToInt16(roomNumber) > 0;
-    if (!isInRoom) return;
     const auto joinRequest = MakeJoinRequest(nickname, mapIndex, mode, team, roomNumber, characterID);
-    Manager::Request<ANS_LOGIN>(eHubType::game, joinRequest, {&handlers, &AnswerHandlers::OnLogin},
-                                kBlocksInput);
+    JoinMatch(joinRequest, std::move(onSuccess), std::move(onRefused));
 }
 
 // Tells the game server that this client has loaded a match that was already running. "Intrusion" means

@@ -7,6 +7,7 @@
 #include "client/net/protocol/round_protocol.h"
 #include "engine/core/process_state.h"
 
+// Returns the only adapter, which owns the game mode of the running match.
 GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Get<GameModeAdapter>(); }
 
 GameModeAdapter::GameModeAdapter() = default;
@@ -22,7 +23,7 @@ using Elimination = GameMode_Eliminate;
 using MonsterRaid = PVE::PVEMode;
 
 // Creates the object with the rules of a game mode. Returns null for modes that have no match.
-engine::Owned<GameMode> NewGameMode(eModeIndex modeType) {
+engine::Owned<GameMode> CreateGameMode(eModeIndex modeType) {
     using Mode = engine::Owned<GameMode>;
     switch (modeType) {
         case ModeIndex_Tutorial:
@@ -51,7 +52,7 @@ engine::Owned<GameMode> NewGameMode(eModeIndex modeType) {
 GameMode* GameModeAdapter::CreateMode(eModeIndex modeType) {
     Clear();
     ::GameMode::LastMatchResult() = nullptr;  // the new match has no result yet
-    _gameMode = NewGameMode(modeType);
+    _gameMode = CreateGameMode(modeType);
     if (_gameMode) _gameMode->SetModeIndex(modeType);
     return _gameMode.get();
 }

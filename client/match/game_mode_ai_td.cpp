@@ -375,11 +375,13 @@ void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const int goldBefore = GoldBalance();
     const auto totalExperience = areRewardsGranted ? answer.TotalExp : MyInfo::Instance().CurExp;
     const auto totalGold = areRewardsGranted ? answer.TotalGold : goldBefore;
+    const auto gainedExperience = answer.GainExp;
+    const auto gainedGold = answer.GainGold;
     const bool hasReachedNewLevel = answer.ISLVUP;
     result.TE = totalExperience;
     result.TG = totalGold;
-    result.GE = answer.GainExp;
-    result.GG = answer.GainGold;
+    result.GE = gainedExperience;
+    result.GG = gainedGold;
     result.ISLVUP = hasReachedNewLevel;
 }
 

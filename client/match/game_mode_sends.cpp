@@ -67,28 +67,25 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
     return true;
 }
 
-// Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0. The answer can
-// arrive after the player has switched weapons, or when the match no longer exists. `mode` and `slots` are
-// weak references, which are null then.
+// Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0.
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
                              int points) {
-    const Ref<GameMode> mode = this;
-    const int switchCount = slots->weaponSwitchCount;  // HasSwitchedWeapons() compares it after the answer
+    const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
+    const int switchCount = slots->weaponSwitchCount;  // tells later whether the player has switched weapons
     _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCount};
     const auto onAnswer = [mode, itemUid, slots, switchCount](int resultCode, const GrantedWeapon& weapon) {
+        if (!mode) return;
         const bool isGranted = resultCode == 0;
-        // After a refusal, FinishPickup() requests the weapon back that was dropped to make room.
-        if (mode) mode->FinishPickup(itemUid, isGranted);
-        if (isGranted && mode && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
+        mode->FinishPickup(itemUid, isGranted);
+        if (isGranted && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);
 }
 
 // Sends the request for a weapon on the ground. `onAnswer` gets the result code, which is 0 for success, and
-// the weapon.
+// the weapon. Game_Interwork passes the weapon's values one by one, so this function collects them.
 void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                  std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer) {
-    // Game_Interwork passes the answer as single values, which are put into a GrantedWeapon here.
     const auto onServerAnswer = [onAnswer = std::move(onAnswer)](int resultCode, int uid, int weaponItemID,
                                                                  int weaponSlot, int reserveAmmo, int ammo,
                                                                  int magazineSize, bool isEquipWanted) {

@@ -196,7 +196,6 @@ void PlayBackwards(const std::vector<Ref<Tween>>& fadeInAnimations) {
 // the HUD.
 Coroutine InGameLoadingScene::FadeOut(Handler<> onFadedOut) {
     const auto& fadeInAnimations = Tweens;
-    const auto& picturePanel = UIRoot;
     const double startTime = World::current->clock.realTime;
     while (IsBakingMapLight() && World::current->clock.realTime - startTime < kMaxLightBakingSeconds)
         co_await EndOfFrame();
@@ -206,8 +205,14 @@ Coroutine InGameLoadingScene::FadeOut(Handler<> onFadedOut) {
     PlayBackwards(fadeInAnimations);
     co_await Seconds(LongestTween());
     ShowHud();
+    DestroyScreen(onFadedOut);
+}
+
+// Destroys the loading screen, and calls `onDestroyed`.
+void InGameLoadingScene::DestroyScreen(const Handler<>& onDestroyed) {
+    const auto& picturePanel = UIRoot;
     Destroy(picturePanel);
-    onFadedOut();
+    onDestroyed();
     // This component can belong to the panel itself, or to another object of the scene.
     const bool belongsToOtherObject = picturePanel != &Owner();
     if (belongsToOtherObject) Destroy(&Owner());

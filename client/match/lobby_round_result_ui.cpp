@@ -107,16 +107,29 @@ void LobbyRoundResultProp::ShowPlayer(const UserGameResult& user, int rank) {
     const int kills = user.K, deaths = user.D, score = user.S;
     const int gainedGold = user.GG, gainedExperience = user.GE;
     const std::string &nickname = user.nn, &clan = user.CN;
-    const auto &nicknameLabel = NameLable, &clanLabel = ClanName, &killsAndDeathsLabel = KDALable;
-    const auto &goldLabel = GoldLable, &experienceLabel = ExpLable, &rankLabel = RankLable;
+    ShowNames(nickname, clan);
+    ShowStatistics(kills, deaths, score, rank);
+    ShowRewards(gainedGold, gainedExperience);
+    SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
+}
+
+void LobbyRoundResultProp::ShowNames(const std::string& nickname, const std::string& clan) {
+    const auto &nicknameLabel = NameLable, &clanLabel = ClanName;
     SetText(nicknameLabel, nickname);
     SetText(clanLabel, clan);
+}
+
+void LobbyRoundResultProp::ShowStatistics(int kills, int deaths, int score, int rank) {
+    const auto &killsAndDeathsLabel = KDALable, &scoreLabel = ScoreLabel, &rankLabel = RankLable;
     SetText(killsAndDeathsLabel, Format("{0} / {1}", kills, deaths));
+    SetText(scoreLabel, Format("{0:N0}", score));
+    SetText(rankLabel, RankText(rank));
+}
+
+void LobbyRoundResultProp::ShowRewards(int gainedGold, int gainedExperience) {
+    const auto &goldLabel = GoldLable, &experienceLabel = ExpLable;
     SetText(goldLabel, Format("{0:N0}", gainedGold));
     SetText(experienceLabel, Format("{0:N0}", gainedExperience));
-    SetText(ScoreLabel, Format("{0:N0}", score));
-    SetText(rankLabel, RankText(rank));
-    SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
 }
 
 // Marks with an arrow which of a player's rewards were higher because of a bonus.

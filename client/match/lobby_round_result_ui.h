@@ -35,6 +35,9 @@ public:
 
 private:
     void ShowPlayer(const UserGameResult& user, int rank);
+    void ShowNames(const std::string& nickname, const std::string& clan);
+    void ShowStatistics(int kills, int deaths, int score, int rank);
+    void ShowRewards(int gainedGold, int gainedExperience);
     void ShowBonusArrows(const UserGameResult& user);
     void SetColor(const engine::Colour& colour);
 };

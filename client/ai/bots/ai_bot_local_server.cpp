@@ -152,6 +152,8 @@ DamageRules::DamageResult ReduceByArmour(const Game3rdPlayer& victim, int hitBox
     return DamageRules::ApplyArmour(armourItem, victim.replicationData._ap, attackKind, damage);
 }
 
+int HealthOf(const Game3rdPlayer& player) { return player.replicationData._hp; }
+
 // Returns whether a player can lose health. Dead players can't, and nobody can after the end of a round or in
 // the first seconds after a respawn.
 bool CanLoseHealth(const Game3rdPlayer& player, const GameMode& mode) {
@@ -167,19 +169,18 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
                                     int weaponItemID, int hitBoxType) {
     const WEAPONINFO& weapon = *WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon.nWeaponClass);
-    if (_gameMode->IsSameTeam(*attacker, *victim)) damage *= DamageRules::FriendlyFireFactor(attackKind);
+    const bool isFriendlyFire = _gameMode->IsSameTeam(*attacker, *victim);
+    if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(attackKind);
     if (damage <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
     RememberAttacker(*victim, attacker);
 
-    const DamageRules::DamageResult result = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
-    const int lostHealth = std::min(victim->replicationData._hp, static_cast<int>(result.damage));
-    const int armourLeft = result.armour;
+    const auto [damageToHealth, armourLeft] = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
+    const int lostHealth = std::min(HealthOf(*victim), static_cast<int>(damageToHealth));
     TakeHealth(*victim, *attacker, lostHealth, armourLeft, weaponItemID, hitBoxType);
 
-    // The client has handled the lost health now. If a player has left the match meanwhile, the reference to
-    // that player is null, and the victim doesn't die.
+    // The reference to a player is null if that player has left while the client handled the lost health.
     const bool areBothInMatch = victim && attacker;
-    if (areBothInMatch && victim->replicationData._hp <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
+    if (areBothInMatch && HealthOf(*victim) <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Sends the client a player's new health and armour. The client stores them before this function returns.

@@ -167,16 +167,18 @@ void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::str
 // Loads all stages that the bundle's map file lists in any variation of the map. Variations can share
 // stages, so each stage is loaded only once.
 void StageDataLoader::LoadFromBundle(const std::string& bundleName) {
-    _files.clear();
+    auto& loadedStages = _files;  // LoadStageFromBundle() adds the stage
+    loadedStages.clear();
     const std::string mapJson = ReadTextAsset("map", bundleName);
     if (mapJson.empty())
         return QivLog::LogError(std::string(kLoaderName) + ".LoadFromBundle() mapJsonOri is null");
-    const auto variations = FromJson<MapDataManager>(mapJson)._mdel;
-    for (const auto& variation : variations) {
+    const auto mapVariations = FromJson<MapDataManager>(mapJson)._mdel;
+    for (const auto& variation : mapVariations) {
         const std::vector<int>& stageIds = variation._sl;
         for (const int stageId : stageIds) {
             const std::string name = "stagedata_" + std::to_string(stageId);
-            const bool isLoaded = std::ranges::count(_files, name, &Files::value_type::first) > 0;
+            const auto hasSameName = [&name](const auto& stage) { return stage.first == name; };
+            const bool isLoaded = std::ranges::any_of(loadedStages, hasSameName);
             if (!isLoaded) LoadStageFromBundle(name, bundleName);
         }
     }
@@ -255,7 +257,10 @@ void Clear(MapDataManager& maps) {
 // The list of all raid maps is one file.
 std::string GetFileName() { return "PVEMapData.json"; }
 fs::path GetFilePath() { return RaidMapFolder() / GetFileName(); }
+
+// Loads the list of all raid maps. The list is empty if there is no file yet.
 MapDataManager Load() { return ReadOrEmpty<MapDataManager>(GetFilePath()); }
+
 void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJson(maps))); }
 
 // Converts a stage from the old file format to the new one.
@@ -320,12 +325,11 @@ void CamController::MoveWithKeys(float deltaTime) {
     const float distance = moveSpeed * deltaTime * speedFactor;
     SceneObject& camera = _camera->Owner();
     const glm::quat rotation = camera.WorldPose().rotation;
-    const std::pair<int, glm::vec3> directionByKey[] = {{'w', rotation * glm::vec3(0, 0, 1)},
-                                                        {'s', rotation * glm::vec3(0, 0, -1)},
-                                                        {'d', rotation * glm::vec3(1, 0, 0)},
-                                                        {'a', rotation * glm::vec3(-1, 0, 0)},
-                                                        {'e', {0, 1, 0}},
-                                                        {'q', {0, -1, 0}}};
+    const glm::vec3 forward = rotation * glm::vec3(0, 0, 1), backward = rotation * glm::vec3(0, 0, -1);
+    const glm::vec3 right = rotation * glm::vec3(1, 0, 0), left = rotation * glm::vec3(-1, 0, 0);
+    const glm::vec3 up(0, 1, 0), down(0, -1, 0);
+    const std::pair<int, glm::vec3> directionByKey[] = {{'w', forward}, {'s', backward}, {'d', right},
+                                                        {'a', left},    {'e', up},       {'q', down}};
     glm::vec3 position = camera.WorldPose().position;
     for (const auto& [key, direction] : directionByKey)
         if (controls.IsHeld(key)) position += direction * distance;

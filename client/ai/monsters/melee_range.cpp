@@ -146,8 +146,8 @@ std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::
     return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
 }
 
-// Returns how a monster gets to an attack position, or nothing if it can't. It leaps only if it can't attack
-// after a walk.
+// Returns how a monster gets to a position from which it can attack the player, or nothing if it can't. The
+// monster walks if possible, and otherwise leaps.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
                                            const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                            LeapFrom leapFrom) {
@@ -155,8 +155,7 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
     if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
 
-    // The path is partial: it ends as near to the attack position as the monster can walk. A monster that is
-    // already at this end has to leap.
+    // The path is partial: it ends as near to the attack position as the monster can walk.
     const glm::vec3 pathEnd = path.corners.back();
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
     const bool canAttackFromPathEnd = !isAtPathEnd && CanAttack(row, playerPosition, pathEnd);

@@ -387,7 +387,11 @@ void NormalZombieSyncObject::Dead() {
 }
 
 // Removes the monster from the stage. Its object exists until the end of the raid.
-void NormalZombieSyncObject::Destroy() { Manager::Instance().DeactivateMonster(_uid); }
+void NormalZombieSyncObject::Destroy() {
+    Manager& raid = Manager::Instance();
+    const int monsterId = _uid;
+    raid.DeactivateMonster(monsterId);
+}
 
 // ---- being hit ----
 
@@ -612,30 +616,29 @@ bool TitanBossAi::IsMovingAttack() const {
 // Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
 // clips call this function with their events.
 void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
-    // How long effects last, in seconds. Both values mean that an effect stays until the next event removes
-    // it: no boss winds up for 999 seconds, and -1 stands for no time limit.
-    constexpr float kLongerThanWindUp = 999, kNoTimeLimit = -1;
-    const Ref<SceneObject> body = &model._Animator->Owner();
-    const auto replaceEffect = [&](eEventName effect, float duration) {
+    constexpr auto kWindUp = eEffectEvent::Elite_Whirlwind_start, kSpin = eEffectEvent::Elite_Whirlwind_play,
+                   kStop = eEffectEvent::Elite_Whirlwind_stop;
+    const Ref<SceneObject> boss = &model._Animator->Owner();
+    const bool isAlreadySpinning = _curEffectEvent == kSpin;  // kSpin comes with each rotation
+    if (event == kWindUp) {
+        ReplaceWhirlwindEffect(event, boss);
+        Define::SoundMgr().PlaySound("bossskill_ready", boss, true);
+    } else if (event == kSpin && !isAlreadySpinning) {
+        ReplaceWhirlwindEffect(event, boss);
+    } else if (event == kStop) {
         RemoveWhirlwindEffect();
-        _currentEffectKey = Define::EffectManager().Spawn(effect, body, duration);
-        _curEffectEvent = event;
-    };
-    const bool isRepeated = _curEffectEvent == event;
-    switch (event) {
-        case eEffectEvent::Elite_Whirlwind_start:  // The boss winds up.
-            replaceEffect(eEventName::Elite_Whirlwind_start, kLongerThanWindUp);
-            Define::SoundMgr().PlaySound("bossskill_ready", body, true);
-            break;
-        case eEffectEvent::Elite_Whirlwind_play:  // The boss spins. The event comes with each rotation.
-            if (!isRepeated) replaceEffect(eEventName::Elite_Whirlwind_play, kNoTimeLimit);
-            break;
-        case eEffectEvent::Elite_Whirlwind_stop:
-            RemoveWhirlwindEffect();
-            break;
-        case eEffectEvent::None:
-            break;
     }
+}
+
+// Removes the current effect of the whirlwind, and shows the effect of winding up or spinning on the boss.
+void TitanBossAi::ReplaceWhirlwindEffect(eEffectEvent event, const Ref<SceneObject>& boss) {
+    constexpr float kMaxWindUpTime = 999, kNoTimeLimit = -1;  // seconds
+    const bool isWindingUp = event == eEffectEvent::Elite_Whirlwind_start;
+    const auto effect = isWindingUp ? eEventName::Elite_Whirlwind_start : eEventName::Elite_Whirlwind_play;
+    const float duration = isWindingUp ? kMaxWindUpTime : kNoTimeLimit;
+    RemoveWhirlwindEffect();
+    _currentEffectKey = Define::EffectManager().Spawn(effect, boss, duration);
+    _curEffectEvent = event;
 }
 
 // Removes the whirlwind's visible effect.

@@ -205,6 +205,7 @@ public:
 private:
     void ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event);
     void RemoveWhirlwindEffect();
+    void ReplaceWhirlwindEffect(eEffectEvent event, const engine::Ref<engine::SceneObject>& boss);
 
     std::vector<int> _movingAttackRatio;  // the whirlwind's chance in percent, by _curStep
     int _currentEffectKey = -1;           // the id of the whirlwind's visible effect, or -1

@@ -372,7 +372,11 @@ void AttackZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     Agent().isStopped = true;
     Agent().velocity = {0, 0, 0};
     _targetIndex = ChooseTarget(decision);
-    const auto* target = FindAlivePlayer(Manager::Instance().Players(), _targetIndex);
+    StartLunge(FindAlivePlayer(Manager::Instance().Players(), _targetIndex));
+}
+
+// Starts the lunge at a player. Without a target, the monster attacks where it stands.
+void AttackZomebieState::StartLunge(const Game3rdPlayer* target) {
     _lungeEnd = target ? LungeDestination(*target) : Agent().NextPosition();
     _isLunging = true;
     _strikeTime = 0;  // The strike hasn't landed yet.

@@ -170,6 +170,7 @@ public:
 
 private:
     int ChooseTarget(const HostDecision& decision) const;
+    void StartLunge(const Game3rdPlayer* target);
     void Lunge();
     float HopHeightTo(const Game3rdPlayer& player) const;
     void SendHitIfReached(const Game3rdPlayer& player);

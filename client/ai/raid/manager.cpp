@@ -91,12 +91,13 @@ int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
     if (_isSetup) return kSuccess;
     _isSetup = true;
     _stageInfoList = stages;
-    for (const StageInfo& stage : _stageInfoList) {
+    const auto& raidStages = _stageInfoList;
+    for (const StageInfo& stage : raidStages) {
         CreateMonsters(stage);
         CreateClosedBoxes(stage);
     }
-    if (!_stageInfoList.empty())
-        for (const auto& player : players) AddPlayer(_stageInfoList.front(), player);
+    if (!raidStages.empty())
+        for (const auto& player : players) AddPlayer(raidStages.front(), player);
     return StartStage(startStageID);  // not the first stage for players who join a running raid
 }
 

@@ -153,6 +153,10 @@ RaidContent CollectContent(const std::vector<StageInfo>& stages) {
     return content;
 }
 
+constexpr const char* kRaidSounds[] = {
+    "bossraid_bgm",       "bossskill_ready", "bossskill",        "boss_open",        "drop_item_hp",
+    "drop_item_magazine", "player_hit",      "stage1_door_open", "stage2_door_open", "supplies_open"};
+
 }  // namespace
 
 // Downloads the monsters, items and sounds of all stages.
@@ -165,10 +169,7 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     for (const int id : itemIDs) DownloadItem(id);
     for (const int id : monsterIDs)
         if (const auto* row = monsterTable->GetItem(id)) DownloadMonster(*row);
-    for (const char* sound :
-         {"bossraid_bgm", "bossskill_ready", "bossskill", "boss_open", "drop_item_hp", "drop_item_magazine",
-          "player_hit", "stage1_door_open", "stage2_door_open", "supplies_open"})
-        DownloadSound(sound);
+    for (const char* sound : kRaidSounds) DownloadSound(sound);
 }
 
 // ---- start and end of the match ----

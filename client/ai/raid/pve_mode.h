@@ -174,6 +174,7 @@ private:
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
     void OnBoxRefilled(int stageID, int itemUid);
     void OnItemTaken(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
+    void UseTakenItem(int finderIndex, int itemUid, ItemFuncType effect, int newHealth);
     void PlayPickupSound(const char* sound, int finderIndex);
     void RemoveItem(int uid);
     void SpendPoints(int points) override;

@@ -246,11 +246,17 @@ void PVEMode::OnBoxRefilled(int stageID, int itemUid) {
     Manager::Instance().RefillBox(stageID, itemUid, kFree);
 }
 
-// A player has taken an item: applies its effect, and removes the item.
+// A player has taken an item.
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
-    constexpr auto kRefillGuns = ItemFuncType::AllAmmoRefill, kHealPlayer = ItemFuncType::HealPlayer_Absolute;
     const int finderIndex = push.CI, newHealth = push.TV, itemUid = push.UID;
     const auto effect = static_cast<ItemFuncType>(push.FT);
+    UseTakenItem(finderIndex, itemUid, effect, newHealth);
+}
+
+// Applies the effect of an item to the player who has found it, and removes the item from the stage.
+// `newHealth` is the player's health after an item that heals.
+void PVEMode::UseTakenItem(int finderIndex, int itemUid, ItemFuncType effect, int newHealth) {
+    constexpr auto kRefillGuns = ItemFuncType::AllAmmoRefill, kHealPlayer = ItemFuncType::HealPlayer_Absolute;
     const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
     if (isObserved) RaidEvents::Instance().consumableFound(effect);
     if (effect == kRefillGuns) {
@@ -401,8 +407,9 @@ std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& we
     const auto monsterHitBoxes = static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
     const LayerMask obstacles = ExplosionObstacles(monsterHitBoxes);
     std::vector<std::int16_t> hurtMonsters;
-    for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
-        const bool isAlive = monster && !monster->_isDead;  // The list also contains dead bodies.
+    const auto& monsters = Manager::Instance().GetLiveNpcList();  // also contains dead bodies
+    for (const auto& monster : monsters) {
+        const bool isAlive = monster && !monster->_isDead;
         if (isAlive && IsHurtByExplosion(*monster, explosion, weapon, obstacles))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }

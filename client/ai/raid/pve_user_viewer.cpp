@@ -93,6 +93,8 @@ struct RankRewards {
     PVERewardPopupSlot::Rewards rewards;
 };
 
+std::string RankTitle(int rank) { return Format(UILabelEx::GetString(text_id::kRank), rank); }
+
 // Collects the rewards of each rank. The ranks are in the order of their first rows in the table.
 std::vector<RankRewards> GroupByRank(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rows) {
     const auto* rewardTable = GameData::getRewardInfoTable();
@@ -119,13 +121,13 @@ void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTab
     CreateMissingSlots(rows, ranks.size(), rowTemplate, rowParent);
     for (std::size_t i = 0; i < rows.size(); ++i) {
         if (i < ranks.size()) {
-            const std::string title = Format(UILabelEx::GetString(text_id::kRank), ranks[i].rank);
-            rows[i]->Show(title, itemTemplate, ranks[i].rewards);
+            rows[i]->Show(RankTitle(ranks[i].rank), itemTemplate, ranks[i].rewards);
         } else {
             rows[i]->Hide();
         }
     }
-    if (_scrollBar) _scrollBar->Set(0);
+    const auto& scrollBar = _scrollBar;
+    if (scrollBar) scrollBar->Set(0);
 }
 
 // ---- the room ----

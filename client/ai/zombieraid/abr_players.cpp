@@ -125,8 +125,8 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
         MatchEvents::Instance().progressEnded();
 }
 
-// Starts the time for which the player has to wait for a supply. The HUD shows it, and calls OnSupplyEnd() at
-// its end. A player with a special weapon can't use supplies.
+// Starts to use a supply, such as a crate or medicine, which takes some seconds. The HUD shows the progress,
+// and calls OnSupplyEnd() at the end. A player with a special weapon can't use supplies.
 void ABRGamePlayer::StartSupplyProgress(int supplyType) {
     struct Progress {
         int textID;

@@ -491,13 +491,14 @@ void AIZombieBase::EndJump(bool isInSpecialAttack) {
     _Agent->updatesRotation = true;
 }
 
-// Jumps to the end of the current link.
+// Jumps over a gap or onto a ledge, where a link connects two parts of the navigation mesh.
 Coroutine AIZombieBase::Jump() {
     // Outside a jump, only special attacks, such as volleys, keep the zombie from choosing actions.
     const bool isInSpecialAttack = !ChoosesActions();
     BeginJump();
-    LookAt(_Agent->LinkEnd());
-    const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
+    auto& agent = *_Agent;  // finds the path and walks
+    LookAt(agent.LinkEnd());
+    const std::vector<glm::vec3> curve = JumpCurveOver(agent.LinkEnd());
     SetAnimation("JumpUp", 1);
     co_await Seconds(kTakeOffTime);
     PlaySound(ZSoundType::Jump);
@@ -525,17 +526,18 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
     constexpr double kSkippedTime = 0.05, kLandingAnimationTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
-    bool isLanding = false;
-    for (;; co_await NextFrame()) {
+    bool hasStartedLanding = false;
+    while (true) {
         const double curveTimeLeft = curveEndTime - RealTime();
         const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
         const double flightTimeLeft = curveTimeLeft - kSkippedTime;
-        if (flightTimeLeft < kLandingAnimationTime && !isLanding) {
-            isLanding = true;
+        if (flightTimeLeft < kLandingAnimationTime && !hasStartedLanding) {
+            hasStartedLanding = true;
             SetAnimation("JumpDown", 1);
         }
-        if (flightTimeLeft <= 0) break;
+        if (flightTimeLeft <= 0) co_return;
+        co_await NextFrame();
     }
 }
 

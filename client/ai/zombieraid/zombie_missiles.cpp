@@ -142,22 +142,31 @@ void EliteMissileScript::SetCurvInfo(const glm::vec3& start, const glm::vec3& ab
     RunCoroutine(Fly(fromEndToStart, flightTime));
 }
 
-// Moves the missile along a Bezier curve to its destination, where it explodes. The curve leads from the
-// destination back to the start, so that the fraction of the time that is left is also the missile's place on
-// the curve.
-Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
+namespace {
+
+// Puts a missile on its Bezier curve, which leads from the destination back to the start. `fractionLeft` is
+// the fraction of the flight that is left. The missile points to above its destination first, and later down
+// to the destination.
+void PlaceMissileOnCurve(SceneObject& missile, const std::vector<glm::vec3>& fromEndToStart,
+                         float fractionLeft) {
     const glm::vec3 destination = fromEndToStart[0], aboveDestination = fromEndToStart[1];
+    const glm::vec3 position = Bezier::GetPosition(fromEndToStart, fractionLeft);
+    const glm::vec3 pointAhead = Lerp(destination, aboveDestination, fractionLeft);
+    missile.SetPosition(position);
+    missile.SetRotation(RotationFacing(pointAhead - position));
+}
+
+}  // namespace
+
+// Moves the missile along a curve to its destination, where it explodes.
+Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
     const double arrivalTime = World::current->clock.realTime + flightTime;
     bool hasArrived = false;
     while (!hasArrived) {
         const double timeLeft = arrivalTime - World::current->clock.realTime;
         hasArrived = timeLeft <= 0;
         const float fractionLeft = Clamp01(static_cast<float>(timeLeft / flightTime));
-        const glm::vec3 position = Bezier::GetPosition(fromEndToStart, fractionLeft);
-        // The missile points to above its destination first, and later down to the destination.
-        const glm::vec3 pointAhead = Lerp(destination, aboveDestination, fractionLeft);
-        Owner().SetPosition(position);
-        Owner().SetRotation(RotationFacing(pointAhead - position));
+        PlaceMissileOnCurve(Owner(), fromEndToStart, fractionLeft);
         co_await NextFrame();
     }
     Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().WorldPose().position, {1, 0, 0, 0}, 1);

@@ -156,15 +156,20 @@ void GameCameraManager::SetPlayer(int characterIndex, CameraState cameraState) {
     if (const auto player = FindPlayer(characterIndex)) FollowPlayer(player, cameraState);
 }
 
+// Remembers which player the cameras follow, and tells the HUD about a change. The HUD also has to know when
+// the death camera ends, because the same player may have respawned.
+void GameCameraManager::SetFollowedPlayer(const Ref<Game3rdPlayer>& player) {
+    const bool isOtherPlayer = FindPlayer(currentPlayer) != player;
+    currentPlayer = player->playerIndex;  // set first, because the HUD reads it in watchedPlayerChanged()
+    const bool wasDeathCamera = IsDeathCameraActive();
+    if (isOtherPlayer || wasDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
+}
+
 // Lets the cameras follow another player, or the same one in another camera mode.
 void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraState newCameraMode) {
     GameMode& mode = *CurrentMode();
     const auto previousPlayer = FindPlayer(currentPlayer);
-    currentPlayer = player->playerIndex;  // set first, because the HUD reads it in watchedPlayerChanged()
-    const bool isOtherPlayer = previousPlayer != player;
-    // The HUD also has to know when the death camera ends, because the same player may have respawned.
-    const bool wasDeathCamera = IsDeathCameraActive();
-    if (isOtherPlayer || wasDeathCamera) MatchEvents::Instance().watchedPlayerChanged();
+    SetFollowedPlayer(player);
     ResetCameraFov();
     UpdateModelVisibility(mode, previousPlayer, player, newCameraMode);
     // SetCameraMode() shows the arms of other players, but not those of the local player.

@@ -100,6 +100,7 @@ private:
     bool IsDeathCameraActive() const { return currentState == CameraState::DeadCam; }
     static void ShowArmsAndWeaponOf(const Game3rdPlayer& player);
     void FollowPlayer(const engine::Ref<Game3rdPlayer>& player, CameraState newCameraMode);
+    void SetFollowedPlayer(const engine::Ref<Game3rdPlayer>& player);
     void FollowObservedPlayer();  // each frame, in the mode ObservePV
     void OnChangePVObserver();
     void StopFirstPersonView();
