@@ -400,7 +400,7 @@ bool HasNewVersions(DownloadFileSettingInfo configFile, const engine::HttpRespon
     return hasNewVersions;
 }
 
-// Starts the game again from its first scene, which loads all data.
+// Starts the game again from its first scene. The scenes after it load all data again.
 void RestartFromFirstScene() { Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::firstScene); }
 
 }  // namespace
@@ -563,9 +563,9 @@ bool BundlePatcher::ReadIntoGame(const Request& request) {
     return isBuiltIn || ApplyDownload(request.file, request.Response());
 }
 
-// Changes the game's language: downloads its texts and agreements, and reads them into the game. If the
-// texts fail, the agreements aren't read either, because both have to be in the same language. `onFinished`
-// receives whether the game has the texts.
+// Downloads the texts and agreements of a language, and reads them into the game. If the texts fail, the
+// agreements aren't read either, because both have to be in the same language. `onFinished` receives whether
+// the game has the texts. The caller switches the language itself.
 engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
                                                           engine::Handler<bool> onFinished) {
     const auto language = static_cast<eLocalizing>(languageType);
