@@ -362,7 +362,7 @@ void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& fing
     ShowStickAt(centre, knobOffset);
 }
 
-// Moves the picture of the stick: the circle to `centre`, and the knob to the finger.
+// Moves the picture of the stick: the circle to `centre`, and the knob by `knobOffset` from there.
 void NHUDMobileInputUI::ShowStickAt(const glm::vec2& centre, const glm::vec2& knobOffset) {
     const auto& circle = StickArea;
     const auto& knob = StickIn;

@@ -126,8 +126,8 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
     NearestPoint nearest;
-    // The camera's projection onto the bullet's path is the nearest point. The division converts the distance
-    // seen from above into the distance along `direction`.
+    // Seen from above, the camera's projection onto the bullet's path is the nearest point. The first
+    // division by `flatLength` gives its distance along the ground, the second one that along `direction`.
     nearest.distanceFromStart = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
     nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.distanceFromStart);
     nearest.point = start + direction * nearest.distanceFromStart;
