@@ -143,9 +143,9 @@ void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::ve
     path_ = JoinAtFirstTurn(std::move(pathToTurn), sharedPath);
 }
 
-// A path's corners touch the walls that the path goes around. This function moves the corners away from the
-// walls by up to `cornerClearance`, but not beyond the middle of a narrow passage, and only if the path stays
-// free.
+// Moves the path's corners away from the walls that the path goes around, because the corners touch them at
+// first. Each corner moves by up to `cornerClearance`, but not beyond the middle of a narrow passage, and
+// only if the path stays free.
 void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
     const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path

@@ -331,6 +331,8 @@ void NavMesh::TileBuilder::SetPrecision() {
     config.detailSampleMaxError = 2 * cellHeight;  // how far the mesh may be above or below the ground
 }
 
+// Sets the part of the map from which the tile is built: the tile itself, a border around it, and room for an
+// agent above the highest ground.
 void NavMesh::TileBuilder::InitBounds() {
     boundsWithBorder = navMesh.detour_->TileBounds(x, y);
     const float border = static_cast<float>(config.borderSize) * config.cs;
@@ -576,7 +578,8 @@ Aabb NavMesh::AreaAffectedBy(const Aabb& obstacle) const {
     return {obstacle.min - margin, obstacle.max + margin};
 }
 
-// Rebuilds only the tiles around obstacles that were added or removed, because building a tile is slow.
+// Cuts these obstacles out of the mesh, instead of the previous ones. Rebuilds only the tiles around
+// obstacles that were added or removed, because building a tile is slow.
 void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
     if (obstacles == obstacles_) return;
     WaitForBuild();  // because the threads that build the mesh read obstacles_
@@ -598,7 +601,8 @@ void NavMesh::RebuildTilesAt(const std::vector<glm::vec3>& points) {
     RebuildTilesInside(verticalLines);
 }
 
-// Rebuilds the tiles in which an old or a new link begins.
+// Replaces the links of the mesh. Rebuilds the tiles in which an old or a new link begins, because Detour
+// stores each link in the tile of its start.
 void NavMesh::SetLinks(const std::vector<Link>& links) {
     if (links == links_) return;
     WaitForBuild();  // because the threads that build the mesh read links_
@@ -662,8 +666,9 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
     }
 }
 
-// Detour first finds the polygons that the path crosses, and then the corners where the path changes its
-// direction. If the goal can't be reached, the path ends at the reachable point nearest to it.
+// Finds the shortest path between two points. If the goal can't be reached, the path ends at the reachable
+// point nearest to the goal. Detour first finds the polygons that the path crosses, and then the corners
+// where the path changes its direction.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();
     const float maxDistance = std::max(2 * agent_.radius, kMinSnapRadius);

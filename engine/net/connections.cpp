@@ -338,6 +338,7 @@ public:
         error_code error;
         co_await socket_.async_handshake(response, url.HostAndPort(), url.target,
                                          asio::redirect_error(asio::use_awaitable, error));
+        // A refusal is a separate exception, because callers needn't try again after a status like 403.
         if (error == beast::websocket::error::upgrade_declined)
             throw Refused(error.message(), static_cast<int>(response.result_int()));
         if (error) throw boost::system::system_error(error);
@@ -646,6 +647,7 @@ NetThread::NetThread() {
     });
 }
 
+// Gives running operations a short time to finish, for example telling a server that this client has left.
 NetThread::~NetThread() {
     constexpr Milliseconds kTimeToFinish{500};
     work_.reset();

@@ -64,6 +64,7 @@ private:
 // which may be after the transport was destroyed.
 class HubSession : public std::enable_shared_from_this<HubSession> {
 public:
+    // Prepares the parameters that all requests to the server contain. Start() then connects.
     HubSession(asio::io_context& io, std::string url, const std::vector<std::string>& hubs,
                const HubTransport::Query& query)
         : io_(io),

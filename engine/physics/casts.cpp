@@ -80,6 +80,7 @@ struct NearestShapeHitCallback : NearestHitCallback<btCollisionWorld::ConvexResu
     using NearestHitCallback::NearestHitCallback;
 
     btScalar addSingleResult(btCollisionWorld::LocalConvexResult& hit, bool isNormalInWorldSpace) override {
+        // The point is in world space, although Bullet calls it local.
         return AddHit(*hit.m_hitCollisionObject, hit.m_hitFraction, hit.m_hitPointLocal, hit.m_hitNormalLocal,
                       isNormalInWorldSpace);
     }
@@ -105,12 +106,10 @@ SlabIntersection IntersectSlab(btScalar start, btScalar offset, btScalar halfSiz
             .entrySign = entrySign};
 }
 
-// Returns where a line enters a box, or null if it misses the box or starts inside. This replaces Bullet's
-// own test, which misses wide boxes when a short line meets them at a flat angle. `from` and `to` are
-// positions in the world, but the returned normal is relative to the box.
-//
-// The slab test: on each axis, a part of the line lies between two opposite sides of the box. The line is
-// inside the box where all three parts overlap: from the last entry to the first exit.
+// Returns where a line enters a box, or null if the line misses the box or starts inside. Bullet's own test
+// isn't used, because it misses wide boxes when a short line meets them at a flat angle. On each axis, a part
+// of the line lies between two opposite sides of the box. The line is inside the box where all three parts
+// overlap: from the last entry to the first exit.
 std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTransform& boxTransform,
                                             const btVector3& from, const btVector3& to) {
     const btVector3 halfSize = box.getHalfExtentsWithMargin(), start = boxTransform.invXform(from),
@@ -134,14 +133,15 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
     return isHit ? std::optional(lastEntry) : std::nullopt;
 }
 
-// Tests a ray against single colliders. Bullet's broad phase calls process() with every collision object
-// whose bounding box the ray crosses.
+// Finds the nearest collider that a ray hits. Bullet's broad phase calls process() with every collision
+// object whose bounding box the ray crosses. Boxes are tested by IntersectBox(), all other shapes by Bullet.
 struct RayBroadphaseCallback : btBroadphaseRayCallback {
     NearestRayHitCallback& callback;
     const btTransform from{btQuaternion::getIdentity(), callback.from},
         to{btQuaternion::getIdentity(), callback.to};
 
     explicit RayBroadphaseCallback(NearestRayHitCallback& callback) : callback(callback) {
+        // Bullet needs these values to find the bounding boxes that the ray crosses.
         const btVector3 offset = callback.to - callback.from;
         for (int axis = 0; axis < 3; ++axis) {
             m_rayDirectionInverse[axis] = offset[axis] == 0 ? BT_LARGE_FLOAT : 1 / offset[axis];

@@ -34,6 +34,7 @@ public:
           capsule_(radius_, std::max(controller.height * std::abs(scale_.y) - 2 * radius_, 0.0f)),
           minFloorNormalY_(std::cos(glm::radians(controller.slopeLimit)) - kNormalTolerance),
           obstacleFilter_([this](const ColliderState& collider) { return IsObstacle(collider.component); }) {
+        // Obstacles may have moved since the last physics step, and must be hit where they are now.
         PhysicsWorld::Instance().SyncTransforms(kAllLayers);
         centre_ = controller.Owner().WorldPose().position + scale_ * controller.centre;
     }

@@ -34,8 +34,8 @@ struct ColliderShape {
     std::shared_ptr<const engine::Mesh> mesh = nullptr;
 
     const glm::vec3& BoxSize() const { return dimensions; }
-    float Radius() const { return dimensions.x; }         // of a sphere or capsule
-    float CapsuleHeight() const { return dimensions.y; }  // with both round ends
+    float Radius() const { return dimensions.x; }         // spheres and capsules have one
+    float CapsuleHeight() const { return dimensions.y; }  // includes both round ends
     bool operator==(const ColliderShape&) const = default;
 };
 

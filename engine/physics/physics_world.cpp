@@ -337,7 +337,8 @@ bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
     return World::current->layers.CanCollide(a.Owner().layer, b.Owner().layer) && !a.IgnoresCollision(b);
 }
 
-// Bullet calls this for objects whose bounding boxes touch. Two objects collide if any of their colliders do.
+// Tells Bullet whether two objects with touching bounding boxes can collide. They can if any of their
+// colliders can.
 bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const btCollisionObject* b) {
     return a->checkCollideWith(b) && AnySolidCollider(*a, [&](const ColliderState& colliderA) {
                return AnySolidCollider(*b, [&](const ColliderState& colliderB) {
@@ -346,7 +347,8 @@ bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const 
            });
 }
 
-// Returns the distance to the farthest corner of the box around all collision objects, and a metre more.
+// Returns a length with which a cast from this point reaches every collider: the distance to the farthest
+// corner of the box around all collision objects, and a metre more.
 btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     btVector3 aabbMin, aabbMax;
     broadphase_.getBroadphaseAabb(aabbMin, aabbMax);
@@ -409,6 +411,7 @@ void PhysicsWorld::SimulateRigidBodies() {
     for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
+    // With 0 as the last argument, Bullet simulates exactly this time, instead of dividing it into steps.
     if (!rigidBodies_.empty())
         bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), 0);
     for (RigidBodyState* body : rigidBodies_) {
@@ -747,7 +750,7 @@ void PhysicsWorld::MoveObject(RigidBodyState& body) {
     RigidBody& component = body.component;
     component.Owner().SetPosition(position);
     component.Owner().SetRotation(rotation);
-    body.lastMoveCount = component.Owner().MoveCount();  // so that FollowObject() ignores this move
+    body.lastMoveCount = component.Owner().MoveCount();  // makes FollowObject() ignore this move
     component.velocity = FromBullet(body.bulletBody.getLinearVelocity());
     component.angularVelocity = FromBullet(body.bulletBody.getAngularVelocity());
     LimitAngularVelocity(component);
