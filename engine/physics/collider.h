@@ -34,7 +34,7 @@ struct ColliderShape {
     std::shared_ptr<const engine::Mesh> mesh = nullptr;
 
     const glm::vec3& BoxSize() const { return dimensions; }
-    float Radius() const { return dimensions.x; }         // spheres and capsules have one
+    float Radius() const { return dimensions.x; }         // only for spheres and capsules
     float CapsuleHeight() const { return dimensions.y; }  // includes both round ends
     bool operator==(const ColliderShape&) const = default;
 };

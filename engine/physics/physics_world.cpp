@@ -121,8 +121,8 @@ void RebuildBulletShape(ColliderState& collider) {
 }
 
 // Whether any solid collider of a collision object satisfies the condition. The object is a single collider
-// or a whole rigid body. Each collider of a simulated rigid body has a collision object of its own, too. For
-// that object the result is false, because the collider is tested as a part of the body.
+// or a whole rigid body. A collider of a simulated body is only tested as a part of the body. The collider's
+// own collision object gives false, because other bodies would hit the collider twice otherwise.
 template <class Condition>
 bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
     if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) {

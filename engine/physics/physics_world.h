@@ -34,7 +34,7 @@ struct ColliderState {
 
     Collider& component;
     const unsigned long id;            // numbers the activations of colliders, so no id is used twice
-    const bool isCharacterController;  // if so, the collider stays upright when the object rotates
+    const bool isCharacterController;  // character controllers stay upright when their object rotates
     std::size_t indexInColliders = 0;  // this collider's index in PhysicsWorld::colliders_
     // The shape and scale from which bulletShape was made.
     ColliderShape shape;
