@@ -98,7 +98,7 @@ void SceneRenderer::BindLightTextures() {
     glActiveTexture(GL_TEXTURE0 + LightMapUnit);
     glBindTexture(GL_TEXTURE_2D, lightMapTexture_);
     glActiveTexture(GL_TEXTURE0);
-    glBindSampler(SurfaceUnit, repeatingSampler_);
+    glBindSampler(SurfaceUnit, repeatingSampler_);  // textures repeat on surfaces, but not on widgets
 }
 
 // Sets the shader's parameters that are the same for every object in this view.
@@ -191,9 +191,9 @@ void SceneRenderer::SetExtraAmbientLightUniform(GLuint program) {
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }
 
-// Returns by which rotation the light's directions are turned. Only the light on the view model, which is the
-// player's own hands and weapon, is turned. The view model's camera is rotated differently from the camera
-// that draws the world, but the light has to come from the same side of the screen.
+// Returns the rotation by which the directions of the light are changed for the view model, the player's own
+// hands and weapon. The view model's camera is rotated differently from the camera that draws the world, but
+// the light has to come from the same side of the screen. Returns no rotation for the world.
 glm::quat SceneRenderer::LightRotation() const {
     if (!drawList_->isViewModelPass) return {1, 0, 0, 0};
     const glm::quat& cameraRotation = drawList_->camera->Owner().WorldPose().rotation;
