@@ -338,7 +338,7 @@ void RenderTarget::CopyTo(GLuint framebuffer) const {
 
 // Copies the image from the graphics card into a texture in memory, for screenshots.
 std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
-    if (samples_ > 0) {  // OpenGL can't read such an image directly, so a copy with averaged samples is read
+    if (samples_ > 0) {  // OpenGL can't read a multisampled image, so a copy with averaged samples is read
         const RenderTarget singleSampled(size_, 0);
         CopyTo(singleSampled.framebuffer_);
         return singleSampled.ReadPixels();

@@ -440,7 +440,8 @@ void SceneRenderer::DrawSky() {
     const glm::vec3 halfRight = drawList_->right * halfViewSize.x, halfUp = drawList_->up * halfViewSize.y;
     const glm::vec3 sunDirection = SunDirectionInView();
     const bool showsSun = lighting.sunLight && IsSunInView(sunDirection, halfViewSize);
-    const float sunCosine = sunDirection.z;  // 1 if the sun is in the centre of the view
+    // The cosine of the angle between the sun and the centre of the view.
+    const float sunCosine = sunDirection.z;
     const glm::ivec2 grid = ChooseSkyGrid(sunCosine);  // finer near the sun, where the colours change more
 
     const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);

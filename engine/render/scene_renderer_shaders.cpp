@@ -120,7 +120,8 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
 }
 
-// Sets which part of the world the shadow map covers, and where the player is in the shadow map.
+// Sets which part of the world the shadow map covers, and where the player is in the shadow map. The player's
+// own hands and weapon are in the shade if the player is.
 void SceneRenderer::SetShadowUniforms(GLuint program) {
     constexpr glm::vec3 kTowardsSun(0, 0, -0.001f);  // in the shadow map
     const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
@@ -148,7 +149,8 @@ void SceneRenderer::SetHazeUniforms(GLuint program) {
 }
 
 // Sets the baked light of the ground: where its light map lies in the world, and the colours of the ground
-// itself. If the light is the same everywhere, the shader gets it as a single colour, which is faster.
+// itself, into which distant painted lines fade. If the light is the same everywhere, the shader gets it as a
+// single colour, which is faster.
 void SceneRenderer::SetGroundUniforms(GLuint program) {
     const auto& [area, lightMapSize, pixels, isUniform] = drawList_->staticBatch.GroundLightMap();
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));

@@ -97,6 +97,7 @@ std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& groun
         const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
         ground.ForEachInside(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
+            // Multiplied, because occluders that overlap can't fill more than the whole sphere.
             openFractions[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
