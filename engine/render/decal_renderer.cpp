@@ -26,6 +26,7 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
             const float nextDistanceInside = limit - next[axis] * side;
             const bool isInside = distanceInside >= 0, isNextInside = nextDistanceInside >= 0;
             if (isInside) clipped.push_back(vertex);
+            // Where the edge to the next vertex crosses the limit, the polygon gets a new vertex.
             if (isInside != isNextInside)
                 clipped.push_back(
                     glm::mix(vertex, next, distanceInside / (distanceInside - nextDistanceInside)));
@@ -99,11 +100,12 @@ Aabb DecalRenderer::Bounds() const {
 // the triangles that it is projected onto.
 void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose,
                                 const glm::vec3& halfSize) const {
-    constexpr float kMinCosine = 0.3f;  // of the angle between the decal and a triangle
+    constexpr float kMinCosine = 0.3f;  // 73 degrees; on steeper triangles, the decal would be stretched
     const Pose& meshPose = renderer.Owner().WorldPose();
     const Mesh& mesh = *renderer.mesh;
     for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
-        // The triangle is treated as flat, with the normal of its first vertex.
+        // The triangle is treated as flat, with the normal of its first vertex. The normal is divided by the
+        // scale, otherwise it wouldn't be perpendicular to a stretched mesh.
         const glm::vec3& meshNormal = mesh.vertices[mesh.indices[i]].normal;
         const glm::vec3 normal = Normalised(meshPose.rotation * (meshNormal / meshPose.scale));
         const bool isTooSteep = glm::dot(normal, decalPose.Forward()) < kMinCosine;

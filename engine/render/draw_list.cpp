@@ -102,6 +102,7 @@ void ScaleMatrixForOutline(const Mesh& mesh, float width, std::array<glm::vec4, 
     glm::vec3 factors;
     for (int axis = 0; axis < 3; ++axis) {
         const glm::vec3 axisInWorld(meshToWorld[0][axis], meshToWorld[1][axis], meshToWorld[2][axis]);
+        // Half the size of the mesh along this axis, in metres, has to grow by `width`.
         factors[axis] = 1 + width / std::max(glm::length(axisInWorld) * halfSize[axis], 1e-3f);
     }
     ScaleAroundPoint(centre, factors, meshToWorld);
@@ -498,8 +499,8 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     const bool isAdditive = instance.additive > 0, isAlphaBlended = opacity < 1 && !isAdditive;
     const bool isTransparent = isAdditive || isAlphaBlended;
     const Ref<SkinnedRenderer> fadingCharacter = FindFadingCharacter(renderer, isAlphaBlended);
-    // Of all transparent objects, only fading characters cast a shadow. A shadow can't get lighter, so it
-    // sinks into the ground while the character fades out.
+    // Transparent objects, such as glass, cast no shadow, but fading characters do. A shadow can't get
+    // lighter, so it sinks into the ground while the character fades out.
     const bool hasShadow = !isTransparent || fadingCharacter;
     if (castsShadow && hasShadow)
         AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(fadingCharacter, opacity));
@@ -798,7 +799,7 @@ const DrawList::OpacityByRadius& DrawList::MinOpacityByRadius(const std::shared_
         for (int x = 0; x < size.x; ++x) {
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
             const auto opacityIndex = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
-            if (opacityIndex >= cachedSmokeOpacity_.size()) continue;
+            if (opacityIndex >= cachedSmokeOpacity_.size()) continue;  // corners of the texture don't count
             // A pixel's alpha is its last byte, right before the next pixel.
             const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
             const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;

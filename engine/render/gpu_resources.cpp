@@ -27,7 +27,7 @@ GLuint CompileShader(GLenum kind, const std::string& text) {
     throw std::runtime_error(error);
 }
 
-constexpr int kBytesPerPixel = 4;  // of colour textures: red, green, blue and alpha
+constexpr int kBytesPerPixel = 4;  // red, green, blue and alpha, for colour textures
 
 // Scales an image down to half its size, for mipmaps. Each new pixel is the average of four. The result
 // replaces the image in the same memory. The new pixels take less room, so they only overwrite pixels that
@@ -138,7 +138,7 @@ GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentS
     for (const GLuint shader :
          {CompileShader(GL_VERTEX_SHADER, vertexShader), CompileShader(GL_FRAGMENT_SHADER, fragmentShader)}) {
         glAttachShader(program, shader);
-        glDeleteShader(shader);
+        glDeleteShader(shader);  // the program keeps the shader as long as it needs it
     }
     glLinkProgram(program);
     GLint isLinked = 0;
@@ -179,6 +179,7 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
     glBindTexture(GL_TEXTURE_2D, texture);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, texture, 0);
+    // OpenGL only accepts a framebuffer without colours if none are written or read.
     constexpr GLenum kNoColours = GL_NONE;
     glDrawBuffers(1, &kNoColours);
     glReadBuffer(GL_NONE);
@@ -248,7 +249,7 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
 // Binds indices that split each of `count` rectangles into two triangles. All rectangles share one buffer,
 // which grows when needed.
 void GpuResources::BindQuadIndices(std::size_t count) {
-    constexpr std::uint32_t kVertices = 4, kIndices = 6;  // of a rectangle with two triangles
+    constexpr std::uint32_t kVertices = 4, kIndices = 6;  // each rectangle is drawn as two triangles
     if (!quadIndexBuffer_) glGenBuffers(1, &quadIndexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, quadIndexBuffer_);
     if (count <= quadCount_) return;
@@ -337,7 +338,7 @@ void RenderTarget::CopyTo(GLuint framebuffer) const {
 
 // Copies the image from the graphics card into a texture in memory, for screenshots.
 std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
-    if (samples_ > 0) {
+    if (samples_ > 0) {  // OpenGL can't read a multisampled image, so a copy with averaged samples is read
         const RenderTarget singleSampled(size_, 0);
         CopyTo(singleSampled.framebuffer_);
         return singleSampled.ReadPixels();

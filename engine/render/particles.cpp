@@ -272,7 +272,8 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
     return billboard;
 }
 
-// Returns all particles from far to near, each with its negative distance from the camera.
+// Returns all particles from far to near, because each is blended over those behind it. The first value of a
+// pair is the particle's negative distance from the camera, so that sorting puts the farthest particle first.
 std::vector<std::pair<float, const Particles::Particle*>> Particles::SortFarthestFirst(
     const DrawList& drawList) const {
     const Pose& pose = Owner().WorldPose();

@@ -77,6 +77,7 @@ void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
 
     const Pose& pose = object.WorldPose();
     const glm::mat4 matrix = pose.Matrix();
+    // The shaders get the matrix by rows, but `matrix` consists of columns.
     for (int axis = 0; axis < 3; ++axis)
         meshToWorld[static_cast<std::size_t>(axis)] = {matrix[0][axis], matrix[1][axis], matrix[2][axis],
                                                        matrix[3][axis]};

@@ -440,7 +440,8 @@ void SceneRenderer::DrawSky() {
     const glm::vec3 halfRight = drawList_->right * halfViewSize.x, halfUp = drawList_->up * halfViewSize.y;
     const glm::vec3 sunDirection = SunDirectionInView();
     const bool showsSun = lighting.sunLight && IsSunInView(sunDirection, halfViewSize);
-    const float sunCosine = sunDirection.z;  // of the angle between the sun and the centre of the view
+    // The cosine of the angle between the sun and the centre of the view.
+    const float sunCosine = sunDirection.z;
     const glm::ivec2 grid = ChooseSkyGrid(sunCosine);  // finer near the sun, where the colours change more
 
     const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
@@ -539,7 +540,7 @@ void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& 
     glBindTexture(GL_TEXTURE_2D, source.TextureId());
     SetUniform(program, "pixelSize", 1.0f / glm::vec2(source.Size()));
     glBindVertexArray(emptyVertexArray_);
-    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glDrawArrays(GL_TRIANGLES, 0, 3);  // a single triangle that covers the whole target
     glBindVertexArray(0);
 }
 

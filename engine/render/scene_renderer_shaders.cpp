@@ -98,7 +98,7 @@ void SceneRenderer::BindLightTextures() {
     glActiveTexture(GL_TEXTURE0 + LightMapUnit);
     glBindTexture(GL_TEXTURE_2D, lightMapTexture_);
     glActiveTexture(GL_TEXTURE0);
-    glBindSampler(SurfaceUnit, repeatingSampler_);
+    glBindSampler(SurfaceUnit, repeatingSampler_);  // textures repeat on surfaces, but not on widgets
 }
 
 // Sets the shader's parameters that are the same for every object in this view.
@@ -120,7 +120,8 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
 }
 
-// Sets which part of the world the shadow map covers, and where the player is in the shadow map.
+// Sets which part of the world the shadow map covers, and where the player is in the shadow map. The player's
+// own hands and weapon are in the shade if the player is.
 void SceneRenderer::SetShadowUniforms(GLuint program) {
     constexpr glm::vec3 kTowardsSun(0, 0, -0.001f);  // in the shadow map
     const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
@@ -148,7 +149,8 @@ void SceneRenderer::SetHazeUniforms(GLuint program) {
 }
 
 // Sets the baked light of the ground: where its light map lies in the world, and the colours of the ground
-// itself. If the light is the same everywhere, the shader gets it as a single colour, which is faster.
+// itself, into which distant painted lines fade. If the light is the same everywhere, the shader gets it as a
+// single colour, which is faster.
 void SceneRenderer::SetGroundUniforms(GLuint program) {
     const auto& [area, lightMapSize, pixels, isUniform] = drawList_->staticBatch.GroundLightMap();
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
@@ -191,9 +193,9 @@ void SceneRenderer::SetExtraAmbientLightUniform(GLuint program) {
     SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
 }
 
-// Returns by which rotation the light's directions are turned. Only the light on the view model, which is the
-// player's own hands and weapon, is turned. The view model's camera is rotated differently from the camera
-// that draws the world, but the light has to come from the same side of the screen.
+// Returns the rotation by which the directions of the light are changed for the view model, the player's own
+// hands and weapon. The view model's camera is rotated differently from the camera that draws the world, but
+// the light has to come from the same side of the screen. Returns no rotation for the world.
 glm::quat SceneRenderer::LightRotation() const {
     if (!drawList_->isViewModelPass) return {1, 0, 0, 0};
     const glm::quat& cameraRotation = drawList_->camera->Owner().WorldPose().rotation;

@@ -196,7 +196,7 @@ void StaticBatch::AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRen
 // them. Meshes are shared, so they mustn't change while light is baked.
 void StaticBatch::StartBaking() {
     bakingRenderers_ = FindStaticRenderers();
-    framesWithoutChange_ = 0;  // so that the next batch isn't started before the scene has been at rest again
+    framesWithoutChange_ = 0;  // the next batch has to wait until the scene has been at rest again
     if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
     for (const auto& renderer : bakingRenderers_) {
@@ -333,7 +333,7 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
 
 namespace {
 
-// One of the six sides of a box, by its normal in the box's own space.
+// A side of a box, given by the axis and the sign of its normal in the box's own space.
 struct OccluderSide {
     int axis;
     float sign;

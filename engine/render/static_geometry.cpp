@@ -88,7 +88,7 @@ struct GroundLightMapGrid {
 // remains, because no place is completely dark.
 std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& ground, const Lighting& lighting,
                                                  const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> openFractions(ground.PixelCount(), 1);  // of the sphere at each pixel
+    std::vector<float> openFractions(ground.PixelCount(), 1);  // how much of the sphere at each pixel is free
     if (!lighting.ambientOcclusion) return openFractions;
     for (const auto& [pose, halfSize, box] : occluders) {
         const bool isHighAbove = box.min.y > ground.height + kMaxOccluderDistance;
@@ -97,6 +97,7 @@ std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& groun
         const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
         ground.ForEachInside(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
+            // Multiplied, because occluders that overlap can't fill more than the whole sphere.
             openFractions[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
@@ -326,7 +327,7 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
 float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
-    float freeFraction = 1;  // of the sphere
+    float freeFraction = 1;  // how much of the sphere no occluder fills
     const auto darkenByOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
         for (const std::uint32_t i : occluderIndices) {
             const auto& [firstOwn, ownCount] = object.occluders;

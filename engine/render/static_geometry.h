@@ -59,7 +59,7 @@ public:
     struct TriangleGroup {
         SurfaceKind surfaceKind;
         Range triangles;
-        glm::vec3 normal{0, 0, 0};  // of all triangles; 0 if their normals differ
+        glm::vec3 normal{0, 0, 0};  // shared by all triangles; 0 if their normals differ
         // If the camera's position along `normal` is lower than this, the camera is behind all triangles.
         float minEyeDistance = 0;
         float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
@@ -137,7 +137,7 @@ private:
         std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kDetailParts> triangles;
         // Metres. The front of a detail doesn't show how high the detail is, so this height is assumed.
         float maxDetailHeight = 0;
-        std::optional<std::uint32_t> groundColourVertexIndex;  // of a vertex on the ground, if there is any
+        std::optional<std::uint32_t> groundColourVertexIndex;  // a vertex on the ground, if there is any
 
         Triangles& TrianglesOf(const CullingKey& key) {
             return triangles[key.detailPart][key.surfaceKind][key.boxSide];

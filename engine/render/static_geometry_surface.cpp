@@ -398,7 +398,7 @@ void StaticGeometry::AddToLods(StaticObject& object, bool isLowLod, TriangleGrou
                                const Triangles& triangles) {
     auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
     (isLowLod ? lowDetail : fullDetail).push_back(group);
-    if (!isLowLod || triangles.mainIndices.empty()) return;
+    if (!isLowLod || triangles.mainIndices.empty()) return;  // nothing to add to the lowest level
     const auto decorationIndices = static_cast<std::uint32_t>(triangles.decorationIndices.size());
     group.triangles.first += decorationIndices;
     group.triangles.count -= decorationIndices;

@@ -39,13 +39,14 @@ Aabb Trail::Bounds() const {
     return {box.min - halfWidth, box.max + halfWidth};
 }
 
-// Returns the vertex beside a point of the trail. `acrossFraction` is 0 on the left edge of the ribbon, and 1
-// on the right edge. The ribbon faces the camera.
+// Returns the vertex beside a point of the trail, which is drawn as a ribbon. `acrossFraction` is 0 on the
+// left edge of the ribbon, and 1 on the right edge.
 Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float acrossFraction,
                                const glm::vec3& cameraPosition) const {
     const Point& point = points_[pointIndex];
     const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
     const Point& previous = points_[pointIndex > 0 ? pointIndex - 1 : 0];
+    // At a right angle to the trail and to the line of sight, so that the ribbon faces the camera.
     const glm::vec3 across =
         Normalised(glm::cross(next.position - previous.position, point.position - cameraPosition));
     const double age = World::current->clock.gameTime - point.time;
