@@ -151,7 +151,7 @@ private:
     }
 
     static bool LookDifferent(std::uint32_t colour, std::uint32_t otherColour) {
-        constexpr int kVisibleDifference = 24;  // of a colour channel, which goes from 0 to 255
+        constexpr int kVisibleDifference = 24;  // colour channels go from 0 to 255
         for (const int shift : {0, 8, 16}) {
             const int channel = static_cast<int>(colour >> shift & 255),
                       otherChannel = static_cast<int>(otherColour >> shift & 255);
