@@ -116,6 +116,7 @@ public:
         for (const Mission& mission : Missions()) {
             const int days = DaysToFinish(*mission.row);
             const bool isRepeated = days > 0;
+            // An average player can't finish the longest missions in time, and gets no reward for them.
             if (!isRepeated || mission.hours > days * kEveningHours) continue;
             // If a class of missions is divided into groups, only one group is offered at a time.
             const int groups = mission.row->group == 0 ? 1 : CountMissionGroups(mission.row->Class);

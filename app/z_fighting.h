@@ -46,6 +46,7 @@ public:
         std::map<ObjectPair, Overlap> overlaps;
         std::map<PlaneKey, std::vector<const Triangle*>> trianglesByPlane;
         for (const Triangle& triangle : triangles_) {
+            // Rounding can put triangles of one plane into neighbouring layers, see KeyOf().
             for (const int layerOffset : {-1, 0, 1})
                 for (const Triangle* other : trianglesByPlane[KeyOf(triangle, layerOffset)])
                     AddOverlap(triangle, *other, overlaps);
