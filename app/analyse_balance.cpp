@@ -107,8 +107,9 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
 
 }  // namespace
 
-// Packs the content, because the analyser reads the packed tables. Then prints one table after the other.
-// Weapons are compared twice, because a vest changes how much damage they do.
+// Prints tables that show how long players work for what the shop sells, and how strong the weapons are.
+// Weapons are compared twice, because a vest changes how much damage they do. The content is packed first,
+// because the analyser reads the packed tables.
 int main(int argc, char** argv) {
     if (argc < 2) return std::fprintf(stderr, "analyse_balance CONTENT\n"), 2;
     try {

@@ -50,8 +50,8 @@ void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
 
 }  // namespace
 
-// Examines one map after the other. Each map is examined with a fresh state of the process, because otherwise
-// the game's global objects would still refer to the previous map.
+// Prints a report about each map, and saves a picture of which positions are easily seen. After each map, the
+// state of the process is reset, because the game's global objects would still refer to that map.
 int main(int argc, char** argv) {
     if (argc < 4) return std::fprintf(stderr, "analyse_map CONTENT PICTURES MAP...\n"), 2;
     try {

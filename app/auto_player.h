@@ -50,8 +50,8 @@ public:
         Watch       // turn to an object of the map
     };
 
-    // `objectName` is the object to use or to watch, and `useKey` the key that uses it. Objects to use have a
-    // child called "foot" where the player has to stand.
+    // Lets the player do something until the next call. `objectName` is the object to use or to watch, and
+    // `useKey` the key that uses it. Objects to use have a child called "foot" where the player has to stand.
     static void StartActivity(Activity activity, const std::string& objectName = "", int useKey = 'e') {
         using namespace engine;
         auto self = World::current->Find<AutoPlayer>();

@@ -64,7 +64,7 @@ using KillTimes = std::array<double, kDistances.size()>;
 
 struct Weapon {
     const QivData::ItemInfoTable::Info* item;
-    const QivData::WeaponInfo::Info* stats;  // its row in the table of weapons
+    const QivData::WeaponInfo::Info* stats;  // the weapon's row in the table of weapons
     bool isStarterWeapon;                    // all players have it from the beginning
     KillTimes killTimesByDistance;
     double reloadTime;      // seconds
@@ -116,6 +116,7 @@ public:
         for (const Mission& mission : Missions()) {
             const int days = DaysToFinish(*mission.row);
             const bool isRepeated = days > 0;
+            // An average player can't finish the longest missions in time, and gets no reward for them.
             if (!isRepeated || mission.hours > days * kEveningHours) continue;
             // If a class of missions is divided into groups, only one group is offered at a time.
             const int groups = mission.row->group == 0 ? 1 : CountMissionGroups(mission.row->Class);
@@ -401,8 +402,8 @@ private:
         return tables.buffs.EffectValue(item.BuffList, effect) / 100.0;
     }
 
-    // The reload time is that of the weapon's animations. Weapons without animations of their own use the
-    // default ones. PVManAnimController names the weapon's set of animations.
+    // Returns how many seconds a reload takes, from the length of the weapon's animations. Weapons without
+    // animations of their own use the default ones. PVManAnimController names the weapon's set of animations.
     double ReloadTime(const ItemRow& item, const WeaponRow& row) const {
         if (row.Class == WEAPON_CLASS_STRIKE || row.Class == WEAPON_CLASS_THROWN) return 0;
         std::string clipSet = row.PVManAnimController;  // "pv_clips_drum" uses the clips in "pv_moves_drum"

@@ -188,7 +188,7 @@ private:
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
-        bot->CreateGvViewer();  // has to exist before the model, because it loads and shows it
+        bot->CreateGvViewer();  // before the model, which the viewer loads and shows
         CreateModelAndController(*bot, index);
         // The controller's object is the one that walks. With a collider, it opens doors.
         bot->AIController->Owner().Add<SphereCollider>();
@@ -271,7 +271,7 @@ struct Statistics {
     double seconds = 0;
     std::vector<double> lifetimes;
     std::vector<glm::vec3> deaths;
-    std::vector<glm::vec3> stuckPositions;  // one position for each second in which a bot was stuck
+    std::vector<glm::vec3> stuckPositions;  // where bots were stuck, once for each second
 
     void Add(const Result& result) {
         if (result.redScore == result.blueScore)

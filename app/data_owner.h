@@ -26,9 +26,9 @@ inline bool SetReadPrivilege(bool isKept) {
     return syscall(SYS_capset, &header, capabilities) == 0;
 }
 
-// Continues as the owner of the data folder, or of the nearest folder above that exists. The process can
-// still read all files, because the folder with the game's content may be closed to the player. Call
-// DropReadPrivilege() once the content is read.
+// If root has started the game, continues as the owner of the data folder, or of the nearest folder above
+// that exists, so that new files belong to the player. The process can still read all files, because the
+// folder with the game's content may be closed to the player. DropReadPrivilege() ends that.
 inline void DropRootToFolderOwner(const std::filesystem::path& data) {
     if (geteuid() != 0) return;
     std::filesystem::path folder = data;
@@ -38,7 +38,7 @@ inline void DropRootToFolderOwner(const std::filesystem::path& data) {
 
     const passwd* const owner = getpwuid(info.st_uid);  // null for a user id without an account
     const gid_t group = owner ? owner->pw_gid : info.st_gid;
-    prctl(PR_SET_KEEPCAPS, 1);
+    prctl(PR_SET_KEEPCAPS, 1);  // otherwise setuid() would also remove the privilege to read all files
     const int groupsResult = owner ? initgroups(owner->pw_name, group) : setgroups(0, nullptr);
     if (groupsResult != 0 || setgid(group) != 0 || setuid(info.st_uid) != 0)
         throw std::system_error(errno, std::generic_category(),

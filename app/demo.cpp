@@ -105,7 +105,7 @@ public:
 // shadows, models, transparency, particles, a trail, a second camera and texts.
 class DemoScene {
 public:
-    // `content` is the folder with the font of the texts.
+    // Builds the whole scene. `content` is the folder with the font of the texts.
     explicit DemoScene(const std::filesystem::path& content) : fontBundle_(tools::MakeSourceBundle(content)) {
         // The functions below look up shapes and layers by name, so that these have to be there first.
         namedShapes_.Add("demo", tools::ParseSource("demo", kShapes));
@@ -154,7 +154,7 @@ private:
         return material;
     }
 
-    // A white disc with soft edges.
+    // Returns the texture of the smoke and the sparks: a white disc with soft edges.
     static std::shared_ptr<Texture> CreateSoftDisc() {
         constexpr int kSize = 64;
         auto texture = std::make_shared<Texture>(glm::ivec2(kSize));
@@ -197,7 +197,7 @@ private:
     // Adds some crates, of which one stands on two others.
     void AddCrates() {
         const struct {
-            glm::vec3 position;  // of the centre of the crate's lower side
+            glm::vec3 position;  // the centre of the crate's lower side
             float size, yaw;
         } crates[] = {{.position = {-2, 0, 8}, .size = 1.4f, .yaw = 10},
                       {.position = {-0.4f, 0, 8.4f}, .size = 1.1f, .yaw = -20},
@@ -249,6 +249,7 @@ private:
     // value between them.
     void AddSmoke(const std::shared_ptr<Texture>& particleTexture) {
         const auto smokeObject = Create("smoke");
+        // Particles fly along the z axis of their object, which this rotation points upwards.
         smokeObject->SetLocalPose({{-7.5f, 0.2f, 12.5f}, FromEuler({-90, 0, 0}), {1, 1, 1}});
         const auto smoke = smokeObject->Add<Particles>();
         smoke->materials = {CreateMaterial("lit", particleTexture)};
@@ -282,7 +283,7 @@ private:
         sparks->endColour = {1, 0.25f, 0.05f, 0};
     }
 
-    // A glowing ball that draws a trail behind it.
+    // Adds a glowing ball that flies in a circle and leaves a trail.
     void AddCirclingBall() {
         const auto ball = Create("ball");
         const auto motion = ball->Add<CircularMotion>();

@@ -23,7 +23,9 @@
 
 class LoadingWindow {
 public:
-    // `background` is a PNG file, drawn from content/layouts/look/waiting.json.
+    // Starts the window's process. The process waits a moment before it shows the window, so that no window
+    // flashes up if the game is ready at once. `background` is a PNG file, drawn from
+    // content/layouts/look/waiting.json.
     explicit LoadingWindow(const std::filesystem::path& background) {
         std::array<int, 2> pipe{};  // the ends to read from and to write to
         if (pipe2(pipe.data(), O_CLOEXEC) != 0) return;

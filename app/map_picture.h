@@ -49,6 +49,7 @@ inline MapPicture::MapPicture(const std::filesystem::path& packedContent, const 
     const auto plane = scene ? scene->root->FindInDescendants<MinimapPlane>() : nullptr;
     if (!plane || !plane->texture) throw std::runtime_error(map + " has no minimap picture");
     const engine::Texture& minimap = *plane->texture;
+    // Mark() draws on this copy.
     texture_ = std::make_shared<engine::Texture>(minimap.Size());
     texture_->WritePixels({0, 0}, minimap.Size(), minimap.Pixels());
     const glm::vec3 centre = plane->Owner().WorldPose().position;

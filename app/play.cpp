@@ -219,7 +219,7 @@ bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
 int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
     const fs::path data = tourFolder / "data";
     PrepareTourFolder(tourFolder);
-    Date::SetTimeZoneToNoon();  // so that the date can't change during the tour
+    Date::SetTimeZoneToNoon();  // keeps the date from changing during the tour
     tools::Tour tour(tourFolder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
     const auto startServers = [&](unsigned short port) {

@@ -331,7 +331,7 @@ private:
         const bool isInCutScene = cutSceneEnd_.has_value();
         if (hasFirstStageStarted_ && !isInCutScene)
             for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, frameTime);
-        SendHeartbeatIfDue(frameTime);  // so that the servers let this process control the monsters
+        SendHeartbeatIfDue(frameTime);  // keeps the monsters under the control of this process
     }
 
     // ---- messages of the servers ----
@@ -397,7 +397,7 @@ private:
             StartFirstStage();
         } else if (messageName == "SYNC_STAGE_END") {
             const int nextStage = FromJson<SYNC_STAGE_END>(json).NextStageID;
-            const bool wasLastStage = nextStage == 0;  // then SYNC_GAME_END follows
+            const bool wasLastStage = nextStage == 0;  // the servers send SYNC_GAME_END next
             if (!wasLastStage) ChangeStage(nextStage);
         } else if (messageName == "SYNC_ITEM_RESPAWN") {  // a new pickup
             const int pickupId = FromJson<SYNC_ITEM_RESPAWN>(json).UID;
@@ -506,7 +506,7 @@ private:
     void EnterStage(bool isFirst) {
         ++stage_;
         pickups_.clear();
-        const auto& firstPickupIds = Monsters().playingStageInfo()->sbil;  // those that exist from the start
+        const auto& firstPickupIds = Monsters().playingStageInfo()->sbil;  // the stage's first pickups
         for (const int pickupId : firstPickupIds) AddPickup(pickupId);
         if (isFirst || IsBossStage()) SpawnPlayers(isFirst);
     }
@@ -786,7 +786,7 @@ private:
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
             const auto candidate = NearestGround(position + kDistance * direction, kMaxGroundDistance);
             if (!candidate || !HasShortPath(position, *candidate, kMaxPathLength)) continue;
-            // There is always a monster, because the player flees from one.
+            // FindNearestMonster() never returns null here, because the player flees from a monster.
             const MonsterRef monster = FindNearestMonster(*candidate);
             const float monsterDistance = glm::distance(monster->GetPos(), *candidate);
             if (monsterDistance <= bestMonsterDistance) continue;

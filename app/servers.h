@@ -86,7 +86,9 @@ public:
         if (localServers || addressFile_ < 0 || now < nextCheck_) return;
         nextCheck_ = now + kInterval;
         const FolderLock lock(data_, FolderLock::TryOnce);
+        // The program that runs the servers keeps the address file locked.
         if (!lock.IsLocked() || !LockAddressFile()) return;
+        // Games don't replace permanent servers, but wait until somebody starts them again.
         if (ReadAddressFile().isPermanent) {
             UnlockAddressFile();
             return;

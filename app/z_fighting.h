@@ -46,6 +46,7 @@ public:
         std::map<ObjectPair, Overlap> overlaps;
         std::map<PlaneKey, std::vector<const Triangle*>> trianglesByPlane;
         for (const Triangle& triangle : triangles_) {
+            // Rounding can put triangles of one plane into neighbouring layers, see KeyOf().
             for (const int layerOffset : {-1, 0, 1})
                 for (const Triangle* other : trianglesByPlane[KeyOf(triangle, layerOffset)])
                     AddOverlap(triangle, *other, overlaps);
@@ -151,7 +152,7 @@ private:
     }
 
     static bool LookDifferent(std::uint32_t colour, std::uint32_t otherColour) {
-        constexpr int kVisibleDifference = 24;  // of a colour channel, which goes from 0 to 255
+        constexpr int kVisibleDifference = 24;  // colour channels go from 0 to 255
         for (const int shift : {0, 8, 16}) {
             const int channel = static_cast<int>(colour >> shift & 255),
                       otherChannel = static_cast<int>(otherColour >> shift & 255);

@@ -550,7 +550,7 @@ TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters
     const auto fits = [&](std::size_t first, std::size_t end) {
         return positions[end].x - positions[first].x <= width;
     };
-    std::size_t first = std::min(firstVisibleLetter_, caret);
+    std::size_t first = std::min(firstVisibleLetter_, caret);   // scrolls left until the caret is visible
     while (!fits(first, caret)) ++first;                        // scrolls right until the caret is visible
     while (first > 0 && fits(first - 1, letterCount)) --first;  // scrolls back if there is space at the end
     std::size_t end = letterCount;
