@@ -213,7 +213,7 @@ ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& 
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
     if (realm_.clans.MembersOf(ownMembership.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
-    // These are read first, because the mails to the applicants need them after the clan was deleted.
+    // Reads the name and the applicants before the clan is deleted, because the mails below need them.
     const std::string clanName = ClanNameOf(ownMembership);
     const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clan);
     realm_.clans.Delete(ownMembership.clan);

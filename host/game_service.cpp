@@ -536,7 +536,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
-        RememberParty(player, room);  // so that quick joins bring the match's players together again
+        RememberParty(player, room);  // for a quick join to the same players again
         room.match->Leave(player, canReturn);
     }
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
