@@ -163,15 +163,15 @@ Item ReadItem(const Database::Row& row) {
             .expiresAt = row.Number(4)};
 }
 
-// Accounts that were saved by an older version of the game have shorter lists, because there were fewer
-// currencies and statistics. Adds zeros, so that every index of the present version is valid.
+// Adds zeros to the lists of an account, so that every index of the present version is valid. Accounts that
+// were saved by an older version have shorter lists, because there were fewer currencies and statistics.
 void AddValuesMissingInOldAccounts(Account& account) {
     const Account newAccount;
     const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
     extend(account.counts, kCounterCount);                   // gold, experience and the like
     extend(account.baseLog, newAccount.baseLog.size());      // statistics
     extend(account.weaponLog, newAccount.weaponLog.size());  // hits and shots
-    account.readMail.resize(newAccount.readMail.size());     // one entry for each mail box
+    account.readMail.resize(newAccount.readMail.size());     // the newest read mail of each box
 }
 
 // Describes a mail for a client. The row must have the columns of MailColumn.
@@ -302,15 +302,15 @@ void Accounts::BackUpIfDue() {
     playerCountAtLastBackup_ = playerCount;
 }
 
-// To be called before a new backup replaces the old one. If somebody has replaced the database file by
-// another one, the old backup can contain players whom the present database doesn't have. Such a backup gets
-// another name and stays, because it may be the only copy of their accounts.
+// Keeps the old backup under another name if it has players whom the present database doesn't have, because
+// it may be the only copy of their accounts. That happens if somebody has replaced the database file by
+// another one. To be called before a new backup overwrites the old one.
 void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
     try {
-        if (std::ranges::includes(ownKeys, PlayerKeysIn(backup))) return;
+        if (std::ranges::includes(ownKeys, PlayerKeysIn(backup))) return;  // no account would be lost
     } catch (const std::exception&) {
         // A damaged backup is kept, too: something might be saved from it.
     }
@@ -327,8 +327,7 @@ void Accounts::BackUp() {
         // The backup contains the secret keys of all players. Therefore other users of this machine must not
         // be able to read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        // If the old backup has accounts that this database doesn't have, it may be their only copy. It gets
-        // another name, because the next line would overwrite it.
+        // Renames the old backup if it is still needed, because the next line would overwrite it.
         KeepBackupOfOtherDatabase(backup);
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
@@ -598,10 +597,9 @@ void Accounts::ArchiveExpiredItem(std::int64_t accountId, std::int64_t uid) {
         {accountId, kMaxExpiredItems});
 }
 
-// Items may have been archived while the machine's clock was ahead. Returns those that haven't expired by
-// today's date, and removes them from the archive. The caller gives them to the player again. An item whose
-// hours would begin in the future was first used while the clock was ahead. Its end can't be trusted, so
-// that the item stays archived.
+// Returns the items that were archived too early, because the machine's clock was ahead, and removes them
+// from the archive. The caller gives them to the player again. An item whose hours would begin in the future
+// was first used while the clock was ahead. It stays archived, because its end can't be trusted.
 std::vector<Item> Accounts::RestoreItems(std::int64_t accountId, std::int64_t now) {
     std::vector<Item> items;
     database_.Run(

@@ -214,14 +214,15 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
 
 // ---- accounts with an email address and a password ----
 
-// Runs slow work with a password on another thread, and returns its result. If there is no result yet, this
-// throws an exception, which interrupts the client's call. When the work is done, the hub server runs the
-// call again from its start, and this function returns the result. Therefore a call must not change anything
-// before it gets here.
+// Runs slow work with a password on another thread, and returns its result. In the first run of a call, this
+// throws an exception, which interrupts the call. When the work is done, the hub server runs the call again
+// from its start, and this function returns the result. Therefore a call must not change anything before it
+// gets here.
 std::string AuthService::RunInBackgroundAndRestartCall(Connection& connection,
                                                        std::function<std::string()> work) {
     const bool isFirstRun = !connection.backgroundResult.has_value();
     const std::string limitKey = "passwords of " + connection.address;
+    // Only the first run counts for the limit, because the second one only gets the result.
     if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWorkLimit, limitKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return connection.RunInBackground(std::move(work));
@@ -381,7 +382,7 @@ ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAM
     realm_.players.onRenamed(player);
     if (Room* const room = player.room) {
         room->BroadcastUserInfo(player);
-        if (room->owner == &player) room->SetOwner(player);  // the room has its owner's name
+        if (room->owner == &player) room->SetOwner(player);  // the room's title is its owner's name
         room->Broadcast(room->RulesMessage());
     }
     realm_.missions.AddProgress(player, {{eMissionConditionType::eChangNickName}});
@@ -430,7 +431,7 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
                                                          const REQ_CHANNEL_MOVER_ENTRY& request) {
     const std::string &playerKey = request.UKey, &returnKey = request.SKey;
     const PlayerPtr player = FindReturningPlayerOrRefuse(playerKey, returnKey);
-    player->returnDeadline = 0;  // he can't return again before his next visit of the lobby
+    player->returnDeadline = 0;  // the player can't return again before his next visit of the lobby
     player->returnKey = RandomSecret();
     player->lobbyKey = RandomSecret();
     realm_.players.SetConnection(connection, Hub::Auth, player);

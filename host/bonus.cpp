@@ -14,8 +14,9 @@ constexpr int kWeeklyBonus = 50, kDailyBonus = 10;  // percent
 // In ticks of 100 ns. The calendar starts with a Monday, so that each multiple of this is a Monday, too.
 constexpr std::int64_t kWeek = 7 * Date::kDay;
 
-// An event that lasts for a day or week of the local calendar. `number` counts days or weeks since the start
-// of the calendar, and `length` is the length of a day or week in ticks.
+// Creates an event that raises the gold or experience for matches during one day or week of the local
+// calendar. `number` counts the days or weeks since the start of the calendar, and `length` is the length of
+// a day or week in ticks.
 EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t length, Bonus::Kind kind,
                      int percent) {
     const Date localStart{number * length}, localEnd{(number + 1) * length};
@@ -31,9 +32,9 @@ EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t le
 
 }  // namespace
 
-// A match pays for its length, for the victory and for the score. The total is limited by the match's length,
-// so that two friends can't earn much by giving up one match after the other. `victory` is the fraction of
-// the pay for a victory that the player gets.
+// Returns the experience that a player gets for a match: for its length, for the victory and for the score.
+// The total is limited by the match's length, so that two friends can't earn much by giving up one match
+// after the other. `victory` is the fraction of the pay for a victory that the player gets.
 int MatchExperience(double duration, double victory, int score) {
     constexpr double kSecondsPerPoint = 7.5, kMaxForTime = 40, kForVictory = 30, kMaxPerSecond = 5;
     const int forTime = static_cast<int>(std::min(duration / kSecondsPerPoint, kMaxForTime));
@@ -42,8 +43,8 @@ int MatchExperience(double duration, double victory, int score) {
     return std::min(forTime + forVictory + score, maxExperience);
 }
 
-// A match against bots pays for its length and for kills. The experience for its length is at most twice the
-// experience for the kills, so that idle players get nothing.
+// Returns the experience for a match against bots, which pays for its length and for kills. The pay for its
+// length is at most twice the pay for the kills, so that idle players get nothing.
 int TrainingExperience(double duration, int kills) {
     constexpr double kSecondsPerPoint = 10, kMaxForTime = 30;
     constexpr int kPerKill = 4;

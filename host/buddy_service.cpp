@@ -205,7 +205,7 @@ int BuddyService::RequestFriendship(const Player& player, std::int64_t otherId) 
 int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiverId) {
     const std::int64_t senderId = sender.account.id;
     const eBuddyState stateInReceiversList = realm_.friends.StateOf(receiverId, senderId);
-    if (stateInReceiversList == kRequestReceived) return eRtn_Success;  // he has it already
+    if (stateInReceiversList == kRequestReceived) return eRtn_Success;  // the request is in the list already
     if (stateInReceiversList == kBlocked) return kOtherFriendListFull;
     if (IsFriendListFull(receiverId)) return kOtherFriendListFull;
     const bool isWithinRateLimit =
@@ -216,9 +216,9 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
     return eRtn_Success;
 }
 
-// If there are too many friend requests to that player, deletes one, so that there is space for a new one.
-// That is the oldest request of a player who has never finished a match against others. If there is none, it
-// is the oldest of all.
+// Deletes one of the friend requests that a player has received if he has too many, so that there is space
+// for a new one. Chooses the oldest request of a sender who has never finished a match against others, or the
+// oldest of all if there is none.
 void BuddyService::MakeSpaceForRequest(std::int64_t accountId) {
     auto requests = realm_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
@@ -253,7 +253,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& playe
 // one more.
 ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerFriendRequest(Player& player,
                                                             const REQ_PROCESS_BUDDY_REQUEST& request) {
-    const std::string& senderName = request.NN;  // of the player who has sent the friend request
+    const std::string& senderName = request.NN;
     const bool isAccepted = request.R != 0;
     const std::int64_t receiverId = player.account.id, senderId = FindOtherPlayer(player, senderName);
     const bool hasFriendRequest = realm_.friends.StateOf(receiverId, senderId) == kRequestReceived;
@@ -395,8 +395,8 @@ bool BuddyService::HasMatchPlayerList(std::int64_t accountId) {
     return sentStates_[accountId] == eUserState::Playing;
 }
 
-// Players of the same match can find each other afterwards, in a list that lasts until their next match. This
-// makes the list of a player who starts to play.
+// Makes the list of other players in the match for a player who starts to play. With it, he can find them
+// afterwards, until his next match.
 void BuddyService::RememberMatchPlayers(Player& player) {
     const std::int64_t ownId = player.account.id;
     ForgetLastMatchPlayers(player);

@@ -48,9 +48,9 @@ ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_
     return {};
 }
 
-// Clients tell the chat hub which room they are in. The server knows the room from the game hub, and only
-// checks the number. A client that leaves its room sends kNoRoom, sometimes before it leaves the room on the
-// game hub.
+// Checks that the player is in the room that his client names. The server doesn't store the number, because
+// it knows the room from the game hub. A client that leaves its room sends kNoRoom, sometimes before it
+// leaves the room on the game hub.
 ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& request) {
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RN;
@@ -110,7 +110,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 // for messages to the same ones: see Realm::TryConsumeRateLimit().
 std::string ChatService::ReceiversKeyFor(const Player& sender, const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
-    const std::string& receiverName = message.UN;  // of a whispered message
+    const std::string& receiverName = message.UN;  // only used if the message is whispered
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
         number = sender.room->info.RN;  // room number

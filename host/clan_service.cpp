@@ -127,7 +127,7 @@ void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
         descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
     const bool hasEmblem = symbol && background && frame;
     if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsJoinType(joinType))
-        throw Refusal{eRtn_NameInvalid};  // there is no result code of its own for the other texts and values
+        throw Refusal{eRtn_NameInvalid};  // the description and emblem have no result code of their own
     if (realm_.clans.IsNameTaken(name)) throw Refusal{eRtn_Clan_Name_Already_Use};
 }
 
@@ -160,7 +160,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
         realm_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId));
     if (!isWithinRateLimit) throw Refusal{eRtn_DB_Too_Many_Request};
 
-    realm_.clans.RemoveApplicant(playerId);  // he may have applied to another clan
+    realm_.clans.RemoveApplicant(playerId);  // the player may have applied to another clan
     if (joinType == kOpen)
         realm_.clans.Add(playerId, clanId, kMember, realm_.UnixTime());
     else
@@ -213,6 +213,7 @@ ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& 
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
     if (realm_.clans.MembersOf(ownMembership.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    // Reads the name and the applicants before the clan is deleted, because the mails below need them.
     const std::string clanName = ClanNameOf(ownMembership);
     const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clan);
     realm_.clans.Delete(ownMembership.clan);
@@ -295,7 +296,7 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
 // the applicants.
 ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;  // type of list
-    const std::int64_t lastSentJoinNumber = request.LI;         // of the last member that the client has got
+    const std::int64_t lastSentJoinNumber = request.LI;         // the last member that the client has got
     const int requiredRank = listsApplicants ? kSubLeader : kMember;
     const std::int64_t clanId = RequireClanRank(player, requiredRank).clan;
     const std::vector<ClanMembership> members =
@@ -324,7 +325,8 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
     return answer;
 }
 
-// The leader or a subleader accepts or rejects a player who has applied to the clan. That player gets a mail.
+// Accepts or rejects a player who has applied to the clan, as its leader or a subleader has decided. The
+// applicant gets a mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision

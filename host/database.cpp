@@ -42,6 +42,8 @@ Database::Database(const std::filesystem::path& file) {
     try {
         if (sqlite3_open(file.c_str(), &handle_) != SQLITE_OK)
             throw std::runtime_error("can't open " + file.string() + ": " + sqlite3_errmsg(handle_));
+        // The file contains the secret keys of all players. Therefore other users of this machine must not be
+        // able to read it.
         std::filesystem::permissions(
             file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
         // The file is locked for other programs. With this journal and synchronisation, a killed program

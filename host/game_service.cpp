@@ -161,8 +161,9 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- the list of rooms ----
 
-// To be called when a client asks for the list of rooms. If its player trains against bots because a quick
-// join has found nobody, that shows that he still waits for others.
+// Extends the time in which a player who trains against bots, because a quick join has found nobody, still
+// waits for others. To be called when his client asks for the list of rooms, which shows that he is still
+// there.
 void GameService::ExtendWaitDuringTraining(Player& player) {
     const auto waiting = playersWaitingInTraining_.find(&player);
     if (waiting != playersWaitingInTraining_.end())
@@ -287,8 +288,8 @@ Room* GameService::RoomToReturnTo(const Player& player) {
     return nullptr;
 }
 
-// To be called when the player joins a room. From then on, he can no longer return to other matches that he
-// was disconnected from, and they don't keep a place for him. `except` is the room that he joins.
+// Gives up the places that matches keep for the player because he was disconnected from them. To be called
+// when he joins a room: `except` is that room, to whose match he may return.
 void GameService::DeclineReturnToMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->DeclineReturn(player);
@@ -310,7 +311,7 @@ void GameService::CheckCanEnter(const Player& player, const Room& room, bool isR
     // A room without players is only kept for those who were disconnected from its match.
     if (room.seats.empty() && !isReturning) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
-    // Nobody is locked out of a running match. Therefore this never affects a returning player.
+    // This never refuses a returning player, because his match is running, and nobody is locked out then.
     if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
         throw Refusal{eRtn_JoinRoom_Already_Started};
     if (!isReturning) CheckCanJoinAsNewcomer(player, room, password);
@@ -332,9 +333,9 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     return answer;
 }
 
-// A player can only be in one room. Before he enters another one, takes him out of his present room. He also
-// no longer waits for others during a training match, and gives up his places in matches from which he was
-// disconnected, except that in `newRoom`.
+// Takes the player out of his present room before he enters another one, because he can only be in one. He
+// also no longer waits for others during a training match, and gives up his places in matches from which he
+// was disconnected, except that in `newRoom`.
 void GameService::LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom) {
     RemoveFromRoom(player);
     playersWaitingInTraining_.erase(&player);
@@ -348,6 +349,7 @@ Room& GameService::EnterRoom(Player& player, Room& room) {
     const int team = oldTeam ? *oldTeam : room.TeamWithSpace().value();
     const double now = realm_.timers.Now();
     Seat& seat = room.Add(player, team, now);
+    // If the room's match is running, the player has some time to choose his team before he joins it.
     seat.canJoinMatchUntil = now + kLateJoinDecisionTime;
     room.BroadcastUserInfo(player, &player);
     return room;
@@ -381,8 +383,8 @@ void GameService::CheckRoomPassword(const Player& player, const Room& room, cons
 
 // ---- quick join ----
 
-// Players who have played together are a party for a short time: if they press the button for a quick join in
-// that time, they get into the same room again.
+// Remembers in which match the player has been. The players of a match are a party for a short time: if they
+// press the button for a quick join in that time, they get into the same room again.
 void GameService::RememberParty(Player& player, const Room& room) const {
     constexpr double kPartyDuration = 120;  // seconds
     player.lastMatchId = room.matchId;
@@ -456,8 +458,8 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     return bestRoom;
 }
 
-// The player has pressed the button for a quick join, which leads him to a room with others, or to a new one
-// if others can come to it. While he waits for them, the server repeats this call.
+// Leads a player who has pressed the button for a quick join to a room with others, or to a new one if others
+// can come to it. While he waits for them, the server repeats this call.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
@@ -480,9 +482,9 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     return answer;
 }
 
-// A quick join has found no room for the player. Creates one if others can come to it: members of his party,
-// or players who wait for a room, too. Otherwise throws RetryLater, so that the search goes on, and at its
-// end a Refusal that makes the player's client start a training match.
+// Creates a room for a player whose quick join has found none, if others can come to it: members of his
+// party, or players who wait for a room, too. Otherwise throws RetryLater, so that the search goes on, and at
+// its end a Refusal that makes the player's client start a training match.
 Room& GameService::CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver) {
     const double now = realm_.timers.Now();
     const bool isPartyInLobby = IsPartyInLobby(player);
@@ -534,7 +536,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
-        RememberParty(player, room);  // so that a quick join can bring the players together again
+        RememberParty(player, room);  // for a quick join to the same players again
         room.match->Leave(player, canReturn);
     }
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
@@ -549,8 +551,8 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     if (wasOwner) room.Broadcast(room.RulesMessage());  // the room's title is the new owner's name
 }
 
-// A player has left the room during the countdown, which ends without a match. He is locked out for a while,
-// even if he has only lost his connection, so that he can't come back and stop the next countdown, too.
+// Ends the countdown without a match, because a player has left the room. He is locked out for a while, even
+// if he has only lost his connection, so that he can't come back and stop the next countdown, too.
 void GameService::CancelCountdownBecauseOf(const Player& leaver, Room& room) {
     LockOutForLeaving(leaver, room);
     StopCountdown(room, kPlayerLeft);
@@ -631,8 +633,8 @@ void GameService::UpdateObserverPermission(Player& owner, Room& room) const {
     owner.Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
 }
 
-// The owner has chosen another game mode, map or goal. This is refused while the room has observers whom the
-// new mode doesn't allow, or more players than fit into a raid.
+// Changes the room's game mode, map and goal to what its owner has chosen. This is refused while the room has
+// observers whom the new mode doesn't allow, or more players than fit into a raid.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
     Room& room = RequireRoomAsOwner(player, request.RN);  // room number
@@ -753,8 +755,8 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 
 // ---- the countdown before a match ----
 
-// The room's owner has pressed the start button. Makes all clients in the room count down. Each of them
-// reports when its countdown is over.
+// Starts the countdown before a match when the room's owner has pressed the start button. All clients in the
+// room count down, and each of them reports when its countdown is over.
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& request) {
     const int roomNumber = request.RN;
     Room& room = RoomOf(player, roomNumber);
@@ -949,9 +951,9 @@ const QivData::ConsumableInfo::Info* GameService::FindSupply(int supplyIndex) co
     return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;  // the table of effects
 }
 
-// The client has loaded the map. If its player takes part in the match, he enters it. If the match has
-// started without him, his client is told once more that he isn't in it: the first message may have come
-// before the client could handle it.
+// Lets the player enter the match when his client has loaded the map. If the match has started without him,
+// his client is told once more that he isn't in it: the first message may have come before the client could
+// handle it.
 void GameService::EnterMatch(Player& player, const game::UPDATE_ENTER_WORLD& report) {
     if (Fighter* const fighter = FighterOf(player))
         MatchOf(player)->EnterWorld(*fighter, report);
@@ -985,8 +987,9 @@ void GameService::CloseRoom(Room& room) {
 
 // ---- training ----
 
-// Limits the duration that a client reports for a training match to what is possible: the time since the end
-// of the player's last one, even if he has signed in again meanwhile.
+// Limits the duration that a client reports for a training match, because it could report anything. The match
+// can't have taken longer than the time since the player's last one, which is stored in his account. If the
+// machine's clock was set back, that time is unknown, and a default is the limit.
 std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const {
     constexpr std::int64_t kDefaultTime = 300;  // seconds
     constexpr std::int64_t kClockTolerance = 2;

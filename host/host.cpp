@@ -20,7 +20,7 @@ namespace {
 // no page is closed, because otherwise clients close some pages by themselves.
 constexpr const char* kClosedContents = "";
 
-// Changes when any file changes.
+// Returns a version that changes when any file changes, so that clients load the files again.
 std::string ContentVersion(const Files& files) {
     std::vector<std::string> names;
     for (const auto& [name, bytes] : files) names.push_back(name);

@@ -34,8 +34,8 @@ void RaiseConnectionLimit() {
     setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// A client whose download broke asks for the rest of the file. Returns where that begins, or 0 if the whole
-// file has to be sent, for example because it has changed since.
+// Returns the first byte that a client needs after a broken download, or 0 if the whole file has to be sent,
+// for example because it has changed since.
 std::size_t StartOfRange(const HttpServerConnection::Request& request, std::size_t fileSize,
                          const std::string& etag) {
     constexpr std::string_view kUnit = "bytes=";
@@ -61,7 +61,7 @@ std::string_view ContentTypeOf(std::string_view body) {
 // StartOfRange().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
                            std::size_t start, const std::string& etag) {
-    // The space belongs there, though the text that may follow the status code is left out.
+    // HTTP demands the space after the status code, even if no text follows.
     std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
     const auto add = [&header](std::string_view name, std::string_view value) {
         header.append(name).append(": ").append(value).append("\r\n");

@@ -36,8 +36,8 @@ std::uint64_t ReadNumber(std::string_view text) {
     return number;
 }
 
-// Before a client opens a connection, it negotiates: it asks the server how to do that. Creates the server's
-// answer, which also says how long the connection can be silent or broken.
+// Creates the answer for a client that negotiates, which means that it asks how to open a connection. The
+// answer also says how long the connection can be silent or broken.
 NegotiateResponse MakeNegotiateResponse(const std::string& hubPath, const std::string& connectionToken,
                                         const std::string& clientVersion, const ServerSettings& settings) {
     NegotiateResponse response;
@@ -112,10 +112,9 @@ public:
         lastReceived = server.timers_.Now();
     }
 
-    // Sends a message that isn't an answer. A message that is sent while a call's handler runs is held back
-    // until the handler has ended, so that the message follows the call's answer. Messages with
-    // Delivery::BeforeAnswer are not held back. Unreliable messages are dropped while the client reads
-    // slowly.
+    // Sends a message that isn't an answer. While the handler of a call runs, its messages are held back, so
+    // that the client gets the call's answer first. Messages with Delivery::BeforeAnswer are not held back.
+    // Unreliable messages are dropped while the client reads slowly.
     void Push(std::string_view hub, std::string_view method, std::string_view argumentJson,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
@@ -241,11 +240,13 @@ private:
         isSending_ = true;
         socket->Write(std::make_shared<const std::string>(std::move(frame)),
                       [self = shared_from_this(), usedSocket = socket.get()](bool isSent) {
+                          // After a reconnect, the report of the old socket is ignored.
                           if (isSent && usedSocket == self->socket.get()) self->OnFrameSent();
                       });
     }
 
-    // Returns "" if there is nothing to send.
+    // Returns "" if there is nothing to send. The frame "{}" contains no message, and only shows the client
+    // that the connection still works.
     std::string NextFrame() {
         if (!firstFrame_.empty()) return std::exchange(firstFrame_, {});
         if (isClosed) return std::exchange(lastFrame_, {});
@@ -333,9 +334,9 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     return {.status = 200, .body = ToJson(response)};
 }
 
-// To be called for each connection that a client has negotiated, but not opened yet. It is removed if the
-// client doesn't open it in time. If too many are waiting, the oldest are removed at once, because they would
-// fill the memory.
+// Removes a new connection if the client doesn't open it in time. To be called when the client has negotiated
+// the connection. If too many are waiting, the oldest are removed at once, because they would fill the
+// memory.
 void HubServer::RemoveIfNotOpenedInTime(const ClientPtr& newClient) {
     unopened_.push_back(newClient);
     while (unopened_.size() > kMaxUnopened) {

@@ -75,7 +75,7 @@ void Hubs::OnConnected(Connection& connection) {
 
 std::optional<std::string> Hubs::Call(Connection& connection, std::string_view hub, std::string_view method,
                                       std::string_view argumentJson) {
-    isFrozen.wait(true);
+    isFrozen.wait(true);  // blocks while the servers are frozen: see Host::SetFrozen()
     if (isClosed) return Methods::Refuse(method, eRtn_Server_Closed_For_Check);
     if (std::ranges::count(connection.hubs, hub) == 0) return Methods::Refuse(method, eRtn_UnKnown_Protocol);
     return methods_.Call(connection, hub, method, argumentJson, log_);

@@ -346,7 +346,8 @@ void LobbyService::ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts&
     }
 }
 
-// A client calls this when the time of an item runs out. The answer tells what has changed.
+// Removes the player's expired items. His client calls this when the time of an item runs out. The answer
+// tells what has changed.
 ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpiredItems(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
     const std::int64_t characterBefore = player.account.character;
     ANS_DELETE_EXPIRE_ITEM answer;
@@ -413,8 +414,9 @@ ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK
     return answer;
 }
 
-// Equips or unequips one item. Returns it if this has started its time, otherwise null. An item can only be
-// in one slot of one loadout. Throws if the change isn't valid.
+// Equips or unequips one item. Returns the item if its time starts now, because it is time-limited and was
+// never used before, otherwise null. An item can only be in one slot of one loadout. Throws if the change
+// isn't valid.
 std::optional<Item> LobbyService::ApplyLoadoutChange(std::int64_t accountId, const LoadoutChange& change) {
     auto item = realm_.accounts.FindItem(accountId, change.uid);
     const bool isLoadout = change.bagpackIndex >= 0 && change.bagpackIndex < kLoadoutCount;
@@ -452,9 +454,9 @@ bool LobbyService::WearsPremiumItem(const Player& player) {
     });
 }
 
-// To be called when the player's active loadout or character has changed, because the premium items that he
-// wears make him a VIP. Tells the client if that is different now. The client then tells the other players in
-// his room.
+// Updates whether the player is a VIP, which depends on the premium items that he wears, and tells his client
+// if that has changed. The client then tells the other players in his room. To be called when his active
+// loadout or character has changed.
 void LobbyService::UpdateVipState(Player& player) {
     const bool isVip = WearsPremiumItem(player);
     if (player.isVip == isVip) return;
@@ -511,9 +513,9 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // ---- mails and notes ----
 
-// If the player owns the attached item forever, another one would be worth nothing to him: `mail` gets gold
-// instead, and a text that explains that. The stored mail stays as it is until TakeItem() gives the player
-// the gold.
+// Replaces the item in `mail` by gold if the player owns it forever, because another one would be worth
+// nothing to him. The mail's text then explains that. The stored mail stays as it is until TakeItem() gives
+// the player the gold.
 void LobbyService::ReplaceOwnedItemByGold(const Player& player, MailMessage& mail) {
     const bool hasNothingToTake = mail.IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) return;
@@ -530,7 +532,8 @@ void LobbyService::ReplaceOwnedItemByGold(const Player& player, MailMessage& mai
     mail.IEH = replacement.hours;  // how many hours it lasts
 }
 
-// Mails of the server are stored with the numbers of their texts. Replaces these by the texts.
+// Translates a mail of the server into the player's language. Such mails are stored with the numbers of their
+// texts, which are replaced by the texts here.
 void LobbyService::TranslateMail(MailMessage& mail, const std::string& language) const {
     std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
     for (std::string* text : {&sender, &title, &description})
@@ -594,8 +597,8 @@ void LobbyService::RememberListedMails(Player& player, int box, const std::vecto
     for (const Mail& mail : mails) listedUids.insert(mail.UID);  // number of the mail
 }
 
-// Mails count as read as soon as the client lists them. The account only has the uid of the newest read mail
-// in each box, so that the first page, which contains the newest one, marks the whole box.
+// Marks a mail box as read when the client has listed its first page. The account only has the uid of the
+// newest read mail in each box, and that mail is on the first page.
 void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, int newestUid) {
     auto& newestReadUids = player.account.readMail;
     if (box < newestReadUids.size() && newestUid > newestReadUids[box])
