@@ -70,6 +70,7 @@ bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMiss
 bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day) const {
     const auto& table = realm_.tables.missions;
     if (definition.Class == kPermanent) {
+        // A mission that follows another one starts when the player claims that one's reward.
         const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;
         return !followsAnother;
     }
@@ -129,7 +130,7 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
 
-// Sends the player the rewards that he hasn't claimed before their missions expired.
+// Sends the player by mail the rewards that he hasn't claimed before their missions expired.
 void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset) {
     for (const Mission& mission : player.account.missions) {
         if (!HasExpiredUnclaimed(mission, lastMissionReset)) continue;

@@ -155,6 +155,7 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
     const int weaponId = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MG;
     magazineAmmo[weaponId] = std::min(magazineSize, ammo[weaponId]);
     WeaponState& state = weaponStates[weaponId];
+    // If the start of the reload wasn't reported, ReloadIfDue() decides when the weapon is reloaded.
     if (state.reloadStartedAt <= 0) return;
     const double reloadedAt = state.reloadStartedAt + MinReloadTime(activeWeapon);
     state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};  // no shots since the reload

@@ -61,8 +61,8 @@ void InterpolatedPosition::WaitAtTargetUntil(double time) {
     duration_ = 0;
 }
 
-// Makes sure that enemies see a player where he has shot, before he goes on to his new position. Otherwise he
-// could shoot from behind a corner and turn back at once: the others would see him go straight to his new
+// Makes sure that enemies see a player at the position from which he has shot, before he goes on. Otherwise
+// he could shoot from behind a corner and turn back at once: the others would see him go straight to his new
 // position, and could never hit him.
 void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double now) {
     constexpr double kMinVisibleTime = 0.25;  // seconds from now until he can go on, at least
@@ -82,7 +82,7 @@ void InterpolatedPosition::AvoidWalls(const glm::vec3& newPosition, const IsPath
     constexpr double kTimeAroundWall = 2;  // seconds
     if (isPathClear(start_, newPosition)) return;
     startTime_ += duration_;
-    start_ = target_;
+    start_ = target_;  // the previously reported position
     if (isPathClear(target_, newPosition)) return;
     startTime_ += kTimeAroundWall + MinTravelTime(target_, newPosition);
     start_ = newPosition;

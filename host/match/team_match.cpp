@@ -93,7 +93,7 @@ void DeathMatch::OnTimeUp() {
     bool isShared = false;
     for (const auto& fighter : fighters_) {
         if (fighter->kills == 0 || (best && best->IsRankedBefore(*fighter))) continue;
-        isShared = best && !fighter->IsRankedBefore(*best);  // neither is better than the other
+        isShared = best && !fighter->IsRankedBefore(*best);  // equal results share the first place
         best = fighter.get();
     }
     EndMatch(best && !isShared ? best->index : kNobody);
