@@ -70,6 +70,7 @@ bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMiss
 bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day) const {
     const auto& table = realm_.tables.missions;
     if (definition.Class == kPermanent) {
+        // A mission that follows another one starts when the player claims that one's reward.
         const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;
         return !followsAnother;
     }
@@ -108,8 +109,9 @@ bool Missions::AddCompletedMissions(Mission& mission, int completedCount) const 
     return true;
 }
 
-// Some missions ask to complete other missions. Normally, a completed mission counts for them when the player
-// claims its reward. Those that have expired unclaimed are counted here instead, before they are removed.
+// Adds progress to missions that ask to complete other missions. Normally, a completed mission counts for
+// them when the player claims its reward. Those that have expired unclaimed are counted here instead, before
+// they are removed.
 void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
     const auto hasExpiredUnclaimed = [&](const Mission& mission) {
@@ -128,7 +130,7 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
 
-// Players who don't claim a reward before the mission expires get it by mail.
+// Sends the player by mail the rewards that he hasn't claimed before their missions expired.
 void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset) {
     for (const Mission& mission : player.account.missions) {
         if (!HasExpiredUnclaimed(mission, lastMissionReset)) continue;
@@ -224,8 +226,8 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
     if (isSaved) player.Send(Hub::Lobby, update);
 }
 
-// A client reports how many matches against bots it has counted. The server ignores that number, and counts
-// one match each time after such a match has ended: see Player::hasUncountedTraining.
+// Counts a match against bots for the player's missions. The server ignores the number of matches that the
+// client reports, and counts one each time after such a match has ended: see Player::hasUncountedTraining.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
     if (!player.hasUncountedTraining) return;
     player.hasUncountedTraining = false;
@@ -262,7 +264,7 @@ int Missions::GiveRewardAndStartNext(Player& player, Mission& mission, const Mis
     return nextMission ? nextMission->ID : definition.ID;
 }
 
-// The player claims the reward of a completed mission. The answer contains the mission that the client shows
+// Gives the player the reward of a completed mission. The answer contains the mission that the client shows
 // from now on. If the reward is refused, that is the same mission with its true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     auto& missions = player.account.missions;

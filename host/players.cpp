@@ -88,8 +88,8 @@ void Players::SetConnection(Connection& connection, Hub hub, const PlayerPtr& pl
     if (old && old != &connection) old->Close("there is a newer connection");
 }
 
-// A player who loses the connection to the lobby has left it. Losing the game hub only takes him out of his
-// room.
+// Called when a player has lost a connection. Without the one to the lobby, he has left the lobby. Losing the
+// game hub only takes him out of his room.
 void Players::OnDisconnected(Connection& connection) {
     const PlayerPtr player = std::exchange(connection.player, nullptr);
     if (!player) return;

@@ -89,9 +89,9 @@ bool Realm::OwnsForever(const Player& player, int item) {
                                [item](const Item& owned) { return owned.id == item && owned.hours < 0; });
 }
 
-// Returns half of the item's price if the player owns it forever, otherwise the gift itself. The price is
-// what the shop asks for the item with the same duration as the gift. An offer's PriceType is the item id of
-// the currency.
+// Replaces a gift by half of its price if the player owns the item forever, because a second one would be
+// useless to him. The price is what the shop asks for the item with the same duration as the gift. An offer's
+// PriceType is the item id of the currency.
 Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
     constexpr int kDefaultGold = 50;  // the price of items that the shop doesn't sell
     if (!OwnsForever(player, gift.item)) return gift;

@@ -72,7 +72,8 @@ Seat& Room::Add(Player& player, int team, double now) {
     return *inserted;
 }
 
-// If the owner leaves, the player with the lowest seat number takes his place.
+// Removes a player from the room. If he was the owner, the player with the lowest seat number becomes the
+// owner.
 void Room::Remove(Player& player) {
     player.room = nullptr;
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });

@@ -123,7 +123,8 @@ int Shop::Pay(Player& player, int currencyItem, int price) {
     return counter;
 }
 
-// Some missions ask to spend gold. `currencyIndex` is an index into Account::counts, as Pay() returns it.
+// Reports spent gold to the missions that ask for it. `currencyIndex` is an index into Account::counts, as
+// Pay() returns it.
 void Shop::ReportSpendingToMissions(Player& player, int currencyIndex, int price) {
     const bool isGold = eFixedItem{currencyIndex} == kGoldCounter;
     if (!isGold) return;
@@ -131,7 +132,7 @@ void Shop::ReportSpendingToMissions(Player& player, int currencyIndex, int price
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
 
-// Some missions ask to buy any item, a character, or a weapon for a certain slot.
+// Reports a purchase to the missions that ask to buy any item, a character, or a weapon for a certain slot.
 void Shop::ReportPurchaseToMissions(Player& player, int item) {
     using enum eMissionConditionDetailType;
     constexpr auto kPurchase = eMissionConditionType::eItemIncrease;
@@ -172,7 +173,7 @@ std::optional<Item> Shop::DeliverPurchase(Player& player, const Offer& offer, eI
         player, {.item = boughtItem, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
     const std::optional<Item>& inventoryItem = delivered.item;
     const int boughtCurrency = delivered.currency;  // for example gold; -1 for items of the inventory
-    const int newBalance = delivered.newBalance;    // of that currency
+    const int newBalance = delivered.newBalance;    // how much of the currency the player has now
     if (inventoryItem) answer.ii = inventoryItem->ToMessage(realm_.UnixTime());
     answer.PGI = boughtCurrency;
     answer.PC = newBalance;
@@ -241,7 +242,7 @@ const Shop::BoxContent& Shop::DrawRandomContent(const std::vector<const BoxConte
         remaining -= content->Probability;
         if (remaining < 0) return *content;
     }
-    return *possibleContents.back();
+    return *possibleContents.back();  // if the probabilities in the table add up to too little
 }
 
 // Returns the rare item that the player is sure to get now, or null. A rare item is guaranteed when he has
@@ -427,8 +428,9 @@ void Shop::ClaimLevelReward(Player& player, PackageInfo& package, const PackageR
     answer.PI = GivePackageReward(player, package, *reward, level, totalRewardCount);
 }
 
-// The player claims a reward of a package: the one for a level that he has reached, or today's of a monthly
-// package. A refusal also tells the client the state of the package, so that its page is right again.
+// Gives the player the reward of a package that he claims: the one for a level that he has reached, or
+// today's of a monthly package. A refusal also tells the client the state of the package, so that its page is
+// right again.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
     const int group = request.GID;
     const int level = request.LV;  // -1 for a monthly package, which has a reward for each day
@@ -512,7 +514,7 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
     const std::vector<AttendanceEvent>& allEvents = realm_.tables.events.Infos.Info;
     ANS_ATTENDANCE_EVENT_LIST answer;
     auto& runningEvents = answer.al;
-    auto& claimedDays = answer.cal;  // of all these events
+    auto& claimedDays = answer.cal;  // claimed days of all running events
     realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
         for (const AttendanceEvent& event : allEvents) {
             if (!IsRunning(event)) continue;
@@ -566,7 +568,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
                                                        const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
     if (!event || !IsRunning(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
-    const int day = request.AttendanceTurn;  // of the event
+    const int day = request.AttendanceTurn;  // day of the event, counted from 0
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
@@ -614,7 +616,7 @@ ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_
     return answer;
 }
 
-// The player has typed the code of a coupon, and gets its item by mail. Each player can use a code once.
+// Sends the player the item of a coupon whose code he has typed. Each player can use a code once.
 ANS_COUPON_REWARD Shop::RedeemCoupon(Player& player, const REQ_COUPON_REWARD& request) {
     const std::string code = ToUpper(request.couponNumber);
     const bool mayTry = realm_.rateLimiter.TryConsume(kCouponLimit, "coupons of " + player.account.key);

@@ -56,6 +56,7 @@ float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) 
     const glm::vec3 start = toLocal * (from - centre), ray = toLocal * (to - from);
     float entry = 0, exit = 1;  // fractions of the ray
     for (int axis = 0; axis < 3; ++axis) {
+        // A ray that is parallel to the two planes misses the wall, unless it runs between them.
         if (ray[axis] == 0) {
             if (std::abs(start[axis]) >= halfSize[axis]) return 1;
             continue;
@@ -68,9 +69,9 @@ float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) 
     return entry < exit ? entry : 1;
 }
 
-// A player is inside a wall if his legs, his waist and his chest are. Railings and other small obstacles
-// neither stop nor hide him. The walls are enlarged for this test, because a player doesn't fit into narrow
-// gaps either. A ray without length tests a single point.
+// Whether a player at that position would be inside a wall: his legs, his waist and his chest are. Railings
+// and other small obstacles neither stop nor hide him. The walls are enlarged for this test, because a player
+// doesn't fit into narrow gaps either. A ray without length tests a single point.
 bool Walls::IsInsideWall(int map, const glm::vec3& position) const {
     constexpr float kMinGap = 0.4f;
     const auto& walls = WallsOf(map);

@@ -53,7 +53,8 @@ void BombMatch::OnTimeUp() {
     if (!isPlanted_) EndRound(DefendingTeam(), RoundEndReason::TimeIsUp);
 }
 
-// Clients show a separate countdown for the bomb, once it is planted.
+// Tells clients the time left in the round and, once the bomb is planted, the time until its explosion, for
+// which they show a separate countdown.
 void BombMatch::BroadcastTimeLeft() {
     RoundMatch::BroadcastTimeLeft();
     if (!isPlanted_) return;
@@ -72,8 +73,9 @@ void BombMatch::CheckForWinner() {
 // Lets the teams swap sides in the middle of the match, if the room's rules say so.
 void BombMatch::SwapSidesAtHalfTime() {
     const bool isSwapEnabled = room_.info.RO.TC;  // the rule to swap sides
+    // A match has at most 2 * RoundsToWin() - 1 rounds. This is half of them, rounded down.
     const int wonRoundsBeforeSwap = std::max(RoundsToWin() - 1, 1);
-    const int wonRounds = score_[0] + score_[1];  // of both teams; draws don't count
+    const int wonRounds = score_[0] + score_[1];  // rounds that either team has won; draws don't count
     if (isSwapEnabled && wonRounds == wonRoundsBeforeSwap) attackingTeam_ = DefendingTeam();
 }
 
@@ -158,7 +160,7 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     const glm::vec3 position = report.Pos;
     if (glm::distance(position, planter.position) > kMaxDistanceToBomb || !IsBombSite(position)) return;
     const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(planter, kPlantTime);
-    if (!secondsLeft) return;  // he hasn't started
+    if (!secondsLeft) return;  // the player hasn't started to plant
     // If the network has delayed the message that he has started, this report seems to come too early. Then
     // it is handled again when the time is over.
     if (*secondsLeft > 0)
@@ -235,7 +237,7 @@ void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& 
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
     const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(defuser, kDefuseTime);
-    if (!secondsLeft) return;  // he hasn't started
+    if (!secondsLeft) return;  // the player hasn't started to defuse
     // If the network has delayed the message that he has started, this report seems to come too early. Then
     // it is handled again when the time is over.
     if (*secondsLeft > 0)
@@ -310,7 +312,7 @@ void BombMatch::PickUpBomb(Fighter& fighter, const UPDATE_GET_DROP_C4&) {
     GiveBombTo(fighter);
 }
 
-// A defender has seen the planted bomb, so that all defenders are shown where it is.
+// Shows all defenders where the planted bomb is, because one of them has seen it.
 void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report) {
     if (!isPlanted_ || IsAttacker(defender)) return;
     hasBeenFound_ = true;

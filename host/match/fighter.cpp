@@ -155,6 +155,7 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
     const int weaponId = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MG;
     magazineAmmo[weaponId] = std::min(magazineSize, ammo[weaponId]);
     WeaponState& state = weaponStates[weaponId];
+    // If the start of the reload wasn't reported, ReloadIfDue() decides when the weapon is reloaded.
     if (state.reloadStartedAt <= 0) return;
     const double reloadedAt = state.reloadStartedAt + MinReloadTime(activeWeapon);
     state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};  // no shots since the reload
@@ -212,7 +213,7 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
     if (IsFuseBurning(now) || hasExplodedLongAgo) return false;
     // Offsets are divided by the largest allowed ones, which differ by axis. So the limit is 1 on each axis.
     const glm::vec3 maxOffset = explosionAreaRadius + extraTolerance;
-    glm::vec3 start = explosionAreaLine.front();
+    glm::vec3 start = explosionAreaLine.front();  // a grenade's line is only this point
     for (const glm::vec3& end : explosionAreaLine) {
         if (DistanceToSegment((position - start) / maxOffset, (end - start) / maxOffset) <= 1) return true;
         start = end;

@@ -81,7 +81,7 @@ struct Fighter : PlayerMovement {
     QivServerCommon::BaseProtocol::float4 rotation;
     int pose = 0;
     bool isMoving = false;
-    int lastUpdateNumber = 0;  // of the newest position that the client has reported, counted from 1
+    int lastUpdateNumber = 0;  // number of the newest position that was reported, counted from 1
     // False from a spawn until the client selects a weapon, which shows that the client has handled the
     // spawn.
     bool hasConfirmedSpawn = true;

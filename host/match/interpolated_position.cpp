@@ -61,9 +61,9 @@ void InterpolatedPosition::WaitAtTargetUntil(double time) {
     duration_ = 0;
 }
 
-// If other clients haven't shown the player yet at the position from which he has shot, they show him there
-// first, and only then let him go on. Otherwise a player could shoot from behind a corner and turn back at
-// once: the others would see him go straight to his new position, and could never hit him.
+// Makes sure that enemies see a player at the position from which he has shot, before he goes on. Otherwise
+// he could shoot from behind a corner and turn back at once: the others would see him go straight to his new
+// position, and could never hit him.
 void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double now) {
     constexpr double kMinVisibleTime = 0.25;  // seconds from now until he can go on, at least
     constexpr double kMinDetour = 0.04;  // seconds; on a smaller detour, he has only brushed along an object
@@ -75,14 +75,14 @@ void InterpolatedPosition::StayAtUnseenShot(const glm::vec3& newPosition, double
     hasUnseenShot_ = false;
 }
 
-// Other clients show the player going straight to his new position. If a wall is in between, they let him go
-// by way of his previously reported position. If there is a wall on that path, too, the server can't know his
-// real path, and assumes that it takes long.
+// Adds the time that the player needs to get around walls. Without a wall, other clients show him going
+// straight to his new position. Otherwise they let him go by way of his previously reported position. If
+// there is a wall on that path, too, the server can't know his real path, and assumes that it takes long.
 void InterpolatedPosition::AvoidWalls(const glm::vec3& newPosition, const IsPathClear& isPathClear) {
     constexpr double kTimeAroundWall = 2;  // seconds
     if (isPathClear(start_, newPosition)) return;
     startTime_ += duration_;
-    start_ = target_;
+    start_ = target_;  // the previously reported position
     if (isPathClear(target_, newPosition)) return;
     startTime_ += kTimeAroundWall + MinTravelTime(target_, newPosition);
     start_ = newPosition;

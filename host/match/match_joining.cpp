@@ -272,6 +272,7 @@ void Match::AwaitReturn(Fighter& disconnected) {
     const double until = std::min(now + kWaitingTime, disconnected.disconnectedAt + kMaxWaitingTime);
     if (until < disconnected.returnExpectedUntil + kMinExtension) return;
     disconnected.returnExpectedUntil = until;
+    // A match without opponents ends then, unless another player is still expected to return.
     Schedule(until - now, [this] { EndOrPauseWithoutOpponents(); });
 }
 
@@ -477,7 +478,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     answer.GSI = MatchSnapshot();  // state of the match
     for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
     AnnounceJoiner(joiner);
-    const bool isPreparationTime = phase_ == Phase::Ready;  // nobody can attack yet
+    const bool isPreparationTime = phase_ == Phase::Ready;  // players can't attack yet
     if (isPreparationTime && team != kObserverTeam) Spawn(joiner);
     OnLateJoin(joiner);  // sends the state of the bomb, or schedules his spawn, by game mode
     SYNC_ROUND_TIME time;

@@ -70,7 +70,8 @@ UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& f
     return resultRow;
 }
 
-// Prizes are for players who have taken part in at least half of the match.
+// Returns the prizes that the player gets. His victory only counts if he has taken part in at least half of
+// the match.
 std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcome) const {
     const bool hasWon = outcome == Outcome::Won && PlayTime(fighter) >= match_.duration / 2;
     return match_.prizesFor(fighter, hasWon);

@@ -229,6 +229,7 @@ std::optional<Match::AttackTiming> Match::QueueAttack(Fighter& attacker, int wea
     const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
                                                   shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
+    // Until the shot, enemies see the attacker where he has fired, so that they can hit him there.
     if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
     return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
 }
@@ -769,7 +770,7 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const SYNC_DROP_ITEM push = DropMessage(fighter, report, dropId, weaponId);
     AddDroppedWeapon(
         dropId, {.item = weaponId, .magazine = magazine, .reserve = reserve, .position = fighter.position});
-    fighter.ammo[weaponId] -= magazine + reserve;  // he can have the same weapon in another slot
+    fighter.ammo[weaponId] -= magazine + reserve;  // the rest stays for the same weapon in another slot
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;
     Broadcast(push);

@@ -36,10 +36,10 @@ bool PlayerMovement::CanTeleportTo(const glm::vec3& target, double now) const {
            glm::distance(target, *teleportTarget_) <= kMaxDistance;
 }
 
-// The budget is the time that the player has had for running and hasn't used yet. Adds the time since his
-// last report to it. The budget is limited to his network delay, because a slow connection can hold back
-// reports for that long. While positions are rejected, the limit grows, so that a player whose positions are
-// wrongly rejected isn't stuck for good.
+// Adds the time since the player's last report to his budget: the time that he has had for running and hasn't
+// used yet. The budget is limited to his network delay, because a slow connection can hold back reports for
+// that long. While positions are rejected, the limit grows, so that a player whose positions are wrongly
+// rejected isn't stuck for good.
 void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
     const double elapsed = now - lastUpdate_;
     const double rejectedTime = now - rejectedSince_.value_or(now);
@@ -62,7 +62,7 @@ bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     }
     rejectedSince_.reset();
     position = target;
-    if (canHaveTeleported) teleportTarget_.reset();  // he is there now, even if he has run
+    if (canHaveTeleported) teleportTarget_.reset();  // the player is at the target now, even if he has run
     if (canHaveRun)
         travelTimeBudget_ -= travelTime;
     else
@@ -83,6 +83,7 @@ void PlayerMovement::UpdateStationaryArea(double now) {
 void PlayerMovement::AddToHistory(double reachedAt, double now) {
     history_.push_back({reachedAt, position});
     const double oldest = now - kMaxNetworkDelay - kInterpolationTime;
+    // The player was at each position until he reached the next one, so that the time of the next one counts.
     while (history_.size() > 2 && history_[1].reachedAt < oldest) history_.pop_front();
 }
 
@@ -124,7 +125,7 @@ std::vector<glm::vec3> PlayerMovement::RecentPositions(double networkDelay, doub
         const auto& [reachedAt, recentPosition] = *entry;
         if (glm::distance(recentPosition, positions.back()) > kMinDistance)
             positions.push_back(recentPosition);
-        if (reachedAt < oldest) break;
+        if (reachedAt < oldest) break;  // the player had left all earlier positions by then
     }
     return positions;
 }

@@ -19,7 +19,7 @@ namespace host {
 
 namespace {
 
-constexpr int kFirstId = 1000;  // of monsters and boxes; the indices of players are smaller
+constexpr int kFirstId = 1000;  // first id of monsters and boxes; the indices of players are smaller
 constexpr int kPlayersWin = 0, kMonstersWin = 1;
 
 // Durations in seconds.
@@ -99,7 +99,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextId_(kFi
     for (const auto& data : map->_stageDataList) AddStage(data, setup);
 }
 
-// Boxes contain supplies that heal a player or refill his ammunition.
+// Returns the supplies that boxes can contain: those that heal a player or refill his ammunition.
 std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
     std::vector<const Supply*> supplies;
     for (const Supply& supply : realm_.tables.consumables.Infos.Info) {
@@ -110,7 +110,7 @@ std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
     return supplies;
 }
 
-// The boxes of the first stage contain guns that none of the players has brought.
+// Returns the guns for the boxes of the first stage: those that none of the players has brought.
 std::vector<int> RaidMatch::GunsThatNobodyHas() const {
     std::set<int> carriedItems;
     for (const Seat& seat : room_.seats) {
@@ -147,7 +147,8 @@ void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetu
     }
 }
 
-// The boxes of the first stage contain guns, and cost all of a player's points. Later ones contain supplies.
+// Adds a box of the map to the stage. The boxes of the first stage contain guns, and cost all of a player's
+// points. Later ones contain supplies.
 void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup) {
     const bool isFirstStage = stage.data->_stageNumber == 0;
     std::vector<int>& boxesOfStage = stage.info.sbil;
@@ -205,7 +206,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const int health = FullHealthOf(data, setup);
     const int damage = static_cast<int>(data.Damage * setup.monsterDamageFactor);
     auto& allMonsters = stage.info.mil;
-    std::vector<int>& monstersAtStart = stage.info.sml;  // those that are there when the stage begins
+    std::vector<int>& monstersAtStart = stage.info.sml;  // monsters that are there when the stage begins
     allMonsters.push_back({.UID = monsterId,             // id of the monster
                            .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
                            .RP = static_cast<std::int16_t>(point._index),  // spawn point
@@ -579,7 +580,7 @@ double RaidMatch::SecondsToDodge(const Fighter& victim) const {
     // victim's time to dodge is over when the report arrives.
     constexpr double kReportDelay = 0.1;
     constexpr double kMaxDelay = 0.5;
-    const bool isController = victim.index == monsterControllerIndex_;  // he has seen the attack at once
+    const bool isController = victim.index == monsterControllerIndex_;  // controllers see attacks at once
     return isController ? 0 : std::clamp(victim.roundTripTime - kReportDelay, 0.0, kMaxDelay);
 }
 
@@ -655,7 +656,8 @@ void RaidMatch::DieWithoutKiller(Fighter& victim) {
     CheckForWinner();
 }
 
-// A dead player can pay a coin for his revival.
+// Lets a dead player decide whether he pays a coin for his revival, if he has one. When the time to decide is
+// over, the raid ends if nobody can play on.
 void RaidMatch::OfferRevival(Fighter& fighter) {
     constexpr double kOfferDuration = kRevivalDecisionTime + kMaxRevivalDelay;
     const bool hasCoin = fighter.player->account.Counter(eFixedItem::Revival_coin) > 0;
@@ -680,7 +682,7 @@ void RaidMatch::RepeatRevivalTime(const Fighter& fighter) {
 double RaidMatch::SendRevivalTime(const Fighter& fighter) const {
     const double decisionTime = fighter.revivalDeadline - kMaxRevivalDelay - Now();
     const double timeLeft = IsAnybodyAlive() ? decisionTime : std::min(decisionTime, TimeLeftToRevive());
-    const bool isLastMessage = decisionTime <= 0;
+    const bool isLastMessage = decisionTime <= 0;  // has to arrive, because it isn't repeated
     SYNC_GAME_REPLICATION_INFO time;
     time.type = eRevivalRemainTime;
     time.value1 = std::max(static_cast<int>(std::ceil(timeLeft)), 0);
@@ -832,7 +834,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     Fighter& fighter = AddFighter(player, team);
     if (wasPaused) ResumeStageClock();
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
-    if (!hasMonsterController) SetMonsterController(fighter);  // his client moves the monsters from now on
+    if (!hasMonsterController) SetMonsterController(fighter);  // this player's client moves the monsters now
     ReviveOrOfferRevival(fighter);
     ShowOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
@@ -1032,7 +1034,7 @@ bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
         return false;
     }
     projectile->damagedVictims.insert(monsterId);  // the same explosion can't damage it twice
-    const int damage = FindWeaponData(projectile->weaponId)->AmmoDamage;  // of the explosion
+    const int damage = FindWeaponData(projectile->weaponId)->AmmoDamage;  // damage of the explosion
     return DamageMonster(thrower, monsterId, projectile->weaponId,
                          {.damage = static_cast<std::int16_t>(damage), .hitBoxes = {kBodyHitBox}});
 }
@@ -1152,6 +1154,7 @@ void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
 ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int boxId = request.GUID;
     const auto found = droppedWeapons_.find(boxId);
+    // A copy for the refill, because Match::PickUpWeapon() removes the weapon from the box.
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if he can't take it
     if (IsBoxOfMap(boxId)) {

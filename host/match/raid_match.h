@@ -83,7 +83,7 @@ private:
     int RankOf(const Fighter& fighter) const;
 
     // ---- stages ----
-    static constexpr int kNoSpawnPoint = -1;  // of a box that appears when its monster dies
+    static constexpr int kNoSpawnPoint = -1;  // for a box that appears when its monster dies
     std::vector<const Supply*> BoxSupplies() const;
     std::vector<int> GunsThatNobodyHas() const;
     void AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup);
@@ -146,7 +146,7 @@ private:
     void DamagePlayer(int monsterId, int monsterDamage, Fighter& victim);
     // What one attack does to a monster.
     struct MonsterHit {
-        std::int16_t damage = 0;             // of all pellets
+        std::int16_t damage = 0;             // sum of all pellets
         std::vector<std::uint8_t> hitBoxes;  // where each pellet has hit
     };
     static double DamageOfHit(const Fighter& attacker, const WeaponData& weapon, float distance, int hitBox);

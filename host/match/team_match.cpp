@@ -18,7 +18,8 @@ bool TeamMatch::EndsSoon() const {
            static_cast<float>(MostKills()) >= killLimit;
 }
 
-// The respawn time doubles with each death in a row that was the player's own fault.
+// Respawns a dead player after some seconds. That time doubles with each death in a row that was his own
+// fault: see CountSelfKill().
 void TeamMatch::RespawnLater(const Fighter& fighter) {
     constexpr int kMaxDoublings = 4;
     const int doublings = std::clamp(fighter.selfKillsInARow - 1, 0, kMaxDoublings);
@@ -49,7 +50,7 @@ void TeamMatch::OnKill(Fighter& victim, Fighter& attacker) {
 void TeamMatch::AddPoint(int team) {
     ++score_[team];
     SYNC_GAME_REPLICATION_INFO score;
-    score.type = static_cast<std::int16_t>(team);  // whose score it is
+    score.type = static_cast<std::int16_t>(team);  // the team with the new score
     score.value1 = score_[team];                   // the new score
     Broadcast(score);
 }
@@ -92,7 +93,7 @@ void DeathMatch::OnTimeUp() {
     bool isShared = false;
     for (const auto& fighter : fighters_) {
         if (fighter->kills == 0 || (best && best->IsRankedBefore(*fighter))) continue;
-        isShared = best && !fighter->IsRankedBefore(*best);
+        isShared = best && !fighter->IsRankedBefore(*best);  // equal results share the first place
         best = fighter.get();
     }
     EndMatch(best && !isShared ? best->index : kNobody);
