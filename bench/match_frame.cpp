@@ -141,7 +141,7 @@ private:
     void AddCharacters() {
         for (int i = 0; i < kCharacterCount; ++i) {
             const Viewpoint& viewpoint = viewpoints_[static_cast<std::size_t>(i) % viewpoints_.size()];
-            const float degreesFromCentre = 12.0f * static_cast<float>(i % 3 - 1);  // of the view
+            const float degreesFromCentre = 12.0f * static_cast<float>(i % 3 - 1);  // centre of the view
             const float distance = static_cast<float>(9 + i % 4 * 3);
             const glm::quat direction = FromEuler({0, viewpoint.direction + degreesFromCentre, 0});
             const glm::vec3 position = viewpoint.position + direction * glm::vec3(0, 0, distance);
@@ -221,7 +221,7 @@ struct RecordedFrame {
 // Frames of a match, with the triangles that are visible from each viewpoint. So the baseline can draw them
 // without having to find out what is visible.
 struct Recording {
-    DrawList drawList;  // its static batch has the vertices of the frames' static triangles
+    DrawList drawList;  // the static batch in this list has the vertices of all frames' static triangles
     std::vector<RecordedFrame> frames;
 
     // Records a frame from each viewpoint. The first frames are left out, because the static geometry isn't

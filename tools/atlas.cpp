@@ -108,6 +108,7 @@ void DrawEdgeStrip(const RoundedPanel& panel, VectorCanvas& canvas) {
 void DrawFilledPanel(const RoundedPanel& panel, VectorCanvas& canvas) {
     const float cornersHeight = 2 * panel.cornerRadius;  // height of an upper and a lower corner together
     if (panel.edgeStripHeight > 0) {
+        // The face, which is drawn later, covers all of this except the strip.
         const std::string lowerEnd = RoundedRectangle(0, panel.Size() - cornersHeight, panel.Size(),
                                                       cornersHeight, panel.cornerRadius);
         FillPath(canvas, lowerEnd, kEdgeStripColour);

@@ -283,7 +283,7 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
 void ContentBuilder::PackBundles() {
     CopyDependenciesIntoBuiltInBundle();  // first, because this changes a bundle
     for (const auto& [bundle, assets] : bundles_) {
-        // These are the same assets, without the members that only the packer needs.
+        // Copies the assets without the members that only the packer needs.
         const std::vector<Bundle::AssetToPack> assetsToPack(assets.begin(), assets.end());
         std::string bytes = Bundle::Write(assetsToPack, Bundle::Compression::Deflate);
         if (bundle == kBuiltInBundle)  // comes with the program, so clients don't download it

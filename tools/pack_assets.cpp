@@ -64,6 +64,8 @@ void SetDefaultMaterial(JsonNode& renderer) {
 // shapes, and screenshots of models.
 class LayoutPacker {
 public:
+    // Reads all sources. Shapes and screenshots come before the layouts, because ReadLayout() turns shapes
+    // into meshes, and takes the size of a minimap from its screenshot.
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
         const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
         for (const auto& file : builder.FindSources("shapes", ".json"))
@@ -138,6 +140,8 @@ private:
 
     // ---- reading sources ----
 
+    // Reads a layout, and replaces its design tokens and shorthands, which the game can't read. Also collects
+    // the names of everything that the layout needs.
     void ReadLayout(const ContentBuilder::SourceFile& file, const JsonNode& tokens) {
         JsonNode source = file.Read();
         ReplaceTokens(file.nameInErrors, source, tokens);

@@ -536,7 +536,7 @@ void AddCylinder(MeshBuilder& builder, const Shape& shape) {
 
 // Adds an ellipsoid as bands between horizontal rings, from the top to the bottom.
 void AddSphere(MeshBuilder& builder, const Shape& shape) {
-    const int bandCount = std::max(4, shape.sides * 3 / 5);  // so that the faces are nearly square
+    const int bandCount = std::max(4, shape.sides * 3 / 5);  // makes the faces nearly square
     std::vector<Polygon> rings;
     for (int i = 0; i <= bandCount; ++i) {
         const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / static_cast<float>(bandCount);

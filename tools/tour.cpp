@@ -227,7 +227,7 @@ void Tour::RunForSeconds(double seconds) {
 // Returns whether a sound has started in this step, or in another player's steps right before it. `sound` is
 // its name or the beginning of the name. If the recording is silent, the sound hasn't been heard.
 bool Tour::HasHeard(const std::string& sound) const {
-    constexpr int kMaxSilentSample = 30;  // of 32767
+    constexpr int kMaxSilentSample = 30;  // the loudest possible sample is 32767
     const bool hasStarted =
         std::ranges::any_of(startedSounds_, [&](const auto& name) { return name.starts_with(sound); });
     return hasStarted && std::ranges::any_of(recordedSound_,
@@ -501,7 +501,8 @@ void Tour::MoveMouse(const glm::vec2& distance) {
     }
 }
 
-// Presses and releases a key. A key that is held already is only released.
+// Presses and releases a key. With `holdKey`, the key stays down until a later step names the key again,
+// which then only releases it.
 void Tour::PressKey(const TourStep& step) {
     const bool wasHeld = heldKeys_.erase(step.key) > 0;
     if (!wasHeld) {
