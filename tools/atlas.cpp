@@ -255,6 +255,7 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
 int ArrangeInRows(std::vector<AtlasImage>& images) {
     std::ranges::sort(images, [](const AtlasImage& a, const AtlasImage& b) {
         const int heightA = a.texture->Size().y, heightB = b.texture->Size().y;
+        // Equally high images are sorted by name, so that the atlas is the same each time.
         return heightA != heightB ? heightA > heightB : a.name < b.name;
     });
     glm::ivec2 nextPosition(0, 0);

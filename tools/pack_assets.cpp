@@ -300,7 +300,7 @@ private:
         object["position"] = ToJsonList(shape.pose.position);
         object["rotation"] = ToJsonList(ToEuler(shape.pose.rotation));
         object["layer"] = JsonNode::MakeText(layer);
-        if (surfaceMaterial) object["tag"] = *surfaceMaterial;
+        if (surfaceMaterial) object["tag"] = *surfaceMaterial;  // tells the game what a shot has hit
         JsonNode& collider = object["BoxCollider"];
         collider["size"] = ToJsonList(2.0f * shape.HalfExtents() * shape.pose.scale);
         collider["isStatic"] = JsonNode::MakeBool(true);
@@ -375,7 +375,7 @@ private:
         const std::string bytes =
             builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
         ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.nameInErrors};
-        navMesh.isInAssetTable = false;  // clients only load it as a part of the map's scene
+        navMesh.isInAssetTable = false;  // clients only load the mesh with the map's scene
         const std::string& sceneBundle = file.stem;
         builder_.Add(sceneBundle, std::move(navMesh));
     }

@@ -249,7 +249,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
         // An item with several keys, like { "ID": [7, 8] }, becomes several rows.
         std::vector<Row> newRows = MakeRowForEachKey(table, {file, std::move(item)});
         for (Row& row : newRows) {
-            CheckRow(builder, table, row);  // before it inherits columns, which have been checked already
+            CheckRow(builder, table, row);  // first, because inherited columns have been checked already
             InheritColumns(table, rows, row);
         }
         std::ranges::move(newRows, std::back_inserter(rows));

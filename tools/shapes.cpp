@@ -503,6 +503,7 @@ void AddCornerTriangles(MeshBuilder& builder, const BevelledBox& box) {
                                  box.VertexOnSide({x, y, z}, 2)});
 }
 
+// Adds a box. Bevels leave gaps between its six sides, which further faces fill.
 void AddBox(MeshBuilder& builder, const Shape& shape) {
     const BevelledBox box{shape.size / 2.0f, BevelWidth(shape), shape.bottomScale};
     const bool isBevelled = box.bevel > 0;

@@ -186,7 +186,7 @@ struct StereoBuffer {
         right.resize(length);
     }
     float Peak() const {
-        float peak = 1e-9f;  // not 0, because callers divide by it
+        float peak = 1e-9f;  // not 0, because callers divide by the peak
         for (const auto* channel : {&left, &right})
             for (const float sample : *channel) peak = std::max(peak, std::abs(sample));
         return peak;
@@ -260,8 +260,8 @@ float AntiAliasingCorrection(float phase, float phaseStep) {
 // Plays one note of a layer, sample by sample. A layer with several unison voices needs an object for each.
 class Voice {
 public:
-    // A note without a length lasts until the layer has faded. A layer with a sustain volume would never
-    // fade, so its note ends after the decay.
+    // Prepares the voice for a note. A note without a length lasts until the layer has faded. A layer with a
+    // sustain volume would never fade, so its note ends after the decay.
     Voice(const Layer& layer, float hertz, float noteSeconds, RandomNumbers& random)
         : layer_(layer), hertz_(hertz), noteSeconds_(noteSeconds), random_(random) {
         if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.decay : kMaxSeconds;
@@ -1091,7 +1091,7 @@ std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
 RandomNumbers RandomNumbersFor(const std::string& name) {
     RandomNumbers random{7};
     for (const char letter : name) random.state = random.state * 31 + static_cast<std::uint8_t>(letter) + 1;
-    if (random.state == 0) random.state = 1;  // from 0, the generator would never get away
+    if (random.state == 0) random.state = 1;  // with 0, all random numbers would be equal
     // Skips the first numbers, because they are similar for similar names.
     for (int i = 0; i < 8; ++i) random.Between(0, 1);
     return random;

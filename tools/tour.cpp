@@ -90,6 +90,8 @@ void PushFingerEvent(Program& program, unsigned type, std::size_t finger, const 
     SDL_PushEvent(&event);
 }
 
+// Sends a press or release of a key. The game's key codes include the buttons of the mouse, for which SDL has
+// events of their own.
 void PushKeyEvent(int key, bool isDown) {
     SDL_Event event{};
     if (key >= keys::Mouse0 && key <= keys::Mouse2) {
@@ -351,7 +353,7 @@ bool Tour::CheckActionAndConditionNames(const TourStep& step) {
 // Performs the actions of a step of the test script, like touches and typed texts, in the order of the step's
 // fields. Returns false if an action fails.
 bool Tour::PerformActions(const TourStep& step) {
-    LiftFingers();  // the previous step may have left them on the screen
+    LiftFingers();  // the previous step may have left fingers on the screen
     if (!CheckActionAndConditionNames(step)) return false;
     if (!step.action.empty()) actions.at(step.action)();
 
