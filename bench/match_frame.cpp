@@ -80,7 +80,8 @@ public:
         AddCameras();
     }
 
-    // Runs a frame of the world, in which the camera looks from the next viewpoint in one of two directions.
+    // Runs a frame of the world, in which the camera looks from the next viewpoint in one of two directions,
+    // so that the result is an average of many views.
     void MoveCamerasAndRunFrame() {
         constexpr float kSecondDirection = 50;  // degrees from the first one
         const Viewpoint& viewpoint = viewpoints_[frame_ / 2 % viewpoints_.size()];
