@@ -111,6 +111,7 @@ public:
         ConnectTcpSockets();
         asio::co_spawn(serverContext_, EchoForever(server_), [](std::exception_ptr) {});
         serverThread_ = std::thread([this] { serverContext_.run(); });
+        // Blocks until the server has answered, so the server's thread has to run already.
         client_.handshake("127.0.0.1", "/");
         clientThread_ = std::thread([this] { clientContext_.run(); });
     }

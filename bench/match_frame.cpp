@@ -74,13 +74,14 @@ public:
                                       "UI",      "C4",      "PV",         "Shell"};
         for (std::size_t i = 0; i < std::size(layers); ++i) world.layers[static_cast<int>(i)] = layers[i];
         world.SetNextScene(std::dynamic_pointer_cast<Scene>(FindAsset(map))->root);
-        RunFrame(0.02);
+        RunFrame(0.02);  // in this frame, the world loads the map
         FindViewpoints();
         AddCharacters();
         AddCameras();
     }
 
-    // Runs a frame of the world, in which the camera looks from the next viewpoint in one of two directions.
+    // Runs a frame of the world, in which the camera looks from the next viewpoint in one of two directions,
+    // so that the result is an average of many views.
     void MoveCamerasAndRunFrame() {
         constexpr float kSecondDirection = 50;  // degrees from the first one
         const Viewpoint& viewpoint = viewpoints_[frame_ / 2 % viewpoints_.size()];
@@ -141,7 +142,7 @@ private:
     void AddCharacters() {
         for (int i = 0; i < kCharacterCount; ++i) {
             const Viewpoint& viewpoint = viewpoints_[static_cast<std::size_t>(i) % viewpoints_.size()];
-            const float degreesFromCentre = 12.0f * static_cast<float>(i % 3 - 1);  // of the view
+            const float degreesFromCentre = 12.0f * static_cast<float>(i % 3 - 1);  // centre of the view
             const float distance = static_cast<float>(9 + i % 4 * 3);
             const glm::quat direction = FromEuler({0, viewpoint.direction + degreesFromCentre, 0});
             const glm::vec3 position = viewpoint.position + direction * glm::vec3(0, 0, distance);
@@ -221,7 +222,7 @@ struct RecordedFrame {
 // Frames of a match, with the triangles that are visible from each viewpoint. So the baseline can draw them
 // without having to find out what is visible.
 struct Recording {
-    DrawList drawList;  // its static batch has the vertices of the frames' static triangles
+    DrawList drawList;  // the static batch in this list has the vertices of all frames' static triangles
     std::vector<RecordedFrame> frames;
 
     // Records a frame from each viewpoint. The first frames are left out, because the static geometry isn't

@@ -137,7 +137,7 @@ void CastRaysInBulletPhysics(benchmark::State& state) {
 BENCHMARK(CastRaysInBulletPhysics)->Name("ray cast/baseline");
 
 constexpr float kCapsuleRadius = 0.8f;
-constexpr float kCylinderHeight = 2;   // of the capsule without its round ends
+constexpr float kCylinderHeight = 2;   // height of the capsule without its round ends
 constexpr float kCapsuleDistance = 5;  // how far each capsule is moved
 
 // Measures how long the engine needs to find out how far a body can move.

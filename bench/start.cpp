@@ -73,7 +73,7 @@ double SecondsToLogin(Server server) {
     TestServers& servers = TestServers::Instance();
     WritePlayerSettings(servers.playerFolder);
     GameSession session(servers.packed, servers.playerFolder, UrlOf(server), Window::Headless);
-    const auto begin = std::chrono::steady_clock::now();
+    const auto begin = std::chrono::steady_clock::now();  // the window is open already
     while (!session.Program().world.Find<XJLoginScene>()) {
         const bool isRunning = session.Program().RunFrame();
         if (!isRunning) std::exit(1);  // the measurement was interrupted

@@ -108,6 +108,7 @@ void DrawEdgeStrip(const RoundedPanel& panel, VectorCanvas& canvas) {
 void DrawFilledPanel(const RoundedPanel& panel, VectorCanvas& canvas) {
     const float cornersHeight = 2 * panel.cornerRadius;  // height of an upper and a lower corner together
     if (panel.edgeStripHeight > 0) {
+        // The face, which is drawn later, covers all of this except the strip.
         const std::string lowerEnd = RoundedRectangle(0, panel.Size() - cornersHeight, panel.Size(),
                                                       cornersHeight, panel.cornerRadius);
         FillPath(canvas, lowerEnd, kEdgeStripColour);
@@ -254,6 +255,7 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
 int ArrangeInRows(std::vector<AtlasImage>& images) {
     std::ranges::sort(images, [](const AtlasImage& a, const AtlasImage& b) {
         const int heightA = a.texture->Size().y, heightB = b.texture->Size().y;
+        // Equally high images are sorted by name, so that the atlas is the same each time.
         return heightA != heightB ? heightA > heightB : a.name < b.name;
     });
     glm::ivec2 nextPosition(0, 0);

@@ -283,10 +283,10 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
 void ContentBuilder::PackBundles() {
     CopyDependenciesIntoBuiltInBundle();  // first, because this changes a bundle
     for (const auto& [bundle, assets] : bundles_) {
-        // These are the same assets, without the members that only the packer needs.
+        // Copies the assets without the members that only the packer needs.
         const std::vector<Bundle::AssetToPack> assetsToPack(assets.begin(), assets.end());
         std::string bytes = Bundle::Write(assetsToPack, Bundle::Compression::Deflate);
-        if (bundle == kBuiltInBundle)  // comes with the program, so clients don't download it
+        if (bundle == kBuiltInBundle)  // part of the program, so clients don't download this bundle
             AddLocalFile(kBuiltInFile, std::move(bytes));
         else
             AddDownload(bundle, std::move(bytes));
@@ -299,7 +299,7 @@ void ContentBuilder::PackBundles() {
 // Adds the table by which clients find the bundle of an asset. The table leaves out meshes and other assets
 // that clients only load as parts of another asset.
 void ContentBuilder::AddAssetTable() {
-    constexpr const char* kAssetTableFile = "QivDataTable_Client.json";  // clients ask for it by this name
+    constexpr const char* kAssetTableFile = "QivDataTable_Client.json";  // the name that clients ask for
     std::string rows;
     for (const auto& [bundle, assets] : bundles_) {
         if (bundle == kBuiltInBundle) continue;
@@ -312,7 +312,7 @@ void ContentBuilder::AddAssetTable() {
 
 // Adds the manifest, which lists for each bundle the other bundles that clients have to load with it.
 void ContentBuilder::AddManifest() {
-    constexpr const char* kManifestFile = "Android";  // clients ask for it by this name
+    constexpr const char* kManifestFile = "Android";  // the name that clients ask for
     Manifest manifest;
     for (const auto& [bundle, assets] : bundles_)
         if (bundle != kBuiltInBundle) manifest.directDependencies[bundle] = RequiredBundles(bundle);

@@ -97,7 +97,7 @@ template <class Function>
 void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& function) {
     constexpr int kLayer = 1;  // any free number
     World world([](const std::string&) {});
-    world.layers[kLayer] = layerName;
+    world.layers[kLayer] = layerName;  // scenes refer to layers by their names
     const auto sceneTemplate = Template::Read(scene);
     for (const auto& box : sceneTemplate->root->FindAllInDescendants<BoxCollider>())
         if (box->isStatic && !box->isTrigger && box->Owner().layer == kLayer) function(*box);
@@ -105,6 +105,8 @@ void ForEachFixedBox(std::string_view scene, const char* layerName, Function&& f
 
 }  // namespace
 
+// Returns the boxes that stop bullets during a whole match. Leaves out boxes that can move, break or appear
+// later, because the servers get a fixed list of walls.
 std::vector<Wall> FindWalls(std::string_view scene) {
     std::vector<Wall> walls;
     ForEachFixedBox(scene, "WorldModel", [&](const BoxCollider& box) {

@@ -84,7 +84,7 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
     // The larger ratio counts, so that the models fit into the image in both directions.
     const float sizeRatio = std::max(sizeRatios.x, sizeRatios.y);
     const float depth = camera.ToLocal(modelCentre).z;
-    const float maxForward = nearestDepth * 0.9f;  // so that the camera doesn't move into the models
+    const float maxForward = nearestDepth * 0.9f;  // keeps the camera out of the models
     const float forward = std::min(ForwardDistanceToRightSize(depth, sizeRatio), maxForward);
     // What is one unit wide in the image is `depth` units wide at the distance of the models.
     const glm::vec2 rightAndUp = projectedCentre * depth;

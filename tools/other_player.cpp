@@ -58,6 +58,7 @@ OtherPlayerProcess::OtherPlayerProcess(std::vector<std::string> command) {
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0)
         throw std::runtime_error("can't connect to another player's process");
     const int ownSocket = sockets[0], otherPlayersSocket = sockets[1];
+    // Prepared before fork(), because the new process must not allocate memory.
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
@@ -87,10 +88,9 @@ bool OtherPlayerProcess::Stop() {
     return false;
 }
 
-// Lets the other player's process play a step of the tour, which is an automatic playthrough of the game.
-// Tests of a match need this second player. Returns whether the step has succeeded. Until the process
-// answers, `onWait` runs this player's game frame by frame, because both players are in the same match.
-// `print` gets everything else that the process prints.
+// Lets the other player's process play a step of the tour, and returns whether the step has succeeded. Until
+// the process answers, `onWait` runs this player's game frame by frame, because both players are in the same
+// match. `print` gets everything else that the process prints.
 bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
                                   const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";

@@ -33,6 +33,7 @@ std::string HashOfSourcesAndPackedFiles(const fs::path& content, const fs::path&
     for (const fs::path& folder : {content, out / "files"})
         for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
             if (entry.is_regular_file(ignored)) fileStamps.push_back(PathSizeAndDate(entry.path()));
+    // The order of files in a folder is arbitrary, and the hash mustn't depend on it.
     std::sort(fileStamps.begin(), fileStamps.end());
     std::string all;
     for (const std::string& stamp : fileStamps) all += stamp;

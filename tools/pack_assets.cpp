@@ -64,6 +64,8 @@ void SetDefaultMaterial(JsonNode& renderer) {
 // shapes, and screenshots of models.
 class LayoutPacker {
 public:
+    // Reads all sources. Shapes and screenshots come before the layouts, because ReadLayout() turns shapes
+    // into meshes, and takes the size of a minimap from its screenshot.
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
         const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
         for (const auto& file : builder.FindSources("shapes", ".json"))
@@ -138,6 +140,8 @@ private:
 
     // ---- reading sources ----
 
+    // Reads a layout, and replaces its design tokens and shorthands, which the game can't read. Also collects
+    // the names of everything that the layout needs.
     void ReadLayout(const ContentBuilder::SourceFile& file, const JsonNode& tokens) {
         JsonNode source = file.Read();
         ReplaceTokens(file.nameInErrors, source, tokens);
@@ -296,7 +300,7 @@ private:
         object["position"] = ToJsonList(shape.pose.position);
         object["rotation"] = ToJsonList(ToEuler(shape.pose.rotation));
         object["layer"] = JsonNode::MakeText(layer);
-        if (surfaceMaterial) object["tag"] = *surfaceMaterial;
+        if (surfaceMaterial) object["tag"] = *surfaceMaterial;  // tells the game what a shot has hit
         JsonNode& collider = object["BoxCollider"];
         collider["size"] = ToJsonList(2.0f * shape.HalfExtents() * shape.pose.scale);
         collider["isStatic"] = JsonNode::MakeBool(true);
@@ -371,7 +375,7 @@ private:
         const std::string bytes =
             builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
         ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.nameInErrors};
-        navMesh.isInAssetTable = false;  // clients only load it as a part of the map's scene
+        navMesh.isInAssetTable = false;  // clients only load the mesh with the map's scene
         const std::string& sceneBundle = file.stem;
         builder_.Add(sceneBundle, std::move(navMesh));
     }

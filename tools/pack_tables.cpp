@@ -249,7 +249,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
         // An item with several keys, like { "ID": [7, 8] }, becomes several rows.
         std::vector<Row> newRows = MakeRowForEachKey(table, {file, std::move(item)});
         for (Row& row : newRows) {
-            CheckRow(builder, table, row);  // before it inherits columns, which have been checked already
+            CheckRow(builder, table, row);  // first, because inherited columns have been checked already
             InheritColumns(table, rows, row);
         }
         std::ranges::move(newRows, std::back_inserter(rows));
@@ -331,7 +331,7 @@ double FirstNumberIn(const JsonNode& weapon, const char* column) {
 
 double RateDamage(const JsonNode& weapon, int weaponClass) {
     const bool isKnife = weaponClass == WEAPON_CLASS_STRIKE;
-    if (isKnife) return FirstNumberIn(weapon, "KnifeBigshotAmmoDamage");  // of the heavy attack
+    if (isKnife) return FirstNumberIn(weapon, "KnifeBigshotAmmoDamage");  // damage of the heavy attack
     return weapon.Number("AmmoDamage") * weapon.Number("ShotsPerAmmo");
 }
 
@@ -451,6 +451,7 @@ private:
         return "[" + jsonByLanguage_[languageIndex] + "]";
     }
 
+    // Adds the texts of a file to the tables, and reports missing translations.
     void ReadTexts(const ContentBuilder::SourceFile& file) {
         // DuplicateKeys::Keep also keeps a second text with the same id, so that ReportDuplicates() can
         // suggest a free id for it.
@@ -705,6 +706,8 @@ class ServerMapTables {
 public:
     explicit ServerMapTables(ContentBuilder& builder) : builder_(builder) {}
 
+    // Adds what the servers need to know about a map. A map without spawn points gets no areas, because
+    // AddReachableArea() needs a point from which players can walk.
     void AddMap(int mapId, const ContentBuilder::SourceFile& file, const JsonNode& scene) {
         const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.nameInErrors, scene);
         AddWeaponSpawns(mapId, scene);

@@ -503,6 +503,7 @@ void AddCornerTriangles(MeshBuilder& builder, const BevelledBox& box) {
                                  box.VertexOnSide({x, y, z}, 2)});
 }
 
+// Adds a box. Bevels leave gaps between its six sides, which further faces fill.
 void AddBox(MeshBuilder& builder, const Shape& shape) {
     const BevelledBox box{shape.size / 2.0f, BevelWidth(shape), shape.bottomScale};
     const bool isBevelled = box.bevel > 0;
@@ -536,7 +537,7 @@ void AddCylinder(MeshBuilder& builder, const Shape& shape) {
 
 // Adds an ellipsoid as bands between horizontal rings, from the top to the bottom.
 void AddSphere(MeshBuilder& builder, const Shape& shape) {
-    const int bandCount = std::max(4, shape.sides * 3 / 5);  // so that the faces are nearly square
+    const int bandCount = std::max(4, shape.sides * 3 / 5);  // makes the faces nearly square
     std::vector<Polygon> rings;
     for (int i = 0; i <= bandCount; ++i) {
         const float angle = static_cast<float>(i) * std::numbers::pi_v<float> / static_cast<float>(bandCount);

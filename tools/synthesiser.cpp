@@ -148,7 +148,7 @@ struct RandomNumbers {
         state ^= state << 13;
         state ^= state >> 17;
         state ^= state << 5;
-        constexpr float kRange = 1 << 24;  // of the upper 24 bits, which a float can hold exactly
+        constexpr float kRange = 1 << 24;  // a float can hold the upper 24 bits exactly
         return min + (max - min) * (static_cast<float>(state >> 8) / kRange);
     }
 };
@@ -186,7 +186,7 @@ struct StereoBuffer {
         right.resize(length);
     }
     float Peak() const {
-        float peak = 1e-9f;  // not 0, because callers divide by it
+        float peak = 1e-9f;  // not 0, because callers divide by the peak
         for (const auto* channel : {&left, &right})
             for (const float sample : *channel) peak = std::max(peak, std::abs(sample));
         return peak;
@@ -260,8 +260,8 @@ float AntiAliasingCorrection(float phase, float phaseStep) {
 // Plays one note of a layer, sample by sample. A layer with several unison voices needs an object for each.
 class Voice {
 public:
-    // A note without a length lasts until the layer has faded. A layer with a sustain volume would never
-    // fade, so its note ends after the decay.
+    // Prepares the voice for a note. A note without a length lasts until the layer has faded. A layer with a
+    // sustain volume would never fade, so its note ends after the decay.
     Voice(const Layer& layer, float hertz, float noteSeconds, RandomNumbers& random)
         : layer_(layer), hertz_(hertz), noteSeconds_(noteSeconds), random_(random) {
         if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.decay : kMaxSeconds;
@@ -334,7 +334,7 @@ private:
         currentHertz_ = hertz_ * GlideFactor(time) * VibratoFactor(time);
         if (layer_.lowPassHertz > 0) {
             const float endHertz = layer_.lowPassEndHertz > 0 ? layer_.lowPassEndHertz : layer_.lowPassHertz;
-            const float remaining = std::exp(-time / layer_.lowPassGlide);  // of the way to `endHertz`
+            const float remaining = std::exp(-time / layer_.lowPassGlide);  // fraction of the way
             lowPass_.Set(endHertz + (layer_.lowPassHertz - endHertz) * remaining, layer_.resonance);
         }
         if (!layer_.vowels.empty()) UpdateVowel(time);
@@ -459,8 +459,8 @@ private:
     const float hertz_;  // the pitch at the beginning
     float noteSeconds_;
     RandomNumbers& random_;
-    int sampleIndex_ = 0;                                    // of the sample that is computed next
-    float intervalStartVolume_ = 0, intervalEndVolume_ = 0;  // of the current control interval
+    int sampleIndex_ = 0;                                    // index of the sample to compute next
+    float intervalStartVolume_ = 0, intervalEndVolume_ = 0;  // volumes in this control interval
     float currentHertz_ = 0;                                 // the pitch with glide and vibrato
     float phase_ = 0;                                        // position within an oscillation, from 0 to 1
     float currentFmDepth_ = 0, modulatorPhase_ = 0;
@@ -892,7 +892,7 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     constexpr float kResonance = 0.6f;
     const StereoBuffer original = mix;
-    float volume = 0.3f, lowPassHertz = 2400;  // of the first echo
+    float volume = 0.3f, lowPassHertz = 2400;  // volume and filter of the first echo
     for (const float delay : delays) {
         const auto offset = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
         mix.GrowTo(original.left.size() + offset);
@@ -939,6 +939,7 @@ std::array<DelayLine, kDelayLines> MakeDelayLines(float seconds) {
     std::array<DelayLine, kDelayLines> lines;
     for (std::size_t i = 0; i < kDelayLines; ++i) {
         lines[i].samples.resize(kLengths[i]);
+        // After `seconds`, all rounds through the line together have left only kFinalVolume.
         lines[i].feedback =
             std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
     }
@@ -1001,7 +1002,7 @@ float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLength)
     constexpr float kBassHertz = 200;
     Filter bassCut;
     bassCut.Set(kBassHertz, kFlatResonance);
-    double sum = 0, highestSum = 0;  // of the squares in a moment that moves over the sound
+    double sum = 0, highestSum = 0;  // sums of the squared samples in a moment
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
         const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
@@ -1090,7 +1091,7 @@ std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
 RandomNumbers RandomNumbersFor(const std::string& name) {
     RandomNumbers random{7};
     for (const char letter : name) random.state = random.state * 31 + static_cast<std::uint8_t>(letter) + 1;
-    if (random.state == 0) random.state = 1;
+    if (random.state == 0) random.state = 1;  // with 0, all random numbers would be equal
     // Skips the first numbers, because they are similar for similar names.
     for (int i = 0; i < 8; ++i) random.Between(0, 1);
     return random;
@@ -1099,6 +1100,7 @@ RandomNumbers RandomNumbersFor(const std::string& name) {
 // Gives a sound its length and volume. Without a given length, the sound ends with its last audible sample.
 void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
     auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kMaxSeconds) * kSampleRate);
+    // Before the volume is measured, because the beginning of a loop gets louder here.
     if (description.loop && length > 0) WrapLoop(mix, length);
     SetLevel(description, mix);
     if (length == 0) length = LengthWithoutSilence(mix);

@@ -90,6 +90,8 @@ void PushFingerEvent(Program& program, unsigned type, std::size_t finger, const 
     SDL_PushEvent(&event);
 }
 
+// Sends a press or release of a key. The game's key codes include the buttons of the mouse, for which SDL has
+// events of their own.
 void PushKeyEvent(int key, bool isDown) {
     SDL_Event event{};
     if (key >= keys::Mouse0 && key <= keys::Mouse2) {
@@ -227,7 +229,7 @@ void Tour::RunForSeconds(double seconds) {
 // Returns whether a sound has started in this step, or in another player's steps right before it. `sound` is
 // its name or the beginning of the name. If the recording is silent, the sound hasn't been heard.
 bool Tour::HasHeard(const std::string& sound) const {
-    constexpr int kMaxSilentSample = 30;  // of 32767
+    constexpr int kMaxSilentSample = 30;  // the loudest possible sample is 32767
     const bool hasStarted =
         std::ranges::any_of(startedSounds_, [&](const auto& name) { return name.starts_with(sound); });
     return hasStarted && std::ranges::any_of(recordedSound_,
@@ -351,7 +353,7 @@ bool Tour::CheckActionAndConditionNames(const TourStep& step) {
 // Performs the actions of a step of the test script, like touches and typed texts, in the order of the step's
 // fields. Returns false if an action fails.
 bool Tour::PerformActions(const TourStep& step) {
-    LiftFingers();  // the previous step may have left them on the screen
+    LiftFingers();  // the previous step may have left fingers on the screen
     if (!CheckActionAndConditionNames(step)) return false;
     if (!step.action.empty()) actions.at(step.action)();
 
@@ -501,7 +503,8 @@ void Tour::MoveMouse(const glm::vec2& distance) {
     }
 }
 
-// Presses and releases a key. A key that is held already is only released.
+// Presses and releases a key. With `holdKey`, the key stays down until a later step names the key again,
+// which then only releases it.
 void Tour::PressKey(const TourStep& step) {
     const bool wasHeld = heldKeys_.erase(step.key) > 0;
     if (!wasHeld) {

@@ -85,8 +85,8 @@ public:
 
     explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for screenshots
 
-    // These functions return whether all steps have succeeded. The first step that fails ends the tour, and
-    // the log says what was on the screen.
+    // Plays steps, and returns whether all of them have succeeded. The first step that fails ends the tour,
+    // and the log says what was on the screen.
     bool Play(const std::filesystem::path& file);
     bool Play(const TourStep& step);
     bool PlayAll(const std::filesystem::path& folder);  // all files, in the order of their names
@@ -144,9 +144,9 @@ private:
     void RecordSounds(engine::Program& current);
 
     std::filesystem::path folder_;
-    int stepNumber_ = 0;         // of the current step
+    int stepNumber_ = 0;         // the current step's number in the log
     std::string currentStep_;    // number and description
-    std::string failureReason_;  // of the last action or wait that has failed
+    std::string failureReason_;  // why the last failed action or wait went wrong
     std::set<std::string> otherPlayers_;
     std::set<int> heldKeys_;
     std::vector<glm::vec2> fingerPositions_;  // in pixels, of the fingers on the screen

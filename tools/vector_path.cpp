@@ -170,7 +170,7 @@ private:
                 return ArcTo({radiusX, radiusY}, ellipseDegrees, isLarge, isClockwise, ReadPoint(isRelative));
             }
             case 'Z':
-                if (subPaths_.empty()) RejectCommand(letter);  // there is nothing to close
+                if (subPaths_.empty()) RejectCommand(letter);  // a path can't begin with this command
                 return ClosePath();
             default:
                 RejectCommand(letter);

@@ -115,6 +115,7 @@ bool CanNotchHideMenu() {
 
 }  // namespace
 
+// Returns the first object of this name that a player can see, or null.
 Ref<SceneObject> FindVisible(const std::string& name) {
     const auto widgets = FindVisibleWidgets();
     for (const auto& object : FindActiveObjects(name)) {

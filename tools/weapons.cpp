@@ -575,6 +575,7 @@ struct SortedWeapons {
 SortedWeapons SortByParents(std::vector<Weapon> weapons) {
     std::vector<Weapon> sorted;
     for (;;) {
+        // Finds a weapon without a parent, or one whose parent has been sorted already.
         const auto next = std::ranges::find_if(weapons, [&](const Weapon& weapon) {
             return weapon.json.Text(kParentKey).empty() || FindParent(sorted, weapon);
         });
