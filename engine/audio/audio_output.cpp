@@ -290,6 +290,7 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
     if (isOnlyBeginning)
         impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = playablePart, .loop = loop};
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(playablePart)));
+    // The beginning alone never loops, because the rest of the sound has to follow it.
     alSourcei(voice, AL_LOOPING, loop && !isOnlyBeginning);
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(startTime));
     RememberSoundForTests(voice, *sound, startTime);
