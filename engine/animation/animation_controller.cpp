@@ -128,8 +128,9 @@ StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const
     return resolved;
 }
 
-// Checks a state, and replaces the names of its clips, parameters and transitions by indices. An error stops
-// the reading of the file, so that mistakes in it are found at once.
+// Checks a state, and replaces the names of its clips, parameters and transitions by indices, so that the
+// Animator needn't search for names in each frame. An error stops the reading of the file, so that mistakes
+// in the file are found at once.
 StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const Layer& layer) const {
     const bool isSpeedValid = state.speed >= 0;  // false for NaN, too
     if (!isSpeedValid) throw JsonError(state.name + " has a negative speed");

@@ -420,7 +420,8 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
     NextTransition earliest{.transition = nullptr, .secondsUntilExit = maxSeconds};
     for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
-        // This is 0 for all exit times that have passed, so the first of these transitions is the earliest.
+        // The result is 0 for all exit times that have passed, so the first of these transitions is the
+        // earliest.
         const double secondsUntilExit =
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
         // A rounding error can move an exit time slightly beyond the end of this update. Such a transition
@@ -439,8 +440,8 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
 double Animator::NormalisedTimeAt(const NextTransition& next, const Layer& layer) const {
     if (!next.transition)
         return layer.normalisedTime + next.secondsUntilExit / StateDuration(layer, layer.state);
-    // This is exactly the exit time, unless that has passed. If the result were calculated from the seconds,
-    // rounding errors could make the clip stop just before.
+    // The result is exactly the exit time, unless the clip has already passed it. If the result were
+    // calculated from the seconds, rounding errors could make the clip stop just before.
     return std::max<double>(layer.normalisedTime, next.transition->normalisedExitTime);
 }
 
@@ -665,7 +666,7 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
     const AnimationClip& clip = *controller->Clips()[clipIndex];
     const double time = clip.TimeInClip(normalisedTime * clip.Duration());
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
-    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(clipIndex);  // one for each track
+    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(clipIndex);  // in the tracks' order
     for (std::size_t track = 0; track < boneIndices.size(); ++track) {
         const std::size_t bone = boneIndices[track];
         if (bone == Skeleton::kNoBone) continue;

@@ -72,7 +72,7 @@ KeyPosition FindKeyPosition(int index, int keyCount, const AnimationClip& clip) 
 NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int keyAfterTime,
                           const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
-    const int firstIndex = keyAfterTime - kEndKey;  // so that the key after the time becomes kEndKey
+    const int firstIndex = keyAfterTime - kEndKey;  // the key after the time gets the index kEndKey
     NearbyKeys nearby;
     for (int i = 0; i < kNearbyKeyCount; ++i) {
         const KeyPosition position = FindKeyPosition(firstIndex + i, keyCount, clip);

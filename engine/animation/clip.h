@@ -55,10 +55,10 @@ struct AnimationClip {
     double seconds = 1;  // the clip's duration; named like the field in the file
     bool loop = false;
     std::vector<Event> events;  // in the order of their times
-    std::vector<Track> keys;    // one track for each bone; named like the field in the file
+    std::vector<Track> keys;    // a track for each bone; named like the field in the file
     HAS_FIELDS(AnimationClip)
 
-    const std::vector<Track>& Tracks() const { return keys; }  // one for each bone that the clip moves
+    const std::vector<Track>& Tracks() const { return keys; }  // a track for each moved bone
     double Duration() const { return seconds; }
 
     // Returns the events after `from` and until `to`, in seconds since the clip was started. If the clip is a

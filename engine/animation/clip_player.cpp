@@ -61,7 +61,7 @@ void ClipPlayer::PoseBones(const AnimationClip& clip) const {
     constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
     const double timeInClip = clip.TimeInClip(time_);
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
-    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(kOnlyClip);  // one for each track
+    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(kOnlyClip);  // in the tracks' order
     for (std::size_t i = 0; i < boneIndices.size(); ++i)
         if (boneIndices[i] != Skeleton::kNoBone)
             skeleton_.SetBonePose(boneIndices[i], tracks[i].Sample(timeInClip, clip));

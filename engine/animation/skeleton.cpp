@@ -29,7 +29,8 @@ void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
 // a newly found object becomes its rest pose. Bones that were found earlier keep their rest pose, because
 // clips may have moved their objects since.
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
-    // This changes the indices of later bones, so boneIndicesByClip_ is built anew.
+    // Removing bones whose objects were destroyed changes the indices of later bones. So boneIndicesByClip_
+    // is built anew.
     std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
     ObjectsByName objects;
     CollectDescendants(root, objects);

@@ -79,7 +79,7 @@ void EventHandler::HandleOrDeferKey(const SDL_Event& event) {
     HandleEvent(event);
 }
 
-// Passes an event on to the code for its type. Other types don't matter here.
+// Passes an event on to the code for its type. Events of types that aren't listed here are ignored.
 void EventHandler::HandleEvent(const SDL_Event& event) {
     switch (event.type) {
         case SDL_QUIT:

@@ -38,9 +38,9 @@ Display* FindX11Display(SDL_Window* window) {
 
 }  // namespace
 
-// Whether the desktop has grabbed the keyboard while SDL still counts keys or mouse buttons as held. GNOME
-// does that for its overview, and XWayland doesn't notify the window. The grab shows in a difference: SDL
-// counts a key as held, but X reports all keys as released.
+// Whether the desktop has taken the keyboard from the game while the player held keys or mouse buttons. GNOME
+// does that for its overview. XWayland doesn't notify the window, so SDL still counts the keys as held, but X
+// reports all keys as released. This difference proves the grab.
 bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     int keyCount = 0;
     const Uint8* const sdlKeys = SDL_GetKeyboardState(&keyCount);
@@ -50,7 +50,6 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
 
     Display* const display = FindX11Display(window);
     if (!display || IsAnyKeyReportedAsHeld(display)) return false;
-    // X reports all keys as released now. If SDL counts one as held, that difference proves the grab.
     if (holdsKey) return true;
     // A held mouse button alone proves nothing, because X doesn't report it as a key. The Super key decides
     // then, because it opens the overview. X reports it as a modifier even during a grab.

@@ -156,7 +156,7 @@ void PointerInput::HandleWheel(const SDL_MouseWheelEvent& event) {
 void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     Controls& controls = Controls::Instance();
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
-    // A click that brings the player back to the match must not fire a shot there.
+    // A click that brings the player back from another window must not fire a shot in the match.
     if (isDown && controls.isCursorLocked && IsWindowActivationClick()) return;
 
     // A touch that has begun before the cursor was locked also ends as a touch.

@@ -17,15 +17,15 @@ bool IsValidHash(const BundleHash& hash) {
     return hash.size() == 32 && hash.find_first_not_of("0123456789abcdef") == hash.npos;
 }
 
-// Returns the hashes of all undamaged bundles in the folder. The hash of a bundle's contents is also the name
-// of its file. Other threads may delete files at the same time. If the search ends early because of an error,
-// OpenStored() checks the missing bundles when they are opened.
+// Returns the hashes of all undamaged bundles in the folder, so that OpenStored() needn't check them again.
+// The hash of a bundle's contents is also the name of its file. If an error ends the search early,
+// OpenStored() checks the missing bundles itself.
 std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& folder) {
     std::unordered_set<BundleHash> intact;
     std::error_code error;
     for (std::filesystem::recursive_directory_iterator file(folder, error), end; !error && file != end;
          file.increment(error)) {
-        std::error_code ignored;
+        std::error_code ignored;  // another thread may delete the file meanwhile
         if (!file->is_regular_file(ignored)) continue;
         const auto bytes = ReadFile(file->path());
         const std::string hash = file->path().filename();
@@ -86,9 +86,9 @@ void BundleCache::Prefetch(const std::string& bundleName, const BundleHash& hash
     });
 }
 
-// Downloads a bundle. Calls `onDone` with null if the download has failed, or if the file is damaged or
-// another version. If this cache is destroyed before the download ends, `onDone` isn't called. The hash of a
-// bundle's contents identifies its version.
+// Downloads the version of a bundle whose contents have the hash `versionHash`. Calls `onDone` with null if
+// the download has failed, or if the file is damaged or another version. If this cache is destroyed before
+// the download ends, `onDone` isn't called.
 void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& versionHash, int priority,
                                 FetchCallback onDone) {
     if (!IsValidHash(versionHash)) {

@@ -86,7 +86,7 @@ void ApplyDirection(const AudioSource& source, const Pose& listener, float dista
 // Returns how the listener hears the source. `listener` is null if the scene has no listener.
 AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listener) {
     AudioOutput::VoiceSettings settings;
-    if (LimitedSpatialBlend(source) == 0) return settings;  // it sounds the same everywhere
+    if (LimitedSpatialBlend(source) == 0) return settings;  // the sound is the same everywhere
     constexpr float kInaudibleDistance = 1e9f;
     const float distance = listener ? glm::distance(listener->position, source.Owner().WorldPose().position)
                                     : kInaudibleDistance;

@@ -212,7 +212,7 @@ struct AudioOutput::Impl {
         alGetError();  // clears an earlier error
         alGenSources(1, &voice);
         if (alGetError() != AL_NO_ERROR) return 0;
-        alSourcei(voice, AL_SOURCE_RELATIVE, AL_TRUE);
+        alSourcei(voice, AL_SOURCE_RELATIVE, AL_TRUE);  // positions are relative to the listener
         alSourcef(voice, AL_ROLLOFF_FACTOR, 0);  // AudioMixer calculates the volume
         // Sounds are placed at distance 1 from the listener, or nearer. With a radius of nearly 1, a sound
         // from one side is also heard with the other ear.
@@ -290,6 +290,7 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
     if (isOnlyBeginning)
         impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = playablePart, .loop = loop};
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(playablePart)));
+    // The beginning alone never loops, because the rest of the sound has to follow it.
     alSourcei(voice, AL_LOOPING, loop && !isOnlyBeginning);
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(startTime));
     RememberSoundForTests(voice, *sound, startTime);

@@ -145,12 +145,12 @@ std::string Sound::Write() const {
     return out.bytes;
 }
 
-// Returns the sound as a WAV file.
+// Returns the sound as a WAV file: a header that describes the samples, and then the samples.
 std::string Sound::ToWav() const {
     constexpr std::uint32_t kFormatChunkSize = 16, kBytesPerSample = sizeof(std::int16_t);
     constexpr std::uint32_t kHeaderSizeAfterFileSize = 36;  // the header's bytes that the file size counts
     constexpr std::uint16_t kPcmFormat = 1;                 // uncompressed
-    const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * kBytesPerSample);  // of all channels
+    const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * kBytesPerSample);  // all channels
     const auto sampleRate = static_cast<std::uint32_t>(rate);
     const auto bytesPerFrame = static_cast<std::uint16_t>(channels * static_cast<int>(kBytesPerSample));
     const std::uint32_t bytesPerSecond = sampleRate * bytesPerFrame;
@@ -173,9 +173,9 @@ std::string Sound::ToWav() const {
     return out.bytes;
 }
 
-// Reads what Write() has returned. The samples stay compressed until the sound is played. The lead-in, or
-// pre-roll, is a copy of the sound's end, which Write() has encoded before the start. Compression changes
-// each sample depending on its neighbours, so without the lead-in, the seam of a loop could be heard.
+// Creates a sound from what Write() has returned. The samples stay compressed until the sound is played. The
+// lead-in, or pre-roll, is a copy of the sound's end, which Write() has encoded before the start. Compression
+// changes each sample depending on its neighbours, so without the lead-in, the seam of a loop could be heard.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadString();

@@ -46,7 +46,7 @@ private:
           std::string_view encoded);
 
     std::size_t leadIn_ = 0;   // how many encoded samples come before the start of the sound, see Write()
-    std::size_t sampleCount_;  // of all channels together, without the lead-in
+    std::size_t sampleCount_;  // all channels together, without the lead-in
     std::shared_ptr<const std::string> encoded_;     // null if the sound was created from samples
     mutable std::shared_future<Samples16> samples_;  // invalid until they are needed
     mutable std::shared_future<Samples16> beginningSamples_;

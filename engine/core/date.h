@@ -24,7 +24,7 @@ struct Date {
     // For tests: stops the clock at this time. Null lets it run again.
     static void SetFixedTime(const std::optional<Date>& utc);
     // For tests: moves the time zone so that it's noon now, and the date can't change during a long test.
-    // This holds for this process and for those that it starts.
+    // The time zone changes for this process and for those that it starts.
     static void SetTimeZoneToNoon();
 
     // Returns null if there is no such date or time of day.

@@ -67,8 +67,9 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     return bytes;
 }
 
-// Maps a file into memory. The deleter of the returned pointer ends the mapping. Returns null if the file
-// can't be read, and also if it is empty, because mmap() can't map 0 bytes.
+// Maps a file into memory, so that only the parts that are used are read from the disk. The deleter of the
+// returned pointer ends the mapping. Returns null if the file can't be read, and also if it is empty, because
+// mmap() can't map 0 bytes.
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file) {
     const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return nullptr;

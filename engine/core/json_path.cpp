@@ -6,8 +6,9 @@
 
 namespace engine {
 
-// Follows the keys of `path` from object to object. Returns the string, number or bool at the end of the path
-// as text, or null if there is none. Throws JsonError if the text isn't valid JSON.
+// Finds a single value in a JSON text. `path` contains the keys that lead to the value, from object to
+// object. Returns a string, number or bool as text, and null if the path leads to none of these. Throws
+// JsonError if the text isn't valid JSON.
 std::optional<std::string> FindJsonValue(std::string_view json,
                                          std::initializer_list<std::string_view> path) {
     simdjson::dom::parser parser;

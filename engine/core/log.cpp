@@ -66,8 +66,8 @@ std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
 
 }  // namespace
 
-// Copies a log line, but replaces the values of secret names by "***": "UKey:a1 Nick:Anna" becomes
-// "UKey:*** Nick:Anna".
+// Hides passwords and other secrets in a log line: "UKey:a1 Nick:Anna" becomes "UKey:*** Nick:Anna". The loop
+// copies the line, except for the values that follow secret names.
 std::string MaskSecrets(std::string_view line) {
     std::string masked;
     std::size_t position = 0;
