@@ -117,7 +117,7 @@ void BombGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 void BombGameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
                                         int team, const std::string& nickname, int respawnMilliseconds,
                                         const WeaponList& weapons) {
-    constexpr int kReserveAmmo = 1, kMagazineSize = 1;  // there is one bomb
+    constexpr int kReserveAmmo = 1, kMagazineSize = 1;  // a single bomb
     WeaponList weaponsWithBomb = weapons;
     weaponsWithBomb.push_back(
         MakeWeaponEntry(static_cast<int>(kC4Slot), C4Item(), kReserveAmmo, kMagazineSize));

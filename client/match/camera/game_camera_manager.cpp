@@ -176,7 +176,7 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const bool isLocalPlayersOwnView = newCameraMode == CameraState::PlayCam;
     if (isLocalPlayersOwnView) ShowArmsAndWeaponOf(*player);
     SetCameraMode(newCameraMode);
-    UpdateEnemyMarkers(mode);  // they depend on the followed player's team
+    UpdateEnemyMarkers(mode);  // the followed player's team decides who is an enemy
 }
 
 bool GameCameraManager::IsPVObserve(int callerIndex) const {

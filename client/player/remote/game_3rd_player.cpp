@@ -74,11 +74,11 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
 // Forgets what has happened to the player in an earlier match.
 void Game3rdPlayer::ResetMatchState() {
     constexpr int kNobody = -1;
-    ShootedPlayer = kNobody;  // who has hit this player last
+    ShootedPlayer = kNobody;  // the player who has hit this one last
     curZoomStep = prevZoomStep = 0;
     IsDead = isZoom = false;
     isParticipate = false;                                       // the player hasn't spawned yet
-    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // neither up nor down
+    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // moves neither up nor down
 }
 
 void Game3rdPlayer::EquipStartingWeapons(const WeaponList& weapons) {
@@ -296,7 +296,7 @@ void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
     const auto weaponModel = isLeftOfPair ? leftWeapon : rightWeapon;
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
-    for (const glm::vec3& direction : directions) {  // of each pellet
+    for (const glm::vec3& direction : directions) {  // each pellet has a direction
         const glm::vec3 start = muzzle->WorldPose().position;
         ShowPellet(weapon, start, direction);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
