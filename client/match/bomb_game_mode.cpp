@@ -236,7 +236,7 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
     GameMode::SendDropC4(sender, nextEquipSlot, position, velocity, rotation);
 }
 
-// The bomb flies if it was thrown, or lies on the ground. Only attackers see a marker at the bomb.
+// Shows the bomb that a player has thrown or dropped. Only attackers see a marker at the bomb.
 void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex) {
     MatchEvents::Instance().bombCarryingChanged(false);
     const auto& bomb = Bomb();

@@ -113,7 +113,8 @@ void IngameLoader::DownloadDuringMatch(int weaponItemID) {
 
 // ---- a player's character and weapons ----
 
-// Requests everything that one player brings along: weapons, character model, icon and voice.
+// Requests everything that one player brings along: weapons, character models, icon and voice. The "GV"
+// factory has the third-person model, and the "PV" factory the arms of the first-person view.
 void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     const GameMode::PlayerData playerData = GameMode::playerDatas()[ukey];
     const int characterID = playerData._characterID;

@@ -419,7 +419,7 @@ Coroutine AIBotController::LookAround() {
 }
 
 // Returns whether the bot sees an enemy within its range and field of view. If so, the enemy becomes the
-// attack target, and the bot starts to fight in the next frame.
+// attack target, and the bot starts to fight in the next frame. Gv_LookRot() is where the bot looks.
 bool AIBotController::CanAttackTaget(const Player& enemy) {
     if (!enemy || enemy->IsDead || enemy->team == Game3rdPlayer::OBSERVER_TEAM) return false;
     const glm::vec3 eye = EyePosition(*gamePlayer);

@@ -290,7 +290,7 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& di
 // and look like one.
 void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
                              const std::vector<glm::vec3>& directions) {
-    if (!gv_Viewer) return;
+    if (!gv_Viewer) return;  // the player has no third-person model yet
     const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
     if (!rightWeapon) return;
     const auto weaponModel = isLeftOfPair ? leftWeapon : rightWeapon;
