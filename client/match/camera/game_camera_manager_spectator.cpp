@@ -166,7 +166,7 @@ void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
     constexpr int kNoZoom = 0;
     FirstPersonView().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
     FirstPersonView().SetWeaponModel(weaponItemID);
-    FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);
+    FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);  // raises the weapon
 }
 
 namespace {
