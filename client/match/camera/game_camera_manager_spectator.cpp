@@ -242,8 +242,8 @@ constexpr SyncedAnimation kSyncedAnimations[] = {
 }  // namespace
 
 // Plays an animation of the watched player with the arms of the first-person view. A grenade throw begins in
-// the middle of its clip, because the message is sent when the grenade leaves the hand. `animType` is the
-// GVSyncIndex that the player's client has sent.
+// the middle of its clip, because the message is sent when the grenade leaves the hand. `animType` is a
+// GVSyncIndex, the number of an animation that all clients show.
 void GameCameraManager::PlayPVAnimation(int animType) {
     constexpr double kThrowStart = 0.28;  // as a fraction of the clip
     if (animType == GamePlayer::GVSync_GrenadeThrow)
