@@ -45,7 +45,7 @@ int MyTeam();  // the number of the local player's team, or -1 without a local p
 // Answers whether the player at this device sees "victory" when this team wins: players only for their own
 // team, observers for any team.
 bool IsVictory(int team);
-const std::map<int, Ref<Game3rdPlayer>>& Players();  // of the running match, by character index
+const std::map<int, Ref<Game3rdPlayer>>& Players();  // the running match's players, by character index
 Ref<Game3rdPlayer> FindPlayer(int index);
 Ref<Game3rdPlayer> WatchedPlayer();  // the player whom the cameras follow
 bool IsWatched(int index);

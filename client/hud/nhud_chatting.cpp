@@ -164,7 +164,7 @@ void NHUDChatting::SendChatting() {
 // Shows the newest lines while the chat is closed. Each line fades out after some seconds.
 void NHUDChatting::ShowRecentLines() {
     const auto& messageHistory = _ChatArea;
-    const auto& labels = News;  // one for each of the newest lines
+    const auto& labels = News;  // a label for each of the newest lines
     constexpr double kFadeSeconds = 0.5;
     std::vector<RecentLine> lines;
     if (messageHistory && !IsOpen()) lines = CollectRecentLines(*messageHistory, labels.size());

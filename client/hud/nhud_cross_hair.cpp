@@ -112,9 +112,8 @@ void NHUDCrossHair::OnInit() {
     SetActive(_TypeB, false);
 }
 
-// There are two cross-hairs: _TypeA consists of four lines that move apart with the spread of the shots, and
-// _TypeB contains the sights of the launchers. Shows the cross-hair that fits the weapon, or hides both
-// cross-hairs.
+// Shows the cross-hair that fits the weapon, or hides both cross-hairs. _TypeA consists of four lines that
+// move apart with the spread of the shots, and _TypeB contains the sights of the launchers.
 void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
     constexpr float kBloomOfNewWeapon = 0.2f;
     const WEAPONINFO* weapon = isShow ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;

@@ -189,7 +189,7 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
 void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     const PlayerState state = CurrentState(me, slots);
     _enemyDistance = NearestVisibleEnemyDistance(me);
-    const bool hasJustSpawned = !_lastState;  // so there is no earlier state to compare with
+    const bool hasJustSpawned = !_lastState;  // no earlier state to compare with
     if (hasJustSpawned) {
         ResetHintTimers();
     } else if (!IsCountingDown(me)) {

@@ -18,7 +18,7 @@ void NHUDFlashBang::OnInit() { Hide(); }
 
 // Blinds the player for this time: first the screen is white, then the white fades.
 void NHUDFlashBang::ShowFlashBangScreen(float seconds) {
-    constexpr float kWhiteFraction = 0.4f, kFadingFraction = 0.6f;  // of the time that the player is blinded
+    constexpr float kWhiteFraction = 0.4f, kFadingFraction = 0.6f;  // fractions of the blinded time
     constexpr double kMinFadeSeconds = 0.1;
     const auto roundToTenths = [](float value) { return RoundHalfToEven(value * 10) / 10; };
     const double fadeStart = World::current->clock.gameTime + roundToTenths(seconds * kWhiteFraction);

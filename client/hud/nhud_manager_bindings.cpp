@@ -234,7 +234,7 @@ void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
     match.touchInput = GetHUD<NHUDMobileInputUI>();
     match.crossHair = GetHUD<NHUDCrossHair>();
-    // These functions hold weak references, which become null when the HUD is destroyed.
+    // The functions below hold weak references, which become null when the HUD is destroyed.
     match.needsCursor = [hud = match.hud] { return hud && hud->NeedsCursor(); };
     // A chat that has lost the focus closes with its next update.
     match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };

@@ -105,6 +105,8 @@ void NHUDObserveMenu::OnInit() {
     DisableInteract();
 }
 
+// Connects the buttons with their actions. "PV" stands for the first-person view, "GV" for the third-person
+// view.
 void NHUDObserveMenu::BindButtons() {
     const auto onClick = [this](const Ref<Button>& button, auto action) {
         if (button) button->onClick.Add({this, action});

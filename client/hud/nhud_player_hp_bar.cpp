@@ -188,7 +188,7 @@ void NHUDPlayerHpBar::OnUpdate() {
     const auto& namePlates = playerHpBarList;
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
-    RemoveUnusedPlates();  // so each of the remaining plates has a player
+    RemoveUnusedPlates();  // the remaining plates all have a player
 
     // After death, the player sees through the eyes of a teammate.
     const auto viewer = hud::WatchedPlayer() ? hud::WatchedPlayer() : myCharacter;

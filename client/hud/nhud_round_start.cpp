@@ -119,7 +119,7 @@ static constexpr int kCountdownSeconds = 3;
 // seconds.
 Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
     const double roundStart = Now() + secondsToStart, countdownStart = roundStart - kCountdownSeconds;
-    const auto resultPanel = NHUDManager::Find<NHUDMatchInfo>();  // of the previous round
+    const auto resultPanel = NHUDManager::Find<NHUDMatchInfo>();  // shows the previous round's result
     const auto& countdownLabel = CountDownText;
     SetActive(countdownLabel, false);
     co_await Until([resultPanel, countdownStart] {

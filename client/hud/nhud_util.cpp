@@ -142,7 +142,7 @@ void NHUDUtil::TargetEnemy(const Hit& hitOnEnemy) {
 // rifles have no cross-hair until the player looks through the scope.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
     constexpr float kMaxDistance = Dist;
-    HideAimedName();  // of the previous target
+    HideAimedName();  // the name of the previous target
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;

@@ -241,8 +241,8 @@ void OpenQuickMatchRoom() {
     OpenRoom(eLoadContents::quickjoin, returnsToMatch);
 }
 
-// Nobody else waits for a match: the player trains against bots, until MatchFinder tells him that another
-// player has come.
+// Lets the player train against bots when nobody else waits for a match, until MatchFinder reports that
+// another player has come.
 void TrainWhileSearching() {
     constexpr float kMessageSeconds = 4;
     constexpr bool kStartsByItself = true;

@@ -72,6 +72,7 @@ int RegistrationErrorTextId(int result) {
     }
 }
 
+// Makes the request to create an account with an email address and a password.
 REQ_XJ_REGISTER MakeRegistration(const std::string& email, const std::string& password,
                                  const std::string& nickname, const std::string& birthday,
                                  int wantsNewsletter) {

@@ -117,7 +117,7 @@ void BombGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 void BombGameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
                                         int team, const std::string& nickname, int respawnMilliseconds,
                                         const WeaponList& weapons) {
-    constexpr int kReserveAmmo = 1, kMagazineSize = 1;  // there is one bomb
+    constexpr int kReserveAmmo = 1, kMagazineSize = 1;  // a single bomb
     WeaponList weaponsWithBomb = weapons;
     weaponsWithBomb.push_back(
         MakeWeaponEntry(static_cast<int>(kC4Slot), C4Item(), kReserveAmmo, kMagazineSize));
@@ -236,7 +236,7 @@ void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, c
     GameMode::SendDropC4(sender, nextEquipSlot, position, velocity, rotation);
 }
 
-// The bomb flies if it was thrown, or lies on the ground. Only attackers see a marker at the bomb.
+// Shows the bomb that a player has thrown or dropped. Only attackers see a marker at the bomb.
 void BombGameMode::OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex) {
     MatchEvents::Instance().bombCarryingChanged(false);
     const auto& bomb = Bomb();

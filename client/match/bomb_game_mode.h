@@ -65,7 +65,7 @@ public:
     int currentAttackTeam = 0;               // the team that plants
 
 private:
-    struct BombPushHandlers;  // its functions unpack messages about the bomb
+    struct BombPushHandlers;  // unpacks the server's messages about the bomb
     void SubscribeToCarryingPushes();
     void SubscribeToPlantingPushes();
     void OnGetC4(int playerIndex) { GiveBombTo(playerIndex); }

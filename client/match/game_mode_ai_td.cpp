@@ -101,8 +101,9 @@ void GameMode_AI_TD::SendEnterWorld() {
     _aiLocalServer->Send(message);
 }
 
-// All players are known. A game server would now send the local player's index and team. This match has none,
-// so the client builds the same message and lets AIBotLocalServer deliver it.
+// Tells the client the local player's index and team, once all players are known. In other modes, the game
+// server sends them. This match has no server, so the client builds the same message and lets
+// AIBotLocalServer deliver it.
 void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
     GameMode::OnRecevieSetEnterWorld(userKeys);
     _playMembers = userKeys;

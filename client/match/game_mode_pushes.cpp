@@ -250,7 +250,7 @@ void GameMode::SubscribeToCommonPushes() {
     SubscribeToDamagePushes();
     SubscribeToItemPushes();
     Listen("SYNC_GAME_REPLICATION_INFO", &PushHandlers::OnMatchValueChanged);
-    Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);
+    Subscribe("SYNC_USER_REPLICATION_INFO", &GameMode::OnMsgSCReplicationInfo);  // a player's statistics
     Listen("SYNC_GAME_END", &GameMode::OnGameEndMessage);
     Subscribe("SYNC_FORCED_EXIT_WORLD", &GameMode::OnMsgSCForcedExitWorld);
 }

@@ -87,7 +87,7 @@ static void NotifyMissionsOfMatchStart(eModeIndex mode) { MissionUI::GameStartSy
 // Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player
 // leaves the match. `weaponSpawnRow` is the map's row in the table of weapons that lie on the ground.
 Coroutine IngameLoader::DownloadAndLoadMap(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
-    co_await EndOfFrame();  // so that StartLoading() returns before anything is loaded
+    co_await EndOfFrame();  // lets StartLoading() return before anything is loaded
     RequestDownloads(mode, weaponSpawnRow);
     const auto* loader = Define::QivDataLoader();
     const double startTime = World::current->clock.realTime;
@@ -113,7 +113,8 @@ void IngameLoader::DownloadDuringMatch(int weaponItemID) {
 
 // ---- a player's character and weapons ----
 
-// Requests everything that one player brings along: weapons, character model, icon and voice.
+// Requests everything that one player brings along: weapons, character models, icon and voice. The "GV"
+// factory has the third-person model, and the "PV" factory the arms of the first-person view.
 void IngameLoader::SetDownLoadResourcesData(const std::string& ukey) {
     const GameMode::PlayerData playerData = GameMode::playerDatas()[ukey];
     const int characterID = playerData._characterID;

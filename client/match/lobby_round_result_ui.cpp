@@ -90,6 +90,7 @@ std::string RankText(int rank) { return Format("{0}nd", rank); }
 
 }  // namespace
 
+// Shows a player's result in this row of the table. The best players get marks.
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch) {
     ShowPlayer(user, rank);
     ShowBonusArrows(user);

@@ -87,7 +87,7 @@ void QivSceneManager::OnSceneBundleDownloaded() {
 Coroutine QivSceneManager::FinishLoadingMap(std::shared_ptr<SceneLoad> mapLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
     while (mapLoad->Progress() < kReadyToActivate) co_await NextFrame();
-    while (CompileMapShaders()) co_await EndOfFrame();  // so that the map's first frames don't stutter
+    while (CompileMapShaders()) co_await EndOfFrame();  // keeps the first frames from stuttering
     mapLoad->Activate();
     const double startTime = World::current->clock.realTime;
     while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxMapActivationSeconds)

@@ -129,7 +129,7 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
     SendRoomRequest<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
         const QivRoomInfo& newRoom = answer.RI;
         const RoomUserInfo& playerInRoom = answer.RUI;
-        JoinRoomDataUpdate(newRoom, {RoomOwner(playerInRoom.VIP)});
+        JoinRoomDataUpdate(newRoom, {RoomOwner(playerInRoom.VIP)});  // stores the room
     });
 }
 

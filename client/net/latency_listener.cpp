@@ -86,7 +86,7 @@ void LatencyListener::OnCheckLatency(int measurement, const std::string& answer)
 void LatencyListener::ResetLatencyListener() {
     ++lastMeasurement;                 // the running measurement's answer is ignored
     latencyCheckEnabled = false;       // no measurement is running
-    checkTime = LOBBY_MAX_TIME_VALUE;  // it is time for the next measurement
+    checkTime = LOBBY_MAX_TIME_VALUE;  // the next measurement is due
     latencyTime = 0;
     requestTime = 0;
 }

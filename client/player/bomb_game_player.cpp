@@ -21,7 +21,7 @@ REGISTER_COMPONENT(BombGamePlayer)
 namespace {
 
 constexpr float kPlantingTime = 5, kDefusingTime = 7;          // seconds
-constexpr int kPlantingTextID = 1430, kDefusingTextID = 1431;  // of the texts above the progress bar
+constexpr int kPlantingTextID = 1430, kDefusingTextID = 1431;  // texts above the progress bar
 
 }  // namespace
 

@@ -34,7 +34,7 @@ float Magnification(const WEAPONINFO& weapon, int zoomStep) {
 // How much more slowly touch and aim assist turn the view through a scope. The less of the world the scope
 // shows, the more slowly the view turns, so that the player can aim at small targets.
 float ScopeTurnFactor(const WEAPONINFO& weapon, int zoomStep) {
-    constexpr float kFactorPerRadian = 0.5f;  // of the scope's field of view
+    constexpr float kFactorPerRadian = 0.5f;  // per radian of the scope's field of view
     const float magnification = Magnification(weapon, zoomStep);
     const bool isMagnified = zoomStep != 0 && magnification > 0;
     return isMagnified ? Define::_DEFAULT_FOV / magnification * kFactorPerRadian : 1;

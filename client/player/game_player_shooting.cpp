@@ -483,7 +483,7 @@ void GamePlayer::PlayFireAnimation(bool isZoomed) {
 
 void GamePlayer::ProcessShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();  // of a pair of weapons
+    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();  // the left weapon of a pair fires
     Mode().GetPvPlayerViewer().PlayFireEffect(weapon, isLeftHand);
     FireBullets(weapon, isLeftHand);
 }
@@ -566,7 +566,7 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
     if (minSpread > maxSpread || maxSpread <= 0) return forward;  // the weapon table has no spread
 
     const auto crossHair = MatchEvents::Instance().crossHair;
-    const float opening = crossHair ? crossHair->m_fLastTargetSize : 0;  // of the cross-hair, from 0 to 1
+    const float opening = crossHair ? crossHair->m_fLastTargetSize : 0;  // 0: closed, 1: wide open
     const float spread = Lerp(minSpread, maxSpread, opening);
     const glm::vec2 offset = RandomShotOffset(weapon, spread, maxSpread);
     return glm::normalize(forward + gunRotation * glm::vec3(offset, 0));

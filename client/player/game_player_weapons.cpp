@@ -252,7 +252,8 @@ void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
 }
 
 // Raises the gun to the eye or lowers it, and shows it to the other players. Between the two magnifications
-// of a scope, the gun stays where it is.
+// of a scope, the gun stays where it is. PlayPVAnimation() moves the player's own arms, and
+// SendSyncGVAnimType() the character that the others see.
 void GamePlayer::PlayZoomAnimation(int nextStep) {
     constexpr int kUnzoomed = 0, kFirstStep = 1, kSecondStep = 2;
     const int currentStep = m_uCurZoomStep;
@@ -325,7 +326,8 @@ void GamePlayer::PlayKnifeAttack(PV_ANIM_IDX animation, GVSyncIndex animationFor
 }
 
 // Starts a strike with the knife. The second button strikes heavily or, with some knives, charges a strike
-// that follows when the button is released. With other knives it does nothing.
+// that follows when the button is released. With other knives it does nothing. Names with "PV" are animations
+// of the player's own arms, those with "GV" are what the other players see.
 void GamePlayer::StartKnifeAttack(bool isSecondaryAttack) {
     const int secondaryAttacks = CurWeaponInfo()->GetKnifeAttribute(eKnifeTypeRightClick);
     const bool hasHeavyStrike = secondaryAttacks & KNIFE_RIGHTCLICK::eKnifeSpecialAttack;

@@ -419,7 +419,7 @@ Coroutine AIBotController::LookAround() {
 }
 
 // Returns whether the bot sees an enemy within its range and field of view. If so, the enemy becomes the
-// attack target, and the bot starts to fight in the next frame.
+// attack target, and the bot starts to fight in the next frame. Gv_LookRot() is where the bot looks.
 bool AIBotController::CanAttackTaget(const Player& enemy) {
     if (!enemy || enemy->IsDead || enemy->team == Game3rdPlayer::OBSERVER_TEAM) return false;
     const glm::vec3 eye = EyePosition(*gamePlayer);
@@ -481,7 +481,7 @@ Coroutine AIBotController::FireBurst(float shotInterval) {
     double nextShotTime = GameTime();
     for (int shot = 1; shot <= shotCount; ++shot) {
         nextShotTime += shotInterval;
-        co_await UntilNearestFrame(nextShotTime);  // so that bots fire as fast as players
+        co_await UntilNearestFrame(nextShotTime);  // keeps the bot's rate of fire at any frame rate
         const bool canHitTarget = shot == 1;
         FireShot(canHitTarget);
     }

@@ -247,7 +247,7 @@ void Clear(MapDataElement& map) {
     map._mapID = FindMapIdOfScene().value_or(map._mapID);
     map._stageDataList.clear();
     map._mapVariation.clear();
-    std::ranges::fill(map._ratio, kAllMonsters);  // one percentage for each number of players
+    std::ranges::fill(map._ratio, kAllMonsters);  // a percentage for each number of players
 }
 
 void Clear(MapDataManager& maps) {

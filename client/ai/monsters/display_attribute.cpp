@@ -26,6 +26,7 @@ REGISTER_COMPONENT(DummyAniEvent)
 
 // ---- the model ----
 
+// Prepares the monster's model, which this component animates.
 void DisplayAttribute::Init() {
     _currentPlayAniName.clear();
     if (!_Animator) return;

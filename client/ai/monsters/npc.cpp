@@ -317,7 +317,7 @@ void NormalZombieSyncObject::ModelResourceLoad() {
     if (!_modelObj) return;
     _modelObj->Init();
     _modelObj->InitHitBox(_uid);
-    _modelObj->SetAniEvent(_OnModelEvent);
+    _modelObj->SetAniEvent(_OnModelEvent);  // called by events in animation clips
     _modelObj->Owner().SetActive(false);
 }
 

@@ -214,7 +214,7 @@ void RamdomMoveState::Decide(const PlayerList& playerList) {
 std::optional<glm::vec3> RamdomMoveState::FindRandomPosition() const {
     constexpr int kMaxTries = 30;
     constexpr float kGroundSearchRadius = 1;
-    const float maxDistance = static_cast<float>(MonsterData().Serch_Range) / 1.5f;
+    const float maxDistance = static_cast<float>(MonsterData().Serch_Range) / 1.5f;  // 2/3 of its sight
     for (int i = 0; i < kMaxTries; ++i) {
         const glm::vec3 offset = Random::Instance().PointInUnitSphere() * maxDistance;
         const auto position = NearestGround(Agent().NextPosition() + offset, kGroundSearchRadius);
@@ -480,8 +480,8 @@ bool AttackZomebieState::HandleMove(const SyncMove& move) {
 void DeadZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     BaseZombieState::Enter(npc, decision);
     Agent().isStopped = true;
-    Monster().SetEnalbeNaveMeshAgent(false);
-    Monster().Dead();
+    Monster().SetEnalbeNaveMeshAgent(false);  // turns off the navigation agent
+    Monster().Dead();                         // plays the death animation
     constexpr glm::vec3 kUp(0, 1, 0);
     constexpr float kRayLength = 3;
     const LayerMask groundLayer = World::current->layers.Mask({"Character_Collider"});

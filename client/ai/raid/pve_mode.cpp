@@ -141,6 +141,7 @@ struct RaidContent {
     std::vector<int> itemIDs, monsterIDs;
 };
 
+// Collects the ids of all monsters and items that appear in the stages, each only once.
 RaidContent CollectContent(const std::vector<StageInfo>& stages) {
     RaidContent content;
     for (const StageInfo& stage : stages) {
@@ -182,6 +183,7 @@ void PVEMode::Initialize() {
     for (const AIGameUserData& user : users) AddPlayer(user);
 }
 
+// Adds a player to the match, without a model. CreateModels() adds the models.
 void PVEMode::AddPlayer(const AIGameUserData& user) {
     const int playerIndex = user.CI;
     const Player player = Create3rdPlayer(user.UKey, playerIndex);
@@ -200,7 +202,8 @@ void PVEMode::EnterWorld() {
     SendLoadingEnd();
 }
 
-// Creates the models of all players, with their weapons in hand.
+// Creates the third-person models of all players, with their weapons in hand. OnRecevieSetEnterMyInfo()
+// stores which player of the match is the local one.
 void PVEMode::CreateModels() {
     for (const auto& [index, player] : _3rdPlayers) {
         const bool isLocalPlayer = player->ukey == MyInfo::Instance().UKey;
@@ -606,7 +609,7 @@ void PVEMode::ShowArms() {
 
 // Starts the stage that MapSetup() has prepared: its clock runs, and the monsters move.
 void PVEMode::StageStart() {
-    OnRecevieSetRoundStart();
+    OnRecevieSetRoundStart();  // sets the phase, and announces the start
     Manager& manager = Manager::Instance();
     manager._gameFrame = 0;  // the stage's clock, in seconds
     manager.SetPause(false);

@@ -93,11 +93,11 @@ void AIEnemyController::FindTarget() {
     if (!ChoosesActions()) return;
     switch (CurrentState) {
         case kUnaware:
-            return OnNormal();
+            return OnNormal();  // begins to chase a target
         case kChasing:
-            return OnAlert();
+            return OnAlert();  // follows the target into attack range
         case kTargetInRange:
-            return OnRage();
+            return OnRage();  // attacks, or goes on chasing the target
     }
 }
 

@@ -211,10 +211,8 @@ double SpawnDelay(int kindID) {
 }  // namespace
 
 // Spawns a wave of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this client
-// chooses the zombies itself.
-//
-// Mistakes in the table don't stop the match: if the number of zombies of a kind is missing, that kind is
-// left out, and the wave ends without waiting.
+// chooses the zombies itself. If the table lacks the number of zombies of a kind, that kind is left out, and
+// the wave ends without waiting.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;

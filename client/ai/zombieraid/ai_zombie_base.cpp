@@ -79,7 +79,7 @@ void AIZombieBase::OnInit() {
     SetUpAgent(*_Agent, _MyInfo.MoveSpeed, kInstantAcceleration, CanJump);
     SetUpAttack();
     const auto& bodyCollider = _Box;
-    if (bodyCollider) bodyCollider->SetEnabled(true);  // It was turned off when the last zombie died.
+    if (bodyCollider) bodyCollider->SetEnabled(true);  // was turned off if this object's last zombie died
     PlaySound(ZSoundType::Spawn);
     RunCoroutine(CrossLinks());
 }
@@ -407,7 +407,7 @@ double AIZombieBase::PlayIdleAnimation() {
     return _Animator ? _Animator->CurrentState().duration : 0;
 }
 
-// These states do nothing unless a kind of zombie overrides them.
+// By default, these states do nothing. Kinds of zombies override them.
 Coroutine AIZombieBase::Attack() { co_await NextFrame(); }
 Coroutine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
 
@@ -452,7 +452,7 @@ Coroutine AIZombieBase::CrossLinks() {
         if (!isAtLink) continue;
         const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
         if (!CanJump) {
-            MarkNextLinkAsJump();  // so that the next path avoids this link
+            MarkNextLinkAsJump();  // makes the next path avoid this link
             co_await Seconds(kRetryInterval);
         } else if (jumpsOverLinks) {
             co_await Jump();
@@ -561,7 +561,7 @@ void AIZombieBase::FlinchIfDue() {
     const bool canFlinch = PlayHit;
     const double timeSinceLastFlinch = RealTime() - _lastHitTime;
     if (!canFlinch || timeSinceLastFlinch < kMinInterval) return;
-    _lastHitTime = RealTime();  // of the last flinch
+    _lastHitTime = RealTime();  // when the zombie last flinched
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Flinch());
 }
 

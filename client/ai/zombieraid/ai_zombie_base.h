@@ -27,7 +27,7 @@ public:
         float SplashRange = 0;  // radius of explosions
         float Accelration = 0;
         float AttackNum = 0;          // seconds that an attack takes
-        int DamagePerAmmo = 0;        // of each hit on a player
+        int DamagePerAmmo = 0;        // damage of each hit on a player
         int Shild = 0;                // damage that the shield absorbs
         float RageDamageLimit = 100;  // see CountDamage()
         int ReseultScore = 0;

@@ -29,7 +29,7 @@ public:
     // The table's row for the zombie that has thrown the projectile, or null if another client reports the
     // hit.
     const QivData::ZombieInfoTable::Info* Shooter = nullptr;
-    int UID = -1;  // of the zombie that has thrown the projectile
+    int UID = -1;  // the id of the zombie that has thrown the projectile
 
 private:
     void OnTriggerEnter(engine::Collider& other) override;

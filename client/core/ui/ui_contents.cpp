@@ -50,7 +50,7 @@ void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> onShowStart) {
     _showStartFunc = std::move(onShowStart);
     if (contentsInfo) {
-        const Handler<> onClosed = std::exchange(contentsInfo->CloseUiEvent, {});  // it must run only once
+        const Handler<> onClosed = std::exchange(contentsInfo->CloseUiEvent, {});  // runs only once
         if (onClosed.IsValid()) _hideStartFunc.push_back(onClosed);  // called when the page has faded out
         BringToFront(contentsInfo->IsMain());
     }

@@ -8,7 +8,8 @@
 #include "client/core/ui/ui_drop_down.h"
 #include "engine/ui/button.h"
 
-// One of several headers that share one list object. Each header opens the list with lines of its own.
+// A header that opens a drop-down list. Several headers share one list object, and each fills the list with
+// lines of its own.
 class UIDropDownListElement : public engine::Component {
 public:
     engine::Ref<UILabelEx> HoldText;

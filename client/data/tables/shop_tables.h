@@ -108,7 +108,7 @@ class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int id) const { return byID.Find(*this, id); }
 
-    // These functions return ten numbers, one for each item of the package. Missing items have 0. The list is
+    // The ids, hours and counts of a package's items: ten numbers each, with 0 for missing items. The list is
     // empty for an unknown package.
     std::vector<int> GetItemCodes(int packageID) const { return ReadSlots(packageID, &Info::GetItemCode1); }
     std::vector<int> GetItemHours(int packageID) const { return ReadSlots(packageID, &Info::Hour1); }

@@ -70,7 +70,7 @@ private:
     }
     void StoreEvents(const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& runningEvents,
                      const std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData>& claimedDays);
-    void ForgetEvents();  // so that the events are requested again
+    void ForgetEvents();  // makes the client request the events again
     void RequestTodaysEvents(engine::Handler<> onDone);
     void ClaimReward(eAttendanceReqType claimKind, int eventID, int day, engine::Handler<> onClaimed);
     void RequestEventList(engine::Handler<> onDone);

@@ -240,7 +240,7 @@ void InventoryEquipPopup::ShowPieceProgress(int ownedPieces, int neededPieces) {
 void InventoryEquipPopup::ShowButtonsFor(const ItemBase& item) {
     const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
     const ItemAction action = ActionFor(item, openedFrom);
-    const bool hasTwoSlots = IsMainWeaponSlot(SlotOf(item));  // there is a button for each slot
+    const bool hasTwoSlots = IsMainWeaponSlot(SlotOf(item));  // each slot has a button
     const bool isPiece = item.kind == Kind::Item_Piece;       // several pieces make a whole item
     // In the inventory, the popup for pieces has a button of its own that closes it.
     const bool hasOtherCloseButton = isPiece && openedFrom == eItemLocate::inven;

@@ -167,10 +167,10 @@ namespace {
 
 // What it means for the player to buy an item, which depends on whether he already owns it.
 enum class PurchaseKind {
-    FirstOne,      // he doesn't have the item
-    AnotherOne,    // he has it permanently, but needs one for each bag (loadout) in which he wants to use it
-    ForLongerUse,  // he only has it for a limited time
-    NotPossible,   // he can't use a second one, or has a package that can't be bought again
+    FirstOne,      // the player doesn't have the item
+    AnotherOne,    // the player owns the item permanently, but needs one for each bag (loadout)
+    ForLongerUse,  // the player only has the item for a limited time
+    NotPossible,   // a second one would be useless, or the package can't be bought again
 };
 
 PurchaseKind KindOfPurchase(int itemID) {
@@ -218,7 +218,7 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_Restricted_Package_By_Purchase_Count:
         case eRtn_Restricted_Package_By_BuyCheckStartDay:  // a first-purchase package, but not his first one
             return kSoldOnlyOnce;
-        case eRtn_MaxCount_Over_Randombox_RewardGoods:  // he can't hold more of what the random box contains
+        case eRtn_MaxCount_Over_Randombox_RewardGoods:  // no room for the random box's content
             return text_id::kCrateRewardsFull;
         default:
             return text_id::kPurchaseFailed;

@@ -275,7 +275,7 @@ void ShopUi::OnSelectSideBtn(int index) {
 // Lists the items of the selected categories. The server's time is requested first: it decides what is on
 // sale.
 void ShopUi::RefreshItems() {
-    Shop::req_server_time({this, &ShopUi::SetItem});  // then calls ShowItems()
+    Shop::req_server_time({this, &ShopUi::SetItem});  // SetItem() calls ShowItems()
 }
 
 // Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
@@ -343,7 +343,7 @@ bool ShopUi::IsInTopCategory(const Offer& offer) const {
             // random boxes and tickets) only lists its own kind.
             return true;
         case Billing:  // offers of gold and cash
-        default:       // there is no other category
+        default:       // no other category exists
             return SellsCurrency(offer);
     }
 }

@@ -237,7 +237,7 @@ void SetWeaponClass(RoomInfo& room, int indexInList) {
 
 void SetMap(RoomInfo& room, int mapID) { room.MI = mapID; }
 void SetMaxPlayers(RoomInfo& room, int maxPlayers) { room.MMC = maxPlayers; }
-void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // of a round or match
+void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // the length of a round or match
 void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
 
 constexpr auto kWeaponClassSetting = RoomSettingCategory::CustomWeapon;

@@ -249,9 +249,8 @@ void TMGameSetting::OnCreated() {
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
 }
 
-// One of two toggles has changed: the teams of a bomb match change sides, or they don't. A press changes both
-// toggles, because it switches one on and the other off. Only the toggle that was switched on changes the
-// rule.
+// Sets whether the teams of a bomb match change sides. A press calls this function for both toggles, because
+// it switches one toggle on and the other off. Only the toggle that was switched on changes the rule.
 void TMGameSetting::OnToggleChange(bool changesSides) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = changesSides ? OnToggle : OffToggle;

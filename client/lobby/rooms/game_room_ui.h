@@ -17,7 +17,7 @@ public:
     using ObjectRef = Ref<engine::SceneObject>;
 
     Ref<engine::Button> _btnLockChange, _allowIntrusionUiBtn, StartButton, CancleButton;
-    // These toggles only show the present state; the first two buttons above take the touches.
+    // Toggles that only show the present state; the first two buttons above take the touches.
     Ref<engine::Toggle> _toggleLockState, _allowIntrusionUiToggle;
     Ref<engine::Label> password, TitleName;
     ObjectRef passwordRoot, _allowIntrusionUiRoot, _userViewerRoot;

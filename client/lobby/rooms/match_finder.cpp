@@ -71,13 +71,9 @@ void MatchFinder::OnRoomList() {
     OfferToJoin(ownerName);
 }
 
-// Asks the player whether to join the waiting player.
-//
-// An answer within the first second is ignored, because the player may have pressed the button by accident
-// while he was firing. The question is asked again with the next room list.
-//
-// During the countdown before a training match, early answers count as well. The question has stopped that
-// countdown, and asking again would stop the next one, too.
+// Asks the player whether to join the waiting player. An answer within the first second is ignored, because
+// a player who is firing may have pressed the button by accident. The next room list asks again. Before a
+// training match, early answers count, too, because every question stops the match's countdown.
 void MatchFinder::OfferToJoin(const std::string& waitingPlayer) {
     const double readingSeconds = IsCountdownRunning() ? 0 : 1;
     const double acceptAnswersFrom = World::current->clock.realTime + readingSeconds;

@@ -136,6 +136,7 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
         Select(false);  // an empty row can't stay selected
 }
 
+// Fills this row of the list with what the player has to know about a room before joining it.
 void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
     const std::string& title = room.RT;

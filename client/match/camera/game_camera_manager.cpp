@@ -52,6 +52,8 @@ void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& world
     _isInitialized = true;
 }
 
+// Creates an object for each camera mode. "PV" stands for the first-person view, and "GV" for the
+// third-person view.
 void GameCameraManager::CreateCameraModes() {
     const auto setMode = [this](CameraState state, ICameraMode* mode) {
         cameraModes[static_cast<std::size_t>(state)].reset(mode);
@@ -93,7 +95,7 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 void GameCameraManager::SetCameraMode(CameraState newMode) {
     const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
     if (IsWatchingInFirstPerson() && newMode != currentState) StopFirstPersonView();
-    if (newMode == CameraState::ObservePV) OnChangePVObserver();
+    if (newMode == CameraState::ObservePV) OnChangePVObserver();  // shows what the player sees
     if (const auto& cameraMode = cameraModes.at(static_cast<std::size_t>(newMode))) {
         cameraMode->EnterMode(armsCamera, worldCamera, GetCameraParent(newMode));
         cameraMode->Update(armsCamera, worldCamera);
@@ -176,7 +178,7 @@ void GameCameraManager::FollowPlayer(const Ref<Game3rdPlayer>& player, CameraSta
     const bool isLocalPlayersOwnView = newCameraMode == CameraState::PlayCam;
     if (isLocalPlayersOwnView) ShowArmsAndWeaponOf(*player);
     SetCameraMode(newCameraMode);
-    UpdateEnemyMarkers(mode);  // they depend on the followed player's team
+    UpdateEnemyMarkers(mode);  // the followed player's team decides who is an enemy
 }
 
 bool GameCameraManager::IsPVObserve(int callerIndex) const {

@@ -166,7 +166,7 @@ void GameCameraManager::OnChangeWeapon(int charIndex, int weaponItemID) {
     constexpr int kNoZoom = 0;
     FirstPersonView().SetZoom(*weapon, kNoZoom, kNoZoom, /*isImmediate=*/true);
     FirstPersonView().SetWeaponModel(weaponItemID);
-    FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);
+    FirstPersonView().PlayPVAnimation(PV_ANIM_IDX_SELECT, 1);  // raises the weapon
 }
 
 namespace {
@@ -242,7 +242,8 @@ constexpr SyncedAnimation kSyncedAnimations[] = {
 }  // namespace
 
 // Plays an animation of the watched player with the arms of the first-person view. A grenade throw begins in
-// the middle of its clip, because the message is sent when the grenade leaves the hand.
+// the middle of its clip, because the message is sent when the grenade leaves the hand. `animType` is a
+// GVSyncIndex, the number of an animation that all clients show.
 void GameCameraManager::PlayPVAnimation(int animType) {
     constexpr double kThrowStart = 0.28;  // as a fraction of the clip
     if (animType == GamePlayer::GVSync_GrenadeThrow)

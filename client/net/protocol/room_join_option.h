@@ -2,7 +2,7 @@
 #pragma once
 
 enum eRoomJoinOption : int {
-    NoJoinOption,  // neither of the following
+    NoJoinOption,  // the player can't join in either way below
     CanRejoin,     // the player has lost the connection to the room's match, and can return to it
     CanQuickJoin   // the room is open to players who look for any match
 };

@@ -74,11 +74,11 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
 // Forgets what has happened to the player in an earlier match.
 void Game3rdPlayer::ResetMatchState() {
     constexpr int kNobody = -1;
-    ShootedPlayer = kNobody;  // who has hit this player last
+    ShootedPlayer = kNobody;  // the player who has hit this one last
     curZoomStep = prevZoomStep = 0;
     IsDead = isZoom = false;
     isParticipate = false;                                       // the player hasn't spawned yet
-    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // neither up nor down
+    m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // moves neither up nor down
 }
 
 void Game3rdPlayer::EquipStartingWeapons(const WeaponList& weapons) {
@@ -290,13 +290,13 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& di
 // and look like one.
 void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
                              const std::vector<glm::vec3>& directions) {
-    if (!gv_Viewer) return;
+    if (!gv_Viewer) return;  // the player has no third-person model yet
     const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
     if (!rightWeapon) return;
     const auto weaponModel = isLeftOfPair ? leftWeapon : rightWeapon;
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
-    for (const glm::vec3& direction : directions) {  // of each pellet
+    for (const glm::vec3& direction : directions) {  // each pellet has a direction
         const glm::vec3 start = muzzle->WorldPose().position;
         ShowPellet(weapon, start, direction);
         PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);

@@ -108,7 +108,7 @@ void Game3rdPlayer::UpdateInterpolationTime(float sinceLastUpdate) {
 // frame, because the character also turns.
 void Game3rdPlayer::AnimateLegs(float deltaTime, const glm::vec3& velocity) {
     constexpr float kAcceleration = 5;  // from standing to running in a fifth of a second
-    if (!gv_Viewer) return;
+    if (!gv_Viewer) return;             // the player has no third-person model yet
     const glm::vec3 horizontal(velocity.x, 0, velocity.z);
     const float speedOfRunning = gv_Viewer->VelocityRate();
     const float speed = std::min(glm::length(horizontal), gv_Viewer->MaxVelocity()) / speedOfRunning;

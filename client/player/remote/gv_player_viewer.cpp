@@ -29,8 +29,8 @@ bool GvPlayerViewer::CreateModel(int characterID, int team, int index, const OnK
     return false;
 }
 
-// Gets the model from the factory, and applies all calls that had to wait for it. `index` is the player's
-// number in the match. Returns false if the model hasn't been downloaded yet.
+// Gets the character's third-person model from the factory, and applies all calls that had to wait for it.
+// `index` is the player's number in the match. Returns false if the model hasn't been downloaded yet.
 bool GvPlayerViewer::AcquireModel(int characterID, int team, int index, const OnKey& onAnimationEvent,
                                   const OnSound& onSoundEvent) {
     gv_CharacterModel = Define::QivGVModelFactory().GetCharacterGVModel(characterID);

@@ -135,6 +135,7 @@ void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     if (!IsRaid()) ThrowBodyAwayFrom(attackPosition);  // in raids, the dead only collapse
 }
 
+// Pushes all parts of the dead body away from the attacker, the chest most strongly.
 void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPosition) {
     constexpr float kBodyForce = 300, kHeadForce = 150, kLimbForce = 100;
     glm::vec3 direction = Normalised(Owner().WorldPose().position - attackPosition);

@@ -117,6 +117,7 @@ void ClanInfoUI::ShowSubMenu() {
     manageTab->SetText(canManage ? kManageButton : kLeaveButton);
 }
 
+// Shows the clan's name, level, leader, founding date, size, description and badge.
 void ClanInfoUI::ShowDetails(const MyClanInfo& clan) {
     const auto &leaderName = _clanMasterName, &foundingDate = _clanCreateDay;
     const int maxMembers = clan.MamberMaxCount;

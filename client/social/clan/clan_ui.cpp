@@ -248,7 +248,7 @@ void ClanUI::ShowClanState() {
     if (clan.IsMember())
         OpenSubMenu(ClanInfo);
     else if (clan.HasAskedToJoin())
-        OpenSubMenu(FindClan);  // there the player can also withdraw the request
+        OpenSubMenu(FindClan);  // this page also lets the player withdraw the request
     else
         OpenSubMenu(Choice);
 }

@@ -240,7 +240,7 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
 // visible. In the form, `mail` is the note that the player replies to.
 void MailBoxLetterUI::Show(Type type, const MailMessage* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;
-    const auto& tabs = _letterTaps;  // one for the received notes, one for writing a note
+    const auto& tabs = _letterTaps;  // a tab for received notes, and a tab for writing
     for (std::size_t i = 0; i < tabs.size(); ++i) tabs[i]->SetSelect(i == static_cast<std::size_t>(type));
     const bool showsForm = type == SendLetter;
     const bool showsNote = type == ReceiveLetter && mail;

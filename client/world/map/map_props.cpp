@@ -131,6 +131,7 @@ Coroutine Gate::Open() {
     _isOpen = false;  // the next visitor opens the gate again
 }
 
+// Rotates the turnstile by the angle between two of its three arms.
 Coroutine Gate::RotateToNextArm() {
     for (float rotated = 0; rotated < kAngleBetweenArms; co_await NextFrame()) {
         const float angleInFrame = kSpeed * static_cast<float>(World::current->clock.deltaTime);

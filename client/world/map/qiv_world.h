@@ -24,7 +24,7 @@ public:
     std::vector<Point> StartPointTeamA, StartPointTeamB;
     std::vector<Point> DMStartPos;                       // spawn points of matches without teams
     std::vector<Point> AttackStartPos, DefenceStartPos;  // spawn points of matches with a bomb
-    std::vector<Point> BombSiteCamera;                   // one for each bomb site, A first
+    std::vector<Point> BombSiteCamera;                   // a camera for each bomb site, A first
     std::vector<Point> ObserverCameraList;
     std::vector<engine::Ref<QivTriggeredEvent>> InteractionObjects;
     AIBotField aiBot;

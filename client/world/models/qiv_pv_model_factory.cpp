@@ -163,7 +163,7 @@ bool QivPVModelFactory::ReplaceWeapon(const Ref<QivPVModelObject>& arms, int wea
     RemoveWeapon(arms);
     const std::string& weaponModel = weapon->_PVWeaponModel;
     EquipWeapon(*arms, weaponModel, /*isPair=*/weapon->bPairWeapon);
-    arms->RebindAnimator();  // so that the animations move the new weapon, too
+    arms->RebindAnimator();  // makes the animations move the new weapon, too
     return true;
 }
 
