@@ -310,8 +310,8 @@ private:
         for (const auto& player : players_) player->CallGameHub("UPDATE_LOADING_END", kUnusedField);
     }
 
-    // Every few seconds, reports that the client that controls the monsters still runs. Otherwise the servers
-    // would let another player's client control the monsters. The servers ignore the frame's number.
+    // Every few seconds, reports that the first player's client still runs, as the game's client does. The
+    // servers ignore the frame's number.
     void SendHeartbeatIfDue(double frameTime) {
         constexpr double kReportInterval = 3;  // seconds
         const bool isReportDue = std::fmod(raidTime_, kReportInterval) < frameTime;
@@ -331,7 +331,7 @@ private:
         const bool isInCutScene = cutSceneEnd_.has_value();
         if (hasFirstStageStarted_ && !isInCutScene)
             for (int i = 0; i < std::ssize(players_); ++i) UpdatePlayer(i, frameTime);
-        SendHeartbeatIfDue(frameTime);  // keeps the monsters under the control of this process
+        SendHeartbeatIfDue(frameTime);
     }
 
     // ---- messages of the servers ----

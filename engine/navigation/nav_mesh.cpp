@@ -622,7 +622,7 @@ float NavPath::Length() const {
     return length;
 }
 
-// Finds the polygons that the shortest path crosses. If the goal can't be reached, the last polygon is the
+// Finds the polygons that a short path crosses. If the goal can't be reached, the last polygon is the
 // reachable one nearest to the goal. The result is valid until the next call.
 std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
                                                              NavAreas areas) const {
@@ -666,9 +666,10 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
     }
 }
 
-// Finds the shortest path between two points. If the goal can't be reached, the path ends at the reachable
-// point nearest to the goal. Detour first finds the polygons that the path crosses, and then the corners
-// where the path changes its direction.
+// Finds a path between two points. If the goal can't be reached, the path ends at the reachable point nearest
+// to the goal. Detour first finds the polygons that the path crosses, and then the corners where the path
+// changes its direction. Another path may be slightly shorter, because Detour only estimates the lengths when
+// it chooses the polygons.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();
     const float maxDistance = std::max(2 * agent_.radius, kMinSnapRadius);
