@@ -74,7 +74,7 @@ public:
                                       "UI",      "C4",      "PV",         "Shell"};
         for (std::size_t i = 0; i < std::size(layers); ++i) world.layers[static_cast<int>(i)] = layers[i];
         world.SetNextScene(std::dynamic_pointer_cast<Scene>(FindAsset(map))->root);
-        RunFrame(0.02);  // in this frame, the world loads the map
+        RunFrame(0.02);  // in this frame, the world changes to the map's scene
         FindViewpoints();
         AddCharacters();
         AddCameras();

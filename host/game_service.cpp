@@ -289,7 +289,7 @@ Room* GameService::RoomToReturnTo(const Player& player) {
 }
 
 // Gives up the places that matches keep for the player because he was disconnected from them. To be called
-// when he joins a room: `except` is that room, to whose match he may return.
+// when he joins or creates a room. `except` is the room that he joins, because he may return to its match.
 void GameService::DeclineReturnToMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
         if (room.match && &room != except) room.match->DeclineReturn(player);
@@ -349,7 +349,8 @@ Room& GameService::EnterRoom(Player& player, Room& room) {
     const int team = oldTeam ? *oldTeam : room.TeamWithSpace().value();
     const double now = realm_.timers.Now();
     Seat& seat = room.Add(player, team, now);
-    // If the room's match is running, the player has some time to choose his team before he joins it.
+    // If the room's match is running, the player has some time to decide whether he joins it, even if it gets
+    // too close to its end for other new players meanwhile.
     seat.canJoinMatchUntil = now + kLateJoinDecisionTime;
     room.BroadcastUserInfo(player, &player);
     return room;
@@ -988,7 +989,7 @@ void GameService::CloseRoom(Room& room) {
 // ---- training ----
 
 // Limits the duration that a client reports for a training match, because it could report anything. The match
-// can't have taken longer than the time since the player's last one, which is stored in his account. If the
+// can't have taken longer than the time since the player's last one, or since his account was created. If the
 // machine's clock was set back, that time is unknown, and a default is the limit.
 std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const {
     constexpr std::int64_t kDefaultTime = 300;  // seconds

@@ -112,9 +112,9 @@ public:
         lastReceived = server.timers_.Now();
     }
 
-    // Sends a message that isn't an answer. While the handler of a call runs, its messages are held back, so
-    // that the client gets the call's answer first. Messages with Delivery::BeforeAnswer are not held back.
-    // Unreliable messages are dropped while the client reads slowly.
+    // Sends a message that isn't an answer. While the handler of this client's call runs, messages to the
+    // client are held back, so that the call's answer comes first. Messages with Delivery::BeforeAnswer are
+    // not held back. Unreliable messages are dropped while the client reads slowly.
     void Push(std::string_view hub, std::string_view method, std::string_view argumentJson,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;

@@ -706,8 +706,8 @@ class ServerMapTables {
 public:
     explicit ServerMapTables(ContentBuilder& builder) : builder_(builder) {}
 
-    // Adds what the servers need to know about a map. A map without spawn points gets no areas, because
-    // AddReachableArea() needs a point from which players can walk.
+    // Adds what the servers need to know about a map. A map without spawn points gets neither bomb sites nor
+    // a reachable area, which AddReachableArea() can only find from a point where players start.
     void AddMap(int mapId, const ContentBuilder::SourceFile& file, const JsonNode& scene) {
         const std::vector<glm::vec3> spawnPoints = AddSpawnPoints(mapId, file.nameInErrors, scene);
         AddWeaponSpawns(mapId, scene);

@@ -229,7 +229,7 @@ std::optional<Match::AttackTiming> Match::QueueAttack(Fighter& attacker, int wea
     const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
                                                   shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
-    // Until the shot, enemies see the attacker where he has fired, so that they can hit him there.
+    // Makes enemies see the attacker at the position from which he shoots, so that they can hit him there.
     if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
     return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
 }

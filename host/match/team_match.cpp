@@ -18,8 +18,9 @@ bool TeamMatch::EndsSoon() const {
            static_cast<float>(MostKills()) >= killLimit;
 }
 
-// Respawns a dead player after some seconds. That time doubles with each death in a row that was his own
-// fault: see CountSelfKill().
+// Spawns a player who has died or joined late after some seconds. If he has killed himself or team mates
+// several times in a row, that time doubles with each time after the first, up to a limit: see
+// CountSelfKill().
 void TeamMatch::RespawnLater(const Fighter& fighter) {
     constexpr int kMaxDoublings = 4;
     const int doublings = std::clamp(fighter.selfKillsInARow - 1, 0, kMaxDoublings);
