@@ -101,9 +101,9 @@ void GameMode_AI_TD::SendEnterWorld() {
     _aiLocalServer->Send(message);
 }
 
-// Tells the client the local player's index and team, once all players are known. In other modes, the game
-// server sends them. This match has no server, so the client builds the same message and lets
-// AIBotLocalServer deliver it.
+// Tells the client the local player's index and team, once all players are known. In matches against other
+// players, the game server sends them. This match has no server, so the client builds the same message and
+// lets AIBotLocalServer deliver it.
 void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& userKeys) {
     GameMode::OnRecevieSetEnterWorld(userKeys);
     _playMembers = userKeys;

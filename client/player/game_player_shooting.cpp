@@ -483,7 +483,7 @@ void GamePlayer::PlayFireAnimation(bool isZoomed) {
 
 void GamePlayer::ProcessShooting() {
     const WEAPONINFO& weapon = *CurWeaponInfo();
-    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();  // the left weapon of a pair fires
+    const bool isLeftHand = _curWeapon->GetIsDualLeftAttack();  // only used for pairs of weapons
     Mode().GetPvPlayerViewer().PlayFireEffect(weapon, isLeftHand);
     FireBullets(weapon, isLeftHand);
 }

@@ -481,7 +481,7 @@ Coroutine AIBotController::FireBurst(float shotInterval) {
     double nextShotTime = GameTime();
     for (int shot = 1; shot <= shotCount; ++shot) {
         nextShotTime += shotInterval;
-        co_await UntilNearestFrame(nextShotTime);  // keeps the bot's rate of fire at any frame rate
+        co_await UntilNearestFrame(nextShotTime);  // keeps the bot's rate of fire at usual frame rates
         const bool canHitTarget = shot == 1;
         FireShot(canHitTarget);
     }

@@ -214,7 +214,8 @@ void RamdomMoveState::Decide(const PlayerList& playerList) {
 std::optional<glm::vec3> RamdomMoveState::FindRandomPosition() const {
     constexpr int kMaxTries = 30;
     constexpr float kGroundSearchRadius = 1;
-    const float maxDistance = static_cast<float>(MonsterData().Serch_Range) / 1.5f;  // 2/3 of its sight
+    // Two thirds of the monster's sight range at the start of a stage.
+    const float maxDistance = static_cast<float>(MonsterData().Serch_Range) / 1.5f;
     for (int i = 0; i < kMaxTries; ++i) {
         const glm::vec3 offset = Random::Instance().PointInUnitSphere() * maxDistance;
         const auto position = NearestGround(Agent().NextPosition() + offset, kGroundSearchRadius);

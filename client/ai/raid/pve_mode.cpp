@@ -141,7 +141,8 @@ struct RaidContent {
     std::vector<int> itemIDs, monsterIDs;
 };
 
-// Collects the ids of all monsters and items that appear in the stages, each only once.
+// Collects the ids of all monsters and items that appear in the stages, and of the item whose model all
+// closed boxes show. Each id is listed only once.
 RaidContent CollectContent(const std::vector<StageInfo>& stages) {
     RaidContent content;
     for (const StageInfo& stage : stages) {

@@ -407,7 +407,7 @@ double AIZombieBase::PlayIdleAnimation() {
     return _Animator ? _Animator->CurrentState().duration : 0;
 }
 
-// By default, these states do nothing. Kinds of zombies override them.
+// By default, these states do nothing. Kinds of zombies can override them.
 Coroutine AIZombieBase::Attack() { co_await NextFrame(); }
 Coroutine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
 

@@ -72,8 +72,9 @@ void MatchFinder::OnRoomList() {
 }
 
 // Asks the player whether to join the waiting player. An answer within the first second is ignored, because
-// a player who is firing may have pressed the button by accident. The next room list asks again. Before a
-// training match, early answers count, too, because every question stops the match's countdown.
+// a player who is firing may have pressed the button by accident. The next room list asks again. During the
+// countdown before a training match, early answers count, too: the question has stopped that countdown, and
+// asking again would stop the next one.
 void MatchFinder::OfferToJoin(const std::string& waitingPlayer) {
     const double readingSeconds = IsCountdownRunning() ? 0 : 1;
     const double acceptAnswersFrom = World::current->clock.realTime + readingSeconds;
