@@ -28,7 +28,7 @@ struct ActiveComponents : Object {
                 try {
                     component->Update(World::current->clock.deltaTime);
                 } catch (...) {
-                    ReportError(component.Get());
+                    ReportError(component.Get());  // also accepts null
                 }
             }
             std::erase(components, nullptr);

@@ -284,6 +284,7 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
 // falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
+    // The definition contains the names of the two parameters, and the resolved one their indices.
     const std::size_t xParameter = layer.resolvedDefinition->states[state].xParameter;
     const std::size_t yParameter = layer.resolvedDefinition->states[state].yParameter;
     const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[state].blend;
@@ -306,7 +307,7 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
     const std::vector<std::size_t>& clipIndices = layer.ClipIndices(state);
     const ClipList& clips = controller->Clips();
     double clipDuration = 0;
-    if (clipIndices.size() == 1) {
+    if (clipIndices.size() == 1) {  // only faster: the weight of a single clip is 1
         clipDuration = clips[clipIndices[0]]->Duration();
     } else {
         const BlendWeights weights = ClipWeights(layer, state);
@@ -332,7 +333,7 @@ void Animator::UpdateNow(double seconds) { UpdateStatesAndBones(seconds, /*advan
 // since the last frame, because states that Play() has started in this frame weren't playing then.
 void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
     RebindIfControllerChanged();
-    hasPosedBones_ = false;
+    hasPosedBones_ = false;  // AimSolver only bends bones that have just been posed
     if (!controller) return;
     seconds = std::max(seconds * speed, 0.0);
     PendingCallbacks callbacks;
@@ -418,6 +419,7 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
     const double stateDuration = StateDuration(layer, layer.state);
     // Without a transition, the state goes on until the end of this update.
     NextTransition earliest{.transition = nullptr, .secondsUntilExit = maxSeconds};
+    // Resolved transitions refer to parameters and states by index instead of by name.
     for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
         // The result is 0 for all exit times that have passed, so the first of these transitions is the
@@ -565,7 +567,7 @@ bool Animator::AreConditionsTrue(const StateMachine::ResolvedTransition& transit
             case Comparison::IsLess:
                 return value < condition.value;
             case Comparison::IsEqual:
-                return value == condition.value;
+                return value == condition.value;  // exact, so only reliable for whole numbers
             case Comparison::IsDifferent:
                 return value != condition.value;
         }

@@ -68,7 +68,8 @@ KeyPosition FindKeyPosition(int index, int keyCount, const AnimationClip& clip) 
 }
 
 // Returns the two keys before a time and the two keys after it, from which the pose at that time is
-// interpolated. `keyAfterTime` is the index of the first key after the time.
+// interpolated. `keyAfterTime` is the index of the first key after the time. Beyond the ends of the list, a
+// loop continues with its next or previous repetition; otherwise, the first or last key is repeated.
 NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int keyAfterTime,
                           const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
@@ -102,7 +103,7 @@ CurveSlopes FindCurveSlopes(const std::array<float, kNearbyKeyCount>& times,
     const auto lineSlope = [&](int fromKey, int toKey) {
         return (values[toKey] - values[fromKey]) / (times[toKey] - times[fromKey]);
     };
-    const float middleSlope = lineSlope(kStartKey, kEndKey);
+    const float middleSlope = lineSlope(kStartKey, kEndKey);  // Sample() has checked that their times differ
     // Without a loop, the clip's first key has no key before it, and the last one none after it, so
     // FindNearbyKeys() repeats them. The curve is flat there.
     const bool hasKeyBefore = times[kStartKey] > times[kKeyBeforeStart];
@@ -119,7 +120,8 @@ float EvaluateHermiteCurve(const std::array<float, kNearbyKeyCount>& times,
     const float duration = times[kEndKey] - times[kStartKey];
     const auto [startSlope, endSlope] = FindCurveSlopes(times, values);
     // The curve is the sum of both values and both slopes, each multiplied by its Hermite basis function. The
-    // basis function of the end slope is negative, so that slope is subtracted.
+    // basis function of the end slope is negative, so that slope is subtracted. Slopes are per second, but t
+    // goes from 0 to 1, so they are multiplied by the duration.
     const float weightedStart = start * (1 + 2 * t) * (1 - t) * (1 - t);
     const float weightedEnd = end * t * t * (3 - 2 * t);
     const float weightedStartSlope = startSlope * t * (1 - t) * (1 - t);
@@ -137,7 +139,7 @@ float CubicInterpolate(const NearbyKeys& keys, float t, const ValueAtKey& valueA
 }
 
 // Interpolates the pose between kStartKey and kEndKey: each number of its rotation and translation has a
-// curve of its own.
+// curve of its own. The keys before and after these two only decide how steep the curves are.
 BonePose InterpolatePose(const NearbyKeys& keys, float t) {
     // A quaternion and its negative are the same rotation. The signs are chosen so that the four rotations
     // are near each other, because the bone would turn the long way otherwise.
@@ -186,6 +188,7 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 // Returns the events that become due between two times, in seconds since the clip was started. A loop repeats
 // its events each time that it plays. If it has played very often between the two times, only the events of
 // its last repetitions are returned, because a short loop could have repeated thousands of times.
+// `includesEventsAtFrom` is true for the first call after the start; later, the previous call included them.
 std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
                                                                       bool includesEventsAtFrom) const {
     constexpr double kMaxRepetitions = 64;
@@ -267,7 +270,8 @@ void CheckClip(const AnimationClip& clip) {
         check(event.time >= 0 && event.time <= clip.Duration(),
               "has an event before its start or after its end");
     // Each track has at least one key, and its keys are in the order of their times: the reader of tracks
-    // makes sure of that.
+    // makes sure of that. Their times are floats, so the length is rounded in the same way: otherwise, a key
+    // at the very end could seem to come after it.
     for (const Track& track : clip.Tracks())
         check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.Duration()),
               "has a key before its start or after its end");

@@ -27,7 +27,9 @@ void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
     hasPressedReturnOrEscape_ = false;  // CanTextFieldFocusChange() only asks about the events of this frame
     ReleaseKeysIfDesktopTookKeyboard();
-    HandleDeferredInput();  // input of the last frame that had to wait; it came before the new events
+    // Some input has waited for this frame, so that short taps aren't missed, and letters reach a text field
+    // that was about to open. It comes first, because it is older than the new events.
+    HandleDeferredInput();
     HandleQueuedEvents();
     pointer_.SendMouseMovement();  // last, because only the mouse's last position in the frame counts
     Controls::Instance().ApplyQueuedInput();

@@ -40,7 +40,8 @@ Display* FindX11Display(SDL_Window* window) {
 
 // Whether the desktop has taken the keyboard from the game while the player held keys or mouse buttons. GNOME
 // does that for its overview. XWayland doesn't notify the window, so SDL still counts the keys as held, but X
-// reports all keys as released. This difference proves the grab.
+// reports all keys as released. A key that was released just now looks the same for a moment, so the caller
+// checks twice.
 bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     int keyCount = 0;
     const Uint8* const sdlKeys = SDL_GetKeyboardState(&keyCount);

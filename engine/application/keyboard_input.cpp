@@ -125,7 +125,7 @@ void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
 // keys by their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), textFieldKey = ToTextFieldKey(event.keysym);
-    const bool isKnownKey = textFieldKey != 0;  // if text fields know a key, the game does, too
+    const bool isKnownKey = textFieldKey != 0;  // the game and text fields know the same keys
     if (!isKnownKey) return;
     const bool isDown = event.type == SDL_KEYDOWN;
     // Text fields only get pressed keys. Released ones always go to the game, where they may still be held.

@@ -156,7 +156,8 @@ void PointerInput::HandleWheel(const SDL_MouseWheelEvent& event) {
 void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     Controls& controls = Controls::Instance();
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
-    // A click that brings the player back from another window must not fire a shot in the match.
+    // A click that brings the player back from another window must not fire a shot in the match. Its release
+    // has no effect, because Controls ignores the release of a key that isn't held.
     if (isDown && controls.isCursorLocked && IsWindowActivationClick()) return;
 
     // A touch that has begun before the cursor was locked also ends as a touch.
@@ -209,7 +210,8 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 
 // ---- fingers ----
 
-// Turns a finger's event into a touch. The number of the finger's slot becomes the id of the touch.
+// Turns a finger's event into a touch. The number of the finger's slot becomes the id of the touch. If the
+// same touch has already begun or ended in this frame, the event waits for the next one.
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     const bool isMouse = event.touchId == SDL_MOUSE_TOUCHID;  // HandleMouse() gets the same event
     if (isMouse) return;

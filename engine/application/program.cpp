@@ -89,6 +89,7 @@ void Program::ApplySettings() {
 
     Screen& screen = Screen::Instance();
     screen.size = glm::max(window.Size(), 1);  // a hidden window may have the size 0
+    // The borders that a phone's notch or round corners hide. The code that starts the program sets them.
     screen.safeInsetBottomLeft = application.safeInsetBottomLeft;
     screen.safeInsetTopRight = application.safeInsetTopRight;
 }

@@ -57,7 +57,7 @@ struct AudioDevice::Stream {
         };
         // If this fails, the result is 0, and KeepOpen() tries again later.
         device = SDL_OpenAudioDevice(nullptr, false, &spec, nullptr, 0);
-        SDL_PauseAudioDevice(device, false);
+        SDL_PauseAudioDevice(device, false);  // starts the device; does nothing if it is 0
     }
 
     // Writes the samples that the device plays next: silence while it is paused.

@@ -187,7 +187,8 @@ void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& pla
     if (!output || !playingSound.hasStarted) {
         playingSound.outputVoice = 0;  // no voice is playing: the output is gone, or the sound hasn't started
     } else if (playingSound.outputVoice) {
-        // When all of a long sound is decoded, UpdateOrReplaceVoice() starts a new voice for it.
+        // The first voice of a long sound may only have its beginning. When the rest is decoded,
+        // UpdateOrReplaceVoice() continues the sound with a new voice.
         playingSound.outputVoice = output->UpdateOrReplaceVoice(playingSound.outputVoice, settings);
     } else {
         StartVoice(playingSound, settings);

@@ -100,6 +100,7 @@ struct AudioOutput::Impl {
                                      ALC_HRTF_SOFT,
                                      usesHrtf,
                                      0};  // ends the list of names and values
+        // Not every version of OpenAL has this function. Without it, there is no sound.
         static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
         const bool canMix = openDevice && FindRenderFunction();
         if (!canMix) return false;
@@ -154,7 +155,7 @@ struct AudioOutput::Impl {
         const ALenum format = sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16;
         const auto byteCount = static_cast<ALsizei>(samples.size() * sizeof(std::int16_t));
         alBufferData(id, format, samples.data(), byteCount, sound->rate);
-        buffers[sound.get()] = {sound, id};
+        buffers[sound.get()] = {sound, id};  // doesn't keep the sound alive
         sound->ReleaseSamples();  // the buffer has a copy
         return id;
     }

@@ -145,7 +145,8 @@ std::string Sound::Write() const {
     return out.bytes;
 }
 
-// Returns the sound as a WAV file: a header that describes the samples, and then the samples.
+// Returns the sound as a WAV file, so that other programs can play what our tools write: a header that
+// describes the samples, and then the samples.
 std::string Sound::ToWav() const {
     constexpr std::uint32_t kFormatChunkSize = 16, kBytesPerSample = sizeof(std::int16_t);
     constexpr std::uint32_t kHeaderSizeAfterFileSize = 36;  // the header's bytes that the file size counts
@@ -181,7 +182,7 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     const std::string_view name = in.ReadString();
     const auto channels = in.Read<std::uint32_t>();
     const auto leadInSampleCount = in.Read<std::uint32_t>();
-    const auto sampleCount = in.Read<std::uint32_t>();
+    const auto sampleCount = in.Read<std::uint32_t>();  // of all channels, without the lead-in
     const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
     if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");

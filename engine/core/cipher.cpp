@@ -20,7 +20,7 @@ unsigned char* AsUnsignedChars(std::string& text) { return reinterpret_cast<unsi
 enum class AesMode { Encrypt, Decrypt };
 
 // Encrypts or decrypts `input` with AES in CBC mode: with AES-128 if the key has 16 bytes, and with AES-256
-// if it has 32.
+// if it has 32. The game's downloaded tables are encrypted like this, so the mode and padding must stay.
 std::string RunAes(AesMode mode, std::string_view input, std::string_view key, std::string_view iv) {
     if (key.size() != 16 && key.size() != 32) throw CipherError("the key must have 16 or 32 bytes");
     if (iv.size() != kAesBlockSize) throw CipherError("the initialization vector must have 16 bytes");

@@ -69,7 +69,7 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
 
 // Maps a file into memory, so that only the parts that are used are read from the disk. The deleter of the
 // returned pointer ends the mapping. Returns null if the file can't be read, and also if it is empty, because
-// mmap() can't map 0 bytes.
+// mmap() can't map 0 bytes. A mapped file may be replaced, as WriteFile() does, but not changed or shortened.
 std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file) {
     const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return nullptr;
@@ -91,7 +91,8 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool s
                unsigned permissions) {
     std::error_code ignored;  // if the folder is still missing, CreateFile() fails, and its error is logged
     std::filesystem::create_directories(file.parent_path(), ignored);
-    // The name contains the process id, because two programs may write the same file at once.
+    // The name contains the process id, because two programs may write the same file at once. Two threads of
+    // one program must not do that.
     const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
     int error = 0;
     if (CreateFile(temporary, bytes, survivesPowerCut, permissions, error)) {

@@ -154,7 +154,8 @@ void Controls::UpdateFingers() {
     std::vector<int> waitingFingers;  // the fingers with an event that waits for the next frame
     const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});
     for (const TouchEvent& event : touchEvents) {
-        // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
+        // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger. If
+        // several fingers are down, it jumps to the one with the latest event.
         pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
         const bool isChange = event.phase != TouchEvent::Phase::Moved;
