@@ -27,8 +27,8 @@ void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
     hasPressedReturnOrEscape_ = false;  // CanTextFieldFocusChange() only asks about the events of this frame
     ReleaseKeysIfDesktopTookKeyboard();
-    // Some input has waited for this frame, so that short taps aren't missed, and letters reach a text field
-    // that was about to open. It comes first, because it is older than the new events.
+    // Input that the last frame has deferred: short taps would be missed otherwise, and keys wouldn't reach a
+    // text field that was about to open. It comes first, because it is older than the new events.
     HandleDeferredInput();
     HandleQueuedEvents();
     pointer_.SendMouseMovement();  // last, because only the mouse's last position in the frame counts
