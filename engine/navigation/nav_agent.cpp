@@ -353,7 +353,7 @@ void NavAgent::SeparateFromAgents(float seconds) {
     const float maxStep = speed * seconds;
     glm::vec3 push(0);  // the sum of the pushes from all overlapping agents
     for (const auto& other : NavWorld::Instance().agents)
-        if (other && other != this) AddPushFrom(*other, maxStep, push);  // maxStep sets the length of a sidestep
+        if (other && other != this) AddPushFrom(*other, maxStep, push);  // a sidestep depends on maxStep
 
     constexpr float kMinPush = 0.001f;
     const float length = glm::length(push);

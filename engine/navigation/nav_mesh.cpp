@@ -412,7 +412,7 @@ HeightfieldPointer NavMesh::TileBuilder::BuildHeightfield() {
     for (std::size_t i = 0; i < triangleBounds.size(); ++i)
         if (Intersects(triangleBounds[i], boundsWithBorder)) RasterizeTriangle(i, *heightfield);
     // Recast's filters allow low steps, and remove ledges and ground under low ceilings. The filter for steps
-    // comes first, because it would undo the one for ledges.
+    // comes first, because it could undo the one for ledges.
     rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
     rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
     rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *heightfield);
