@@ -38,7 +38,8 @@ glm::vec3 PositionOffWall(const NavMesh& mesh, const glm::vec3& previous, const 
     const float clearance =
         std::min({maxClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
     // A path bends around a wall, so the sum of the directions from both neighbours to this corner points
-    // away from the wall. If the path is straight here, the sum is 0, and the corner doesn't move.
+    // away from the wall. If the path is straight here, the sum is almost 0. Normalised() then returns 0, and
+    // the corner doesn't move.
     const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
     // Tries twice the offset, and takes half of the result. That is the full offset if there is room, and the
     // middle of a narrow passage if the opposite wall stops the movement.
@@ -251,7 +252,7 @@ void NavAgent::Advance(float seconds) {
 }
 
 // Returns how far the agent moves in this many seconds. The agent accelerates up to its speed, and brakes
-// early enough to stop at its destination.
+// early enough to stop at its destination. If `isStopped` is set, it stops at once.
 float NavAgent::DistanceThisFrame(float seconds) const {
     const float distanceToStop = RemainingDistance() - stoppingDistance;
     const bool hasDistanceLeft = distanceToStop > 1e-3f;
@@ -314,6 +315,7 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distanceLeft) {
         return true;
     }
 
+    // Other agents or a wall may slow the agent. It then looks for a new path once, not in every frame.
     const bool hasTriedNewPath = RepathIfJustSlowed(coveredFraction);
     const bool isStuck = coveredFraction <= kStuckFraction;
     const bool givesUpCorner = isStuck && !hasTriedNewPath;
@@ -351,7 +353,7 @@ void NavAgent::SeparateFromAgents(float seconds) {
     const float maxStep = speed * seconds;
     glm::vec3 push(0);  // the sum of the pushes from all overlapping agents
     for (const auto& other : NavWorld::Instance().agents)
-        if (other && other != this) AddPushFrom(*other, maxStep, push);
+        if (other && other != this) AddPushFrom(*other, maxStep, push);  // a sidestep depends on maxStep
 
     constexpr float kMinPush = 0.001f;
     const float length = glm::length(push);

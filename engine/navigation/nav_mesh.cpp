@@ -411,7 +411,8 @@ HeightfieldPointer NavMesh::TileBuilder::BuildHeightfield() {
     const std::vector<Aabb>& triangleBounds = navMesh.detour_->triangleBounds;
     for (std::size_t i = 0; i < triangleBounds.size(); ++i)
         if (Intersects(triangleBounds[i], boundsWithBorder)) RasterizeTriangle(i, *heightfield);
-    // Recast's filters allow low steps, and remove ledges and ground under low ceilings.
+    // Recast's filters allow low steps, and remove ledges and ground under low ceilings. The filter for steps
+    // comes first, because it could undo the one for ledges.
     rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
     rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
     rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *heightfield);
@@ -454,12 +455,13 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
                                 link.from.z >= tile.min.z && link.from.z < tile.max.z;
         if (!beginsHere) continue;
         found.endpoints.insert(found.endpoints.end(), {link.from, link.to});
-        found.linkAreas.push_back(link.area);
+        found.linkAreas.push_back(link.area);  // decides which agents may use the link
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
     found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSnapRadius));
-    found.detourAreaIds.assign(count, RC_WALKABLE_AREA);  // the same as for all walkable polygons
+    // Detour's own areas only set what a path costs, and that is the same for links and for all ground.
+    found.detourAreaIds.assign(count, RC_WALKABLE_AREA);
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
     return found;
 }
@@ -671,7 +673,7 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
 // changes its direction. Another path may be slightly shorter, because Detour only estimates the lengths when
 // it chooses the polygons.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
-    const DetourMesh& detour = WaitForBuild();
+    const DetourMesh& detour = WaitForBuild();  // blocks the game while the mesh is still being built
     const float maxDistance = std::max(2 * agent_.radius, kMinSnapRadius);
     // The ends of the path may be a little beside the mesh.
     const glm::vec3 maxOffset{maxDistance, 2 * agent_.height, maxDistance};

@@ -22,6 +22,7 @@ void NavObstacle::OnDeactivated() { NavWorld::Remove(&NavWorld::obstacles, this)
 void NavLink::OnActivated() { NavWorld::Add(&NavWorld::links, this); }
 void NavLink::OnDeactivated() { NavWorld::Remove(&NavWorld::links, this); }
 
+// Returns an empty path if no NavGround with a mesh is active. Waits if the mesh is still being built.
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     return mesh ? mesh->FindPath(from, to) : NavPath{};

@@ -415,6 +415,7 @@ public:
         if (IsInvalidRequest(error)) throw std::runtime_error(error.message());
         if (error) co_return std::nullopt;
         request_ = parser.release();  // the request is kept, because UpgradeToWebSocket() needs all of it
+        // The body isn't returned, because the servers don't need it.
         co_return Request{.method = std::string(request_.method_string()),
                           .target = std::string(request_.target()),
                           .headers = ToHeaders(request_),
@@ -527,7 +528,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     state.isReusable = false;  // until the response is complete
     state.hasReceivedData = false;
     const std::string request = FormatRequest(method, target, state.server, partialFile);
-    state.stream.SetTimeout(timeout);
+    state.stream.SetTimeout(timeout);  // for sending; ReceiveResponse() sets it again for each received part
     co_await asio::async_write(state.stream, asio::buffer(request), asio::use_awaitable);
 
     ResponseParser parser;

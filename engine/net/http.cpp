@@ -127,6 +127,7 @@ private:
             const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
             Release(connection, url);
             if (!attempt.error) {
+                // Over a slow connection, fewer files are loaded at once.
                 if (attempt.secondsForWholeFile)
                     AdjustParallelDownloads(attempt.response.body.size(), *attempt.secondsForWholeFile,
                                             settings);
@@ -226,7 +227,7 @@ private:
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
             const bool isWholeFile = sizeBefore == 0;
             if (isWholeFile) attempt.secondsForWholeFile = progress.LoadingSeconds();
-            partialFiles_.erase(request.url);
+            partialFiles_.erase(request.url);  // TakePartialFile() has left an empty entry
         } catch (...) {
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
@@ -236,8 +237,8 @@ private:
         co_return attempt;
     }
 
-    // Returns what earlier attempts have loaded of a file, or an empty part. Removes it from partialFiles_,
-    // so that a second download of the same URL doesn't continue it, too.
+    // Returns what earlier attempts have loaded of a file, or an empty part. Leaves an empty entry in
+    // partialFiles_, so that a second download of the same URL doesn't continue the same part.
     PartialFile TakePartialFile(const std::string& url) { return std::exchange(partialFiles_[url], {}); }
 
     // Stores the loaded part of a file for the next attempt. If the part is empty, removes the file's entry.

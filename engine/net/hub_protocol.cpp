@@ -72,7 +72,7 @@ void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std:
 }
 
 // Reads a value that doesn't belong to the answer to a call: a message, or a change of the connection.
-// HubPacket's members explain these values.
+// HubPacket's members explain these values. The server only sends "S", "D" and "T" when they are true.
 void ReadPacketValue(HubPacket& packet, std::string_view key, const element& value) {
     if (key == "C") {
         packet.messageId = ReadString(value);

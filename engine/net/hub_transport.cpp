@@ -189,7 +189,7 @@ private:
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
         co_await Negotiate(http);
 
-        const std::string transportParameter = "&tid=" + RandomTransportId();
+        const std::string transportParameter = "&tid=" + RandomTransportId();  // required by the protocol
         const Socket connectedSocket = co_await pendingSocket.Wait();
         // Until "/start" is answered, the socket may be idle for as long as the server may take to answer.
         const Milliseconds idleTimeoutUntilStarted = ChooseIdleTimeout(settings_.readTimeout);
@@ -245,7 +245,7 @@ private:
                                     .maxMessageSize = kMaxPacketSize});
         ThrowIfClosed();
         socket_ = socket;
-        ++currentSocketNumber_;  // makes SendNextCall() send unanswered calls again
+        ++currentSocketNumber_;  // makes SendNextCall() send all calls that are still in the queue
         isConnected_ = true;
     }
 

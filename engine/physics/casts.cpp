@@ -183,7 +183,8 @@ Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const C
 Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
               const glm::vec3& direction, float maxLength, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);
-    const CastPath path(centre, direction, maxLength);  // ends behind the farthest collider at the latest
+    // Bullet can't cast to infinity, so the path ends behind the farthest collider at the latest.
+    const CastPath path(centre, direction, maxLength);
     if (path.length == 0) return {};
     const ColliderPredicate canHit = [&](const ColliderState& collider) {
         return Matches(filter, collider.component);

@@ -119,8 +119,8 @@ private:
         return SweepShape(capsule_, Transform(), offset, /*includesStart=*/true, obstacleFilter_);
     }
 
-    // Returns the distance to the nearest obstacle. Only obstacles within kSkinWidth are searched, because
-    // the capsule keeps no greater distance.
+    // Returns the distance to the nearest obstacle, or infinity if none is nearby. Only obstacles within
+    // kSkinWidth are searched, because the capsule keeps no greater distance.
     ShapeDistance DistanceToNearestObstacle() const {
         btVector3 aabbMin, aabbMax;
         capsule_.getAabb(Transform(), aabbMin, aabbMax);
@@ -246,7 +246,7 @@ private:
         const bool hasClimbed = climbed > kMinMove;
         if (!hasClimbed) return false;
 
-        MoveOverStepEdge(offset);
+        MoveOverStepEdge(offset);  // moves at least so far that the capsule doesn't roll off the step
         const glm::vec3 direction = offset / glm::length(offset);
         const bool isFarther = glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
         if (!isFarther) return false;

@@ -54,7 +54,7 @@ void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
 }  // namespace
 
 // Keeps the joint's constraint up to date. A new one is needed when one of the two bodies becomes simulated
-// or kinematic.
+// or kinematic. Without a connected body, the joint hangs from a fixed point in the world.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const body = SimulatedBody(joint.Owner().Get<RigidBody>());

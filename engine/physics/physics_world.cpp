@@ -399,7 +399,7 @@ void PhysicsWorld::Step() {
 
     // Callbacks may activate, deactivate and destroy colliders, so all pairs are found
     // before the first callback.
-    NotifyPairs(newContacts, &Component::OnCollisionEnter);
+    NotifyPairs(newContacts, &Component::OnCollisionEnter);  // the game needs no callback when contacts end
     NotifyPairs(exited, &Component::OnTriggerExit);
     NotifyPairs(entered, &Component::OnTriggerEnter);
     NotifyPairs(stayed, &Component::OnTriggerStay);
@@ -408,6 +408,7 @@ void PhysicsWorld::Step() {
 // Moves all rigid bodies by one step, and their objects with them. Bodies may have gained or lost colliders
 // since the last step, so PrepareBody() assigns the colliders again.
 void PhysicsWorld::SimulateRigidBodies() {
+    // Colliders that aren't in this list are static, and belonged to no body when Step() removed them.
     for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
@@ -671,7 +672,7 @@ void AddShapesAround(const btVector3& centre, const std::vector<PlacedShape>& sh
 }  // namespace
 
 // Combines the shapes of the body's colliders into the single shape that a body has in Bullet. The centre of
-// their bounding box becomes the body's centre of mass.
+// their bounding box becomes the body's centre of mass, and SweepInnerSphere() relies on that.
 void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     RemoveAllShapes(body);
     const std::vector<PlacedShape> shapes = PlaceShapes(body);
@@ -743,7 +744,7 @@ void PhysicsWorld::MoveObject(RigidBodyState& body) {
     const btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::quat rotation = FromBullet(transform.getRotation());
     const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
-    if (!IsFinite(position)) return;      // after a huge force, for example
+    if (!IsFinite(position)) return;      // after a huge force, for example; the object stays where it is
     body.previousPose = body.latestPose;  // Interpolate() shows the body between these two poses
     body.latestPose = {position, rotation};
 
@@ -855,7 +856,7 @@ bool PhysicsWorld::IsActive(const ColliderPair& pair) {
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
     for (const ColliderPair& pair : pairs) {
         for (int side : {0, 1}) {
-            if (!IsActive(pair)) break;
+            if (!IsActive(pair)) break;  // so deactivating a collider doesn't call OnTriggerExit, either
             // Both objects are looked up before the first callback, because that may destroy the collider.
             const Collider& collider = *pair.colliders[side];
             Collider& otherCollider = *pair.colliders[1 - side];
