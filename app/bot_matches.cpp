@@ -188,7 +188,7 @@ private:
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
-        bot->CreateGvViewer();  // before the model, which the viewer loads and shows
+        bot->CreateGvViewer();  // the object that loads and holds the bot's third-person model
         CreateModelAndController(*bot, index);
         // The controller's object is the one that walks. With a collider, it opens doors.
         bot->AIController->Owner().Add<SphereCollider>();
