@@ -501,7 +501,7 @@ void TextInput::UpdateLabel(bool isFocused) {
     constexpr float kPlaceholderAlpha = 0.6f;
     const std::u32string letters = MakeDisplayedText().letters;
     label->markup = false;  // otherwise the brackets that players type would disappear
-    label->alpha = letters.empty() ? kPlaceholderAlpha : 1;
+    label->alpha = letters.empty() ? kPlaceholderAlpha : 1;  // also applies to the caret
     const float width = AvailableWidth();
     if (letters.empty() && !placeholder.empty())
         ShowUnscrolledText(placeholder, width, /*hasCaret=*/isFocused);
