@@ -86,7 +86,7 @@ public:
              now += kFrameTime) {
             world_.RunFrame(now);
             for (const auto& bot : bots_) {
-                bot->Update(kFrameTime);
+                bot->Update(kFrameTime);  // the client only does this in a match that it has started itself
                 RecordSpawnsAndDeaths(*bot, now, result);
                 RecordIfStuck(*bot, now, result);
             }
@@ -188,7 +188,7 @@ private:
         constexpr int kDefaultCharacter = 0;
         const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
         bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
-        bot->CreateGvViewer();  // before the model, which the viewer loads and shows
+        bot->CreateGvViewer();  // the object that loads and holds the bot's third-person model
         CreateModelAndController(*bot, index);
         // The controller's object is the one that walks. With a collider, it opens doors.
         bot->AIController->Owner().Add<SphereCollider>();

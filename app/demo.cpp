@@ -269,6 +269,7 @@ private:
     // between them.
     void AddSparks(const std::shared_ptr<Texture>& particleTexture) {
         const auto sparksObject = Create("sparks");
+        // The sparks fly steeply upwards, and away from the container.
         sparksObject->SetLocalPose({{6, 1.5f, 6.2f}, FromEuler({-70, -120, 0}), {1, 1, 1}});
         const auto sparks = sparksObject->Add<Particles>();
         sparks->materials = {CreateMaterial(kAdditiveShader, particleTexture)};

@@ -138,8 +138,9 @@ struct Client : Object {
         gameConnection->Open();
     }
 
-    // Sends a message to the servers, waits for the answer, and returns it. Throws if none comes in time. The
-    // servers name each method after its answer, so that the type `Answer` says which method to call.
+    // Calls a method of the servers with this message, waits for the answer, and returns it. Throws if none
+    // comes in time. The method is named after its answer: FUNC_ANS_XJ_LOBBY_ENTER returns an
+    // ANS_XJ_LOBBY_ENTER. So the type `Answer` determines which method is called.
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
@@ -278,7 +279,7 @@ void StartMatches(LoadTest& test, const Clients& clients) {
 }
 
 // All clients send their positions, evenly distributed over the time. Every ten seconds, prints how much
-// memory the process of the servers uses.
+// memory the process of the servers uses. The loop never sleeps, so that it keeps a processor core busy.
 void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
     const double start = SecondsSinceStart();

@@ -188,7 +188,7 @@ void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& servers,
     constexpr int kNoticeSeconds = 60;
     tour.actions["start maintenance"] = [&servers] { servers->SetMaintenance(/*isClosed=*/true); };
     tour.actions["announce maintenance"] = [&servers] {
-        servers->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
+        servers->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);  // closes them after this time
     };
     tour.actions["end maintenance"] = [&servers] { servers->SetMaintenance(/*isClosed=*/false); };
 }
@@ -398,7 +398,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
         game.emplace(packedContent, profile, serverUrl, Window::Shown);
     } catch (const std::system_error&) {
         throw;  // the player's files can't be used, and a tour wouldn't help against that
-    } catch (const std::exception& windowError) {
+    } catch (const std::exception& windowError) {  // or another error, which the notice shows, too
         const fs::path screenshots = data / "tour";
         PrintTourNotice(windowError.what(), screenshots);
         servers.reset();  // the tour starts its own

@@ -433,7 +433,7 @@ private:
         const int monsterId = hit.UID, attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
         const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-        if (!zombie) return;
+        if (!zombie) return;  // the monster isn't active; all monsters are of this class
         zombie->Hit(attacker, damage, {});
         zombie->_hp = remainingHealth;
     }
@@ -443,7 +443,7 @@ private:
         const int monsterId = death.UID;
         const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-        if (!zombie) return;
+        if (!zombie) return;  // the monster isn't active
         constexpr double kDropLifetime = 15;     // seconds
         const int pickupId = death.DropItemUID;  // 0 if the monster drops none
         if (pickupId != 0)
@@ -643,6 +643,7 @@ private:
 
     // Returns the nearest monster that the player sees. Ignores monsters that are too far away to hit.
     MonsterRef FindNearestVisibleMonster(const glm::vec3& playerPosition) const {
+        // In units of the map: a player is about 4 units tall.
         constexpr glm::vec3 kEyeOffset{0, 3.5f, 0}, kChestOffset{0, 2.5f, 0};
         constexpr float kRange = 55;
         const LayerMask wallLayer = world_.layers.Mask({"WorldModel"});

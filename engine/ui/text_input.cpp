@@ -185,7 +185,7 @@ void TextInput::Redo() { RestoreLast(redoStack_, undoStack_); }
 
 // Restores the last state in `from`, and adds the current state to `to`, so that it can be restored, too.
 void TextInput::RestoreLast(std::vector<EditState>& from, std::vector<EditState>& to) {
-    ResetEditingIfTextWasReplaced();
+    ResetEditingIfTextWasReplaced();  // discards all steps if other code has set the text
     if (from.empty()) return;
     to.push_back({Letters(), caret_});
     EditState restored = std::move(from.back());
@@ -224,7 +224,7 @@ bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typ
     for (const char32_t typedLetter : typedLetters) {
         const char32_t acceptedLetter = FilterLetter(edited.letters, edited.caret, typedLetter);
         const bool isRejected = acceptedLetter == 0;
-        if (isRejected || !fits(acceptedLetter)) continue;
+        if (isRejected || !fits(acceptedLetter)) continue;  // a later letter may need fewer units, and fit
         edited.letters.insert(edited.caret, 1, acceptedLetter);
         ++edited.caret;
         isAnyInserted = true;
@@ -428,6 +428,7 @@ std::size_t TextInput::PositionAt(const glm::vec2& screenPoint) {
     // Letters are touched at their centre, while `letterPoints` are on the base line.
     const float centreAboveBaseline = static_cast<float>(label->fontSize) * 0.35f;
     const glm::vec2 baselinePoint = labelPoint - glm::vec2(0, centreAboveBaseline);
+    // The label also shows letters that are still being composed, which aren't in the field's text yet.
     return ToTextPosition(firstVisible + FindNearestInNearestLine(letterPoints, baselinePoint));
 }
 
@@ -500,7 +501,7 @@ void TextInput::UpdateLabel(bool isFocused) {
     constexpr float kPlaceholderAlpha = 0.6f;
     const std::u32string letters = MakeDisplayedText().letters;
     label->markup = false;  // otherwise the brackets that players type would disappear
-    label->alpha = letters.empty() ? kPlaceholderAlpha : 1;
+    label->alpha = letters.empty() ? kPlaceholderAlpha : 1;  // also applies to the caret
     const float width = AvailableWidth();
     if (letters.empty() && !placeholder.empty())
         ShowUnscrolledText(placeholder, width, /*hasCaret=*/isFocused);
@@ -520,8 +521,8 @@ void TextInput::ShowUnscrolledText(std::string shownText, float width, bool hasC
     firstVisibleLetter_ = 0;
 }
 
-// Shows the part of the text that fits into the width and contains the caret. If `width` is 0, all of it is
-// shown.
+// Shows the part of the text that fits into the width and contains the caret. `width` is 0 if the text is
+// wrapped or centred. Then all of it is shown.
 void TextInput::ShowEditedText(float width) {
     const auto [letters, caret, selectionAnchor] = MakeDisplayedText();
     const LetterRange visible = FindVisibleRange(letters, caret, width);
@@ -537,8 +538,8 @@ void TextInput::ShowEditedText(float width) {
 }
 
 // Returns the part of a single line that fits into the width. The line is only scrolled as far as necessary
-// to show the caret, and back if there is space behind the text. If `width` is 0, the scroll position stays
-// as it is, and the end isn't cut off.
+// to show the caret, and back if there is space behind the text. `width` is 0 if the text is wrapped or
+// centred. Such a text isn't scrolled, and its end isn't cut off.
 TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters, std::size_t caret,
                                                    float width) const {
     const std::size_t letterCount = letters.size();

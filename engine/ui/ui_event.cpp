@@ -23,8 +23,8 @@ UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack
 UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }
 
 // Calls the handlers of a component's event, such as the change of a slider. An event passes nothing to its
-// handlers, because layouts can also bind methods that take other arguments. Instead, handlers read the
-// sender, and the finger that has caused the event, with Current().
+// handlers, because layouts can also bind methods, whose arguments are written in the layout. Instead,
+// handlers read the sender, and the finger that has caused the event, with Current().
 void UiEvent::Raise(Event& event, Component& sender) {
     UiEvent details = Current();  // with the finger and its position
     details.sender = &sender;

@@ -263,7 +263,7 @@ glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
             StartNewTexture();  // also forgets all glyphs
             return ReserveSpace(size);
         }
-        texture_->Resize({kTextureWidth, texture_->Size().y * 2});
+        texture_->Resize({kTextureWidth, texture_->Size().y * 2});  // the glyphs stay where they are
     }
     const glm::ivec2 position = nextPosition_;
     nextPosition_.x += size.x + 1;

@@ -119,6 +119,7 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
         UpdateAndCollectWidgets(object, isLayerVisible, button, objectState, visible);
     if (childState.alpha <= 0) return;  // what is invisible can't be touched either
     const bool isTouchable = area && area->IsRunning() && isLayerVisible;
+    // The area lies on the object's own widget, whose depth is only included in `childState`.
     if (isTouchable) visible.push_back(objectState.MakeTouchAreaEntry(*area, childState, visible.size()));
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layers, childState, visible);
@@ -131,7 +132,7 @@ VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject
                                                                      const InheritedState& objectState,
                                                                      std::vector<VisibleWidget>& visible) {
     InheritedState childState = objectState;
-    if (button) childState.FadeWithButton(*button);
+    if (button) childState.FadeWithButton(*button);  // if it is disabled; its own widgets get a tint
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     bool hasWidget = false, hasEnabledWidget = false;
