@@ -148,7 +148,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
 
     // A file without players gets this name, too, because its accounts were lost.
     const std::string replacedFile = UnusedFileName(file.string() + ".damaged").string();
-    MoveDatabase(file.string(), replacedFile);
+    MoveDatabase(file.string(), replacedFile);  // does nothing if the file is missing
     if (hasBackup) CopyBackup(backup, file);
     log(RestoreMessage(state, hasBackup, replacedFile));
     return file;
@@ -298,7 +298,7 @@ void Accounts::BackUpIfDue() {
     const bool isOld = !hasBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
     const bool hasPlayerCountDoubled = playerCount >= 2 * playerCountAtLastBackup_;
     if (!isOld && !hasPlayerCountDoubled) return;
-    BackUp();
+    BackUp();  // if this fails and the last backup is old, the next call tries it again
     playerCountAtLastBackup_ = playerCount;
 }
 
@@ -327,7 +327,7 @@ void Accounts::BackUp() {
         // The backup contains the secret keys of all players. Therefore other users of this machine must not
         // be able to read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        // Renames the old backup if it is still needed, because the next line would overwrite it.
+        // Renames the old backup if it has players whom this database lacks. Otherwise it is overwritten.
         KeepBackupOfOtherDatabase(backup);
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
@@ -419,8 +419,8 @@ Account Accounts::Create(std::string_view device, std::string_view email, std::s
                   {account.key, nullIfEmpty(device), nullIfEmpty(email), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();  // gold and the like
-    // Players are paid for the time since their last training match. For the first one, that is the time
-    // since the account was created.
+    // A training match is paid for at most the time since the player's last one, because clients could report
+    // any duration. For the first match, that is the time since the account was created.
     std::int64_t& lastTrainingEnd = account.trained;
     lastTrainingEnd = now;
     AddStarterItems(account);
@@ -673,8 +673,8 @@ void Accounts::MakeSpaceInBox(std::int64_t accountId, int box) {
 // Puts a mail into one of the player's boxes. If the box is full, its oldest mail is deleted. The caller has
 // to notify the player's client.
 void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t now) {
-    // A clan's mail replaces an older one with the same title, so that a player who asks to join the clan
-    // again and again doesn't fill the box.
+    // A clan's mail replaces an older one with the same title, which names the clan or player that it is
+    // about. Otherwise a player who asks to join the clan again and again would fill the box.
     if (mail.box == kClanMail)
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                       {accountId, mail.box, mail.title});
@@ -702,7 +702,7 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
         {accountId, box, endUid, oldestDate, std::int64_t{isFirstPage}, kMailsPerPage},
         [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
-    LimitTextOfPage(mails);
+    LimitTextOfPage(mails);  // leaves out the last mails if the page is too long for one message
     std::ranges::sort(mails, std::greater(), &MailMessage::UID);  // the newest first
     return mails;
 }

@@ -323,7 +323,7 @@ ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGIS
     // The call is interrupted here until the password is hashed, and then runs again from its start.
     const std::string hash = CheckNewAccountAndHashPassword(connection, request, limitKey);
     realm_.rateLimiter.Consume(kNewAccountLimit, limitKey);
-    // CheckNewAccount() has made sure that the address is free.
+    // The address is free, because CheckNewAccount() has run again after the password was hashed.
     Account account = realm_.accounts.CreateForEmail(email, hash, name).value();
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
     ANS_XJ_REGISTER answer;

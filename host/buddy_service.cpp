@@ -117,6 +117,7 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
         if (chosen.size() >= kMaxRecommendations) break;
         const std::int64_t otherId = other->account.id;
         // Players who are still signing in are left out. The flag stays set in rooms and matches.
+        // CanRecommend() leaves out the player himself.
         if (other->hasEnteredLobby && realm_.friends.CanRecommend(accountId, otherId))
             chosen.push_back(otherId);
     }
@@ -208,6 +209,7 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
     if (stateInReceiversList == kRequestReceived) return eRtn_Success;  // the request is in the list already
     if (stateInReceiversList == kBlocked) return kOtherFriendListFull;
     if (IsFriendListFull(receiverId)) return kOtherFriendListFull;
+    // New players behind one IP address share a limit for requests to the same receiver.
     const bool isWithinRateLimit =
         realm_.TryConsumeRateLimit(sender, kRequestLimit, "friend requests", std::to_string(receiverId));
     if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;

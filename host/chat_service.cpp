@@ -69,7 +69,8 @@ PlayerPtr ChatService::FindOnlineByName(const std::string& name) {
     return canReceive ? player : nullptr;
 }
 
-// Returns the players who get a chat message, depending on its type. The sender can be among them.
+// Returns the players who get a chat message, depending on its type. The sender can be among them:
+// Deliver() leaves him out.
 std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
     std::vector<PlayerPtr> receivers;
     const Room* const room = sender.room;
@@ -147,6 +148,7 @@ void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& messag
     const bool isValid =
         IsPlayerChatType(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
+    // New players behind one IP address share a limit for messages to the same receivers.
     const bool isWithinRateLimit =
         realm_.TryConsumeRateLimit(sender, kMessageLimit, "chat messages", ReceiversKeyFor(sender, message));
     if (!isWithinRateLimit) return SendSystemMessage(sender, kTooManyMessagesTextId, kShownWaitingTime);

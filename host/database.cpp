@@ -84,7 +84,8 @@ sqlite3_stmt* Database::Prepare(std::string_view sql) {
 }
 
 // Runs an SQL statement with these values in place of its question marks, and calls `onRow` for each row of
-// the result. `onRow` can run other statements, but not the same one, because it is still in use.
+// the result. `onRow` can run other statements, but not the same one, because it is still in use. `sql` must
+// be a string constant, because the compiled statement is kept for it.
 void Database::Run(std::string_view sql, std::initializer_list<Value> values,
                    const std::function<void(const Row&)>& onRow) {
     sqlite3_stmt* statement = Prepare(sql);
@@ -128,7 +129,7 @@ void Database::Transaction(const std::function<void()>& work) {
     }
     isInTransaction_ = false;
     // The list is emptied before the actions run, because an action may start another transaction, which
-    // would run them again.
+    // would run them again. An action must not throw: the caller would think that nothing was written.
     const auto actions = std::exchange(actionsAfterCommit_, {});
     for (const auto& action : actions) action();
 }

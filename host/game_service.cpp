@@ -174,7 +174,7 @@ void GameService::ExtendWaitDuringTraining(Player& player) {
 // disconnected from the room's match.
 RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool canReturn) const {
     RoomSimpleInfo listed;
-    listed.Set(room.UpdateAndGetInfo());
+    listed.Set(room.UpdateAndGetInfo());  // updates the number of players and the match's progress
     std::uint8_t& canJoinRunningMatch = listed.AI;
     std::uint8_t& needsPassword = listed.HasPW;
     int& joinOption = listed.GST;  // an eRoomJoinOption
@@ -239,7 +239,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     const bool allowsObservers = wantsObservers && mode && mode->CanObserver;
     info.AO = allowsObservers;
     constexpr int kFirstTeam = 0;
-    room.Add(player, kFirstTeam, realm_.timers.Now());
+    room.Add(player, kFirstTeam, realm_.timers.Now());  // the first player becomes the owner
 
     ANS_MAKE_ROOM answer;
     answer.RI = info;                                           // the new room
@@ -261,12 +261,12 @@ void GameService::SetMode(QivRoomInfo& info, int mode) {
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
 }
 
-// Sets the game mode with its default map and rules, because those of another mode may not fit it. A mode
-// that isn't in the table has none, and the room keeps its map and rules.
+// Sets the game mode with its default map and rules, because those of another mode may not fit it. The
+// mode needs no check, because it is team deathmatch or that of the player's last match.
 void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
     SetMode(info, mode);
     const auto* modeInfo = realm_.tables.FindMode(mode);
-    if (!modeInfo) return;
+    if (!modeInfo) return;  // the table lacks the mode: the room keeps its map and rules
     info.MI = DefaultChoice(modeInfo->MapList);  // map
     // The table has one goal per mode, either kills or rounds. Both fields get it, and the match only reads
     // the one that its mode uses.
@@ -324,7 +324,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     const auto found = rooms_.find(roomNumber);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
-    const bool isReturning = RoomToReturnTo(player) == &room;
+    const bool isReturning = RoomToReturnTo(player) == &room;  // to the match that he was disconnected from
     CheckCanEnter(player, room, isReturning, password);
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
@@ -464,6 +464,7 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
+    // If the player disconnects during the search, realm_.players.onLeft removes him from the list.
     const auto [search, isNewSearch] = playersSearching_.try_emplace(&player, now + kSearchTime);
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
     const double searchDeadline = search->second;
@@ -497,7 +498,8 @@ Room& GameService::CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver) {
     if (!isSearchOver) throw RetryLater();
 
     StopWaitingForRoom(player);  // otherwise he could be the one who waits in the next line
-    // Players who train against bots while they wait can come to the new room.
+    // Players who train against bots while they wait can come to the new room. It gets the default rules,
+    // because they are no party.
     if (IsAnyoneWaiting(playersWaitingInTraining_, now))
         return CreateRoomForQuickJoin(player, isPartyInLobby);
     // During the training, his client asks for the list of rooms, which extends this time.
@@ -544,7 +546,7 @@ void GameService::RemoveFromRoom(Player& player, bool canReturn) {
     const bool wasOwner = room.owner == &player;
     room.Remove(player);  // if he was the owner, chooses another one
     // The visit is counted, so that quick joins don't lead the player again and again to a room where no
-    // match starts. During a match, that has no effect, because the room is closed afterwards.
+    // match starts. If a match is running, that has no effect, because the room is removed after the match.
     if (!canReturn) RecordDeparture(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
@@ -634,8 +636,9 @@ void GameService::UpdateObserverPermission(Player& owner, Room& room) const {
     owner.Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
 }
 
-// Changes the room's game mode, map and goal to what its owner has chosen. This is refused while the room has
-// observers whom the new mode doesn't allow, or more players than fit into a raid.
+// Changes the room's game mode, map and goal to what its owner has chosen. This is refused during the
+// countdown and the match, and while the room has observers whom the new mode doesn't allow, or more players
+// than fit into a raid.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
     Room& room = RequireRoomAsOwner(player, request.RN);  // room number
@@ -667,7 +670,7 @@ void GameService::DistributeTeams(Room& room) {
 }
 
 // The room's owner sets, changes or removes its password. An empty password removes it. The clients of the
-// other players in the room get the new one, too.
+// other players in the room get the new one, too, because each of them can become the owner, who can read it.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
     const int roomNumber = request.RN;
@@ -774,7 +777,8 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     }
     room.phase = Room::Phase::Countdown;
     for (Seat& seat : room.seats) seat.isCountdownOver = false;
-    // If no client reports the end of its countdown, the players get back to the waiting room.
+    // The first client that reports the end of its countdown replaces this timer: see FinishCountdown(). If
+    // none does, the players get back to the waiting room.
     room.countdownTimer =
         realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimeout); });
     const SYNC_GAME_START_GAME_COUNT startOfCountdown;
@@ -1042,7 +1046,8 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
     const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     const int deaths = std::max(request.Death, 0);
-    // The missions count the match when the client's next message reports it to them.
+    // The client reports the match to the missions by a message of its own, UPDATE_MISSION_DATA. They count
+    // the match then: see Missions::OnTrainingReported().
     player.hasUncountedTraining = duration >= kMinDurationForMissions;
 
     const Bonus todaysEventBonus(realm_.LocalTime());

@@ -288,7 +288,7 @@ std::string HttpServer::Address() const { return impl_->httpListener.Address(); 
 
 // Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads
 // testDateOffset, by which tests shift the servers' date. It is atomic, so that they can change it at any
-// time.
+// time. `files`, `handler` and `timers` must outlive the server, because that thread uses them.
 void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
                        const ServerSettings& settings, Log log) {
     impl_->files = &files;

@@ -377,7 +377,8 @@ Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connectio
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->newestSocketNumber;
     const std::uint64_t lastReceivedMessage = ReadNumber(query["messageId"]);
-    // A client that has missed messages which are no longer in the buffer can't go on, and is removed.
+    // Queues the messages that the client has missed, for its new socket. If some of them are no longer in
+    // the buffer, the client can't go on, and is removed.
     if (isReconnect && !ResumeOrRemove(client, lastReceivedMessage)) co_return;
     try {
         const auto socket = co_await connection->UpgradeToWebSocket(SocketOptions(settings_));
@@ -477,7 +478,7 @@ private:
 // After a reconnect, the client repeats calls that weren't answered. They count for the limit, too, but don't
 // run again: the answer of the first run is sent from the resend buffer.
 Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
-    const MessageOrderLock lock(*client);  // the client's next message waits until this one is handled
+    const MessageOrderLock lock(*client);  // WaitForRunningCall() waits until this message is handled
     HubCall call;
     try {
         call = HubCall::Parse(text);
@@ -499,6 +500,7 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
         CallResult result = RunHandlerOnce(*client, call);
         if (result.outcome == CallOutcome::Answered) co_return;
         if (result.outcome == CallOutcome::RunAgainLater) {
+            // If the client disconnects meanwhile, the call goes on, and its answer waits in the buffer.
             co_await Pause(kRetryInterval);
             continue;
         }
@@ -529,7 +531,7 @@ HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const 
     } catch (const RetryLater&) {
         result.outcome = CallOutcome::RunAgainLater;
     }
-    client.SendHeldPushes();
+    client.SendHeldPushes();  // handlers don't create these messages again in their next run
     return result;
 }
 

@@ -189,7 +189,8 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
     std::vector<std::uint8_t> clientFlags = player.account.state;
     // The client sets this flag when the player has got the welcome gift, which is on his first visit.
     const bool isFirstVisit = (clientFlags.front() & kHasSeenWelcomeGift) == 0;
-    // Changes only the answer's copy of the flags: the stored ones are those that the client has set.
+    // Customers of a partner company get a reward, and the client finds out whether the player is one. This
+    // changes only the answer's copy of the flags: the stored ones are those that the client has set.
     AskClientToCheckSimCard(clientFlags);
 
     std::int64_t& dailyRewardsShownOn = player.account.greeted;  // a day
@@ -209,7 +210,7 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
 // gift.
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
                                                       const REQ_CHANGE_USER_BLOB_DATA& request) {
-    const int flagNumber = request.blobIndex;
+    const int flagNumber = request.blobIndex;  // 0 to 255
     const std::size_t byte = flagNumber / 8;
     const int bit = flagNumber % 8;
     if (byte >= kMaxFlagBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
@@ -550,7 +551,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     // Determined before the mails count as seen, because the client should also show this box as unread if it
     // had new mails.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsSeen(player, box, mails, isFirstPage);
+    MarkMailsAsSeen(player, box, mails, isFirstPage);  // the newest mail is on the first page
     for (MailMessage& mail : mails) {
         ReplaceOwnedItemByGold(player, mail);
         TranslateMail(mail, player.language);
@@ -570,7 +571,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     // Determined before the notes count as seen, because the client should also show their box as unread if
     // it had new notes.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsSeen(player, kNotes, notes, isFirstPage);
+    MarkMailsAsSeen(player, kNotes, notes, isFirstPage);  // the newest note is on the first page
     ANS_NOTEBOX_LIST answer;
     answer.ML = std::move(notes);
     answer.NB = unreadBoxes;
@@ -625,7 +626,8 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
         // The player gets either an item, or more of a currency like gold.
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        const int currencyIndex = std::max(granted.currency, 0);  // negative if the player got an item
+        // Negative if the player got an item. Clients ignore the index and the balance then.
+        const int currencyIndex = std::max(granted.currency, 0);
         answer.GI = currencyIndex;
         answer.C = granted.newBalance;  // how much the player has of that currency now
     });
