@@ -71,7 +71,7 @@ bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day
     const auto& table = realm_.tables.missions;
     if (definition.Class == kPermanent) {
         // A mission that follows another one starts when the player claims that one's reward.
-        const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;
+        const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;  // the one before it
         return !followsAnother;
     }
     if (definition.group == 0) return true;  // belongs to no group, and is always available
@@ -122,7 +122,8 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
-        // An expired mission can still be completed by this. Then its reward is sent by mail.
+        // An expired mission can still be completed by this. Then its reward is sent by mail, but it doesn't
+        // count for other missions.
         const bool hasProgress = AddCompletedMissions(mission, expiredUnclaimedCount);
         const bool isShown = !HasExpired(mission, lastMissionReset);  // on the client
         if (hasProgress && isShown) update.MD.push_back(mission);     // missions with progress
@@ -203,7 +204,8 @@ void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) 
 
 // ---- progress ----
 
-// Adds each event to all missions that ask for it, and tells the client the new progress.
+// Adds each event to all missions that ask for it, and tells the client the new progress. Not to be called
+// inside ChangeAccount(): the client is told at once, even if the outer change fails later.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
     auto updatedMissions = player.account.missions;  // a copy, which is saved at the end
     SYNC_MISSION_DATA update;
@@ -257,7 +259,7 @@ int Missions::GiveRewardAndStartNext(Player& player, Mission& mission, const Mis
     realm_.ChangeAccount(player, [&] {
         mission.IC = true;  // claimed
         const auto granted = realm_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
-        answer.GI = granted.currency;   // which currency the reward is, for example gold
+        answer.GI = granted.currency;   // the reward's currency; ClaimError() refuses items
         answer.C = granted.newBalance;  // how much of that currency the player has now
         if (nextMission) player.account.missions.push_back({.ID = nextMission->ID});
     });

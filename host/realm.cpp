@@ -21,8 +21,8 @@ engine::Date Realm::LocalTime() const {
 // Returns a number that grows by 1 at each local midnight, to tell whether a new day has begun.
 std::int64_t Realm::LocalDayNumber() const { return LocalTime().ticks / engine::Date::kDay; }
 
-// Returns the content of a player's profile page. It contains his secret key, which the caller replaces by
-// the public one before another player gets the profile.
+// Returns the content of a player's profile page. It contains his secret key, which only his own client may
+// get. For other players, the caller must replace the key by PublicKey().
 QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
     const auto& nickname = account.name;
     const auto& attackStatistics = account.weaponLog;
@@ -138,7 +138,7 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
 Item Realm::GivePieces(Player& player, const Gift& newPieces) {
     const auto& pieceInfo = *tables.itemPieces.GetByItemID(newPieces.item);
     const int neededPieces = pieceInfo.NeedCount;
-    const bool canBeCompleted = pieceInfo.Use && neededPieces > 0;
+    const bool canBeCompleted = pieceInfo.Use && neededPieces > 0;  // Use: can be exchanged
     const Gift completeItem{.item = pieceInfo.GetItemCode,
                             .count = std::max(pieceInfo.Count, 1),
                             .hours = pieceInfo.Hour > 0 ? pieceInfo.Hour : kUnlimitedHours};

@@ -448,7 +448,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     packageForClient.LD = ownedPackage->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
-    const PackageRow* const reward = FindPackageReward(rewards, level);
+    const PackageRow* const reward = FindPackageReward(rewards, level);  // null if there is none
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
     if (isMonthly)
@@ -467,7 +467,8 @@ bool Shop::IsRunning(const AttendanceEvent& event) const {
 }
 
 // Whether the player has finished an event, so that it starts anew for him. A calendar event is finished
-// after its last day. Any other event is finished on the day after the player has got its last reward.
+// after its last day. Any other event is finished on the day after the player has got its last reward. That
+// is never the reward of a missed day, because only calendar events have missed days.
 bool Shop::IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
     const auto days =
@@ -616,7 +617,8 @@ ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_
     return answer;
 }
 
-// Sends the player the item of a coupon whose code he has typed. Each player can use a code once.
+// Sends the player the item of a coupon whose code he has typed. Each player can use a code once. An item
+// that lasts forever has -1 hours in the table of coupons, as in a Gift.
 ANS_COUPON_REWARD Shop::RedeemCoupon(Player& player, const REQ_COUPON_REWARD& request) {
     const std::string code = ToUpper(request.couponNumber);
     const bool mayTry = realm_.rateLimiter.TryConsume(kCouponLimit, "coupons of " + player.account.key);

@@ -125,7 +125,7 @@ Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> e
             high = glm::max(high, position);
         }
     }
-    high.y += kBodyHeight;
+    high.y += kBodyHeight;  // IsNearBox() adds the width
 
     NearbyWalls nearbyWalls;
     for (const WallShape& wall : WallsOf(map))

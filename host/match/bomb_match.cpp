@@ -110,7 +110,7 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
     bombMessage.PX = position.x;
     bombMessage.PY = position.y;
     bombMessage.PZ = position.z;
-    bombMessage.FO = hasBeenFound_;  // by the defenders
+    bombMessage.FO = hasBeenFound_;  // if a defender has seen the bomb, the joiner doesn't report it
     joiner.player->Send(Hub::Game, bombMessage, Connection::Delivery::BeforeAnswer);
 }
 
@@ -206,7 +206,8 @@ void BombMatch::Explode() {
         DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
     }
     isPlanted_ = false;
-    // The teams can swap sides now. The deaths were sent before, because clients colour names by side.
+    // EndRound() can swap the teams' sides. The deaths must be sent before, because clients colour names by
+    // side.
     EndRound(attackingTeam_, RoundEndReason::Explosion);
 }
 
@@ -237,7 +238,7 @@ void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& 
     if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
     const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(defuser, kDefuseTime);
-    if (!secondsLeft) return;  // the player hasn't started to defuse
+    if (!secondsLeft) return;  // the player hasn't started to defuse, or is no defender
     // If the network has delayed the message that he has started, this report seems to come too early. Then
     // it is handled again when the time is over.
     if (*secondsLeft > 0)

@@ -126,7 +126,8 @@ std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData&
     DelayShotAfterWeaponChange(weaponId);
 
     const double secondsUntilReady = weaponState.nextShotAt - now;
-    const double secondsUntilVisible = shooterVisibleAt - now;  // enemies must see the player who hits them
+    // Other clients show movements late. The attack waits until enemies see the player where he attacks.
+    const double secondsUntilVisible = shooterVisibleAt - now;
     const double delay = std::max({secondsUntilReady, secondsUntilVisible, 0.0});
     // Without a limit, a client that reports too many attacks could queue them without end.
     constexpr double kMaxDelay = 5;  // seconds

@@ -145,7 +145,7 @@ void Match::StartRound() {
     if (round_ == 1) startedAt_ = Now();
     BroadcastScores();
     droppedWeapons_.clear();
-    nextDropId_ = 1;
+    nextDropId_ = 1;  // clients number the map's weapons from 1 in each round
     RespawnAll();
     PlaceRoundItems();
 
@@ -239,7 +239,7 @@ float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& po
 
 // Returns a spawn point for the fighter. Takes the spawn points in turn, and skips those with an enemy
 // nearby. If there are enemies near all of them, returns the one whose nearest enemy is farthest away.
-// `spawnPointKind` says for whom the points are, for example for a team.
+// `spawnPointKind` says for whom the points are, for example for a team. The map must have such points.
 const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind) {
     constexpr float kSafeDistance = 45;
     const auto& points = realm_.tables.SpawnPoints(MapId(), spawnPointKind);
@@ -279,7 +279,7 @@ void Match::Spawn(Fighter& fighter) {
     constexpr std::int64_t kNoAccount = 0;
     MoveToSpawnPoint(fighter);
     fighter.pose = kStandingPose;
-    fighter.hasConfirmedSpawn = false;  // until his client selects a weapon
+    fighter.hasConfirmedSpawn = false;  // DropWeapon() ignores his client until it selects a weapon
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
@@ -338,8 +338,8 @@ double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
 // Collects what the players' rewards and statistics depend on. For example, a match in which nobody has
 // scored pays nothing, and an early victory without opponents pays less. Game modes override some of these
-// values. The results add each account to accountsThatCountedMatch_, so that none counts the same match
-// twice.
+// values. The results use accountsThatCountedMatch_, so that a player who leaves and joins again doesn't get
+// two outcomes of the same match.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -453,7 +453,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
-    const auto delivery = DeliveryOfMovement(wasMoving, fighter.isMoving);
+    const auto delivery = DeliveryOfMovement(wasMoving, fighter.isMoving);  // a stop must arrive
     BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);
 }
 

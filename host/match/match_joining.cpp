@@ -48,7 +48,7 @@ Fighter& Match::AddFighter(Player& player, int team) {
     fighter.player = &player;
     fighter.team = team;
     fighter.joinedAt = Now();
-    fighter.hasGivenUp = false;
+    fighter.hasGivenUp = false;  // the player may have declined to return before
     fighter.ClearPositionHistory();
     Equip(fighter);
     return fighter;
@@ -112,7 +112,7 @@ void Match::RemoveSlowLoaders(double deadline) {
     constexpr double kInterval = 1;
     constexpr double kReconnectTime = 8;  // clients try to reconnect every two seconds
     if (phase_ != Phase::Loading) return;
-    std::vector<Player*> loadingPlayers;
+    std::vector<Player*> loadingPlayers;  // if there were none, the match would have started
     for (const auto& fighter : fighters_)
         if (!fighter->isLoaded) loadingPlayers.push_back(fighter->player);
 

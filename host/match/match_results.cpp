@@ -140,7 +140,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
     const Earnings earnings = EarningsFor(fighter, outcome);
     UserGameResult resultRow = ResultRowFor(*player, fighter, earnings);  // for ShowRewardInLobby()
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
-    // If the account can't be saved, it keeps its old experience, which the lobby then shows.
+    // If the account can't be saved, the whole reward is lost, and the lobby shows the old totals.
     TryChangeAccount(*player, [&] {
         MailRewards(*player, PrizesFor(fighter, outcome), earnings.gold);
         player->account.Counter(eFixedItem::Exp) += earnings.experience;
@@ -208,7 +208,7 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
     matchStats[kDeaths] = fighter.deaths;
     matchStats[kAssists] = fighter.assists;
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
-    AddVictoryOrDefeat(player.account.id, outcome, matchStats);
+    AddVictoryOrDefeat(player.account.id, outcome, matchStats);  // takes back the account's earlier defeat
 
     std::vector<int>& totalStats = player.account.baseLog;  // the sums of all matches that count
     std::vector<int>& totalAttackStats = player.account.weaponLog;
@@ -235,7 +235,7 @@ void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
 void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
-    if (!match_.hasStarted || !CountsForStatistics()) return;
+    if (!match_.hasStarted || !CountsForStatistics()) return;  // not if all opponents have left early
     const std::vector<int>& stats = fighter.stats;
     // Missions ask for killed players. In a raid, the kills are monsters. The kills by weapon and the like
     // don't contain monsters anyway.
@@ -272,7 +272,7 @@ std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fight
     addEventsForMode(match_.mode);
     const bool isRaid = match_.mode == ModeIndex_AIRaid;  // players fight monsters, not each other
     if (!isRaid) addEventsForMode(static_cast<int>(eAllGame));
-    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
+    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});  // a won raid
     return events;
 }
 

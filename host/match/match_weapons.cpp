@@ -224,6 +224,7 @@ std::optional<Match::AttackTiming> Match::QueueAttack(Fighter& attacker, int wea
     // In a raid, there are only monsters, which can be hit even if nobody sees the attacker yet.
     const bool hasEnemies =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
+    // Other clients show movements late. From this time on, enemies see the attacker where he attacks.
     const double shooterVisibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
     const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
@@ -453,7 +454,8 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
 }
 
 // Whether walls protect the victim from an explosion. Grenades aren't checked, because they can lie half in
-// the ground.
+// the ground. The attacker's screen shows the victim a little late, so that the victim's recent positions
+// count, too.
 bool Match::IsBehindWall(const Fighter& victim, const glm::vec3& explosionPosition, const Fighter& attacker,
                          const WeaponData& weapon) const {
     if (weapon.Class != WEAPON_CLASS_LAUNCHER) return false;
@@ -595,9 +597,9 @@ void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, in
     OnKill(victim, attacker);
 }
 
-// Drops a dead player's gun, and returns the drop for the message about his death. If he has several guns,
-// the one in the first slot is dropped. Knives and grenades aren't dropped: the result then has no item id
-// (ID), but clients expect its other values all the same.
+// Drops a dead player's gun, and returns the drop for the message about his death. His weapons are sorted by
+// slot, and the first of several guns is dropped. Knives and grenades aren't dropped: the result then has no
+// item id (ID), but clients expect its other values all the same.
 DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
     const int dropId = nextDropId_++;
     DropItem drop;
@@ -646,7 +648,7 @@ void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
     if (attacker.quickKills == 2) ++stats[kDoubleKills];
     if (attacker.quickKills == 3) ++stats[kTripleKills];
     if (attacker.killStreak == kKillsForStreak) ++stats[kKillStreaks];
-    if (!hasFirstKill_) ++stats[kFirstKills];
+    if (!hasFirstKill_) ++stats[kFirstKills];  // once in a match
     hasFirstKill_ = true;
 }
 
@@ -772,7 +774,7 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
         dropId, {.item = weaponId, .magazine = magazine, .reserve = reserve, .position = fighter.position});
     fighter.ammo[weaponId] -= magazine + reserve;  // the rest stays for the same weapon in another slot
     fighter.weapons.erase(weapon);
-    fighter.activeSlot = newSlot;
+    fighter.activeSlot = newSlot;  // if the slot is empty, the fighter has no weapon in hand
     Broadcast(push);
 }
 
@@ -803,7 +805,7 @@ EquipWeaponInfo Match::GiveWeapon(Fighter& fighter, const DroppedWeapon& dropped
     fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
     fighter.magazineAmmo[dropped.item] = dropped.magazine;
     const EquipWeaponInfo weapon = WeaponWithCapacity(slot, dropped.item);
-    fighter.SetWeapon(weapon);
+    fighter.SetWeapon(weapon);  // replaces the old weapon in that slot
     return weapon;
 }
 

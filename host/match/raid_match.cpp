@@ -274,7 +274,7 @@ void RaidMatch::StartMatch() {
     // Players who have lost their connection while loading are shown as dead.
     for (const auto& [account, fighter] : disconnected_) Broadcast(DeathMessage(*fighter));
     Schedule(kPreparationTime, [this] {
-        if (phase_ != Phase::Ready) return;
+        if (phase_ != Phase::Ready) return;  // the raid is over, because all players have left
         phase_ = Phase::Playing;
         Broadcast(SYNC_STAGE_START());
         StartStage();
@@ -326,7 +326,7 @@ int RaidMatch::RankOf(const Fighter& fighter) const {
     if (isDisconnected)
         for (const auto& [account, other] : disconnected_) players.push_back(other.get());
 
-    // Each player is inserted after those with equal results, so that these stay in the order of the match.
+    // A stable sort: players with equal results stay in the order of the match.
     const auto isRankedBefore = [](const Fighter* a, const Fighter* b) { return a->IsRankedBefore(*b); };
     std::vector<const Fighter*> ranking;
     for (const Fighter* player : players)
@@ -432,7 +432,7 @@ bool RaidMatch::IsStageCleared(int killedMonster) const {
     const Stage& stage = CurrentStage();
     const int targetMonster = stage.info.TGMUID;
     const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
-    if (std::ranges::all_of(stage.monsters, isDead)) return true;
+    if (std::ranges::all_of(stage.monsters, isDead)) return true;  // also ends a survival stage early
     for (const auto& condition : stage.data->_stageClearCondList) {
         const eStageClearCondition kind = condition._scc;
         const bool hasEnoughKills =
@@ -606,6 +606,7 @@ bool RaidMatch::HasClearPath(const glm::vec3& monster, const glm::vec3& victim) 
 
 // Damages a player whom a monster has attacked. One player's client moves the monsters and reports their
 // attacks. The server ignores an attack if the monster can't reach the victim, or attacks him too soon again.
+// `monsterPosition` is where the monster was, by the server's estimate, when the attack was reported.
 void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
@@ -979,6 +980,7 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     if (!wasWeaponUsed) return;
     const auto timing = QueueAttack(attacker, weaponId);
     if (!timing) return;  // the attack would take effect too late
+    // The hits are checked now, because the monsters can move on before the attack takes effect.
     const std::map<int, MonsterHit> hitsByMonster = FindMonsterHits(attacker, *weapon, report);
     RunAtAttackTime(*timing, attacker, [this, hitsByMonster, weaponId](Fighter& fighter) {
         for (const auto& [monsterId, hit] : hitsByMonster) {
@@ -1021,7 +1023,7 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
 
 // Damages a monster that an explosion has hit on the thrower's client, and returns whether that has ended the
 // stage. After a network delay, the report can arrive before the projectile explodes on the server. Then it
-// is checked again at the explosion, once for each projectile. Without a projectile, the report is ignored.
+// is checked again when the thrower's next projectile explodes. After the last one, the report is ignored.
 bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return false;

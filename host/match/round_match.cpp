@@ -32,7 +32,8 @@ void EliminationMatch::PlaceMapWeapons() {
     const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
     const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
-    // Clients number these weapons by spawn point, so that an empty spawn point has an id, too.
+    // Clients number these weapons by spawn point, from 1. So the weapons need the round's first ids, and an
+    // empty spawn point has an id, too.
     const int firstDropId = nextDropId_;
     nextDropId_ += kMaxWeapons;
     for (int i = 0; i < kMaxWeapons; ++i) {
