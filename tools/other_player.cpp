@@ -74,7 +74,7 @@ OtherPlayerProcess::~OtherPlayerProcess() { Stop(); }
 // Asks the process to end, and kills the process if it still runs after half a minute. Returns whether the
 // process has ended by itself and without an error.
 bool OtherPlayerProcess::Stop() {
-    if (socket_ < 0) return true;
+    if (socket_ < 0) return true;  // already stopped: the first call has returned the result
     close(socket_);  // the process ends when its standard input is closed
     socket_ = -1;
     constexpr int kMaxWait = 30'000, kCheckInterval = 100;  // milliseconds
