@@ -748,8 +748,8 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
-    // Occluders are boxes that hide other objects, which then needn't be drawn. Decorations are among them even
-    // from afar, where they aren't drawn themselves, because the larger boxes around them hide nearly the same.
+    // Occluders are boxes that hide other objects, which then needn't be drawn. Decorations count even from
+    // afar, where they aren't drawn themselves, because larger boxes around them hide nearly the same.
     mesh.occluders = SelectOccluders(allBoxes);
 
     // Adds the body and then the decorations to the list of indices for this level of detail. Returns how

@@ -156,7 +156,7 @@ private:
                 const glm::vec2 control1 = ReadPoint(isRelative), control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
-            case 'S': {  // a cubic Bézier curve, which continues smoothly if the previous command was one
+            case 'S': {  // a cubic Bézier curve that continues the previous one smoothly, if there is one
                 const glm::vec2 control1 = SmoothControl(previousCommand), control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
@@ -256,8 +256,8 @@ private:
     // radius 1, and then finds the centre and the angles there.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
                        float ellipseDegrees, bool isLarge, bool isClockwise) {
-        // The origin is halfway between start and end, so the end is at minus the start. The centre of the
-        // circle through both points can be elsewhere.
+        // The origin is halfway between start and end, so their coordinates only differ in the sign. The
+        // centre of the circle through both points can be elsewhere.
         Ellipse ellipse = RotatedEllipse((start + end) / 2.0f, radii, ellipseDegrees);
         // SVG enlarges an ellipse that is too small to reach both points.
         const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
