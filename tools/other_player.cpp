@@ -88,9 +88,9 @@ bool OtherPlayerProcess::Stop() {
     return false;
 }
 
-// Lets the other player's process play a step of the tour, and returns whether the step has succeeded. Until
-// the process answers, `onWait` runs this player's game frame by frame, because both players are in the same
-// match. `print` gets everything else that the process prints.
+// Lets the other player's process play a step of the tour, which is a TourStep as JSON. Returns whether the
+// step has succeeded. Until the process answers, `onWait` runs this player's game frame by frame, because
+// both players are in the same match. `print` gets everything else that the process prints.
 bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
                                   const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";
