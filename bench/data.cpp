@@ -42,7 +42,7 @@ struct DecryptedTable {
 std::vector<DecryptedTable> PackAndDecryptTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
-    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // the language of the texts
+    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // StartupFiles() needs it
     std::vector<DecryptedTable> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
         const bool isTable = file.IsEncrypt;  // only tables are encrypted
@@ -81,7 +81,8 @@ BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMi
 
 constexpr int kRows = 10'000, kLookups = 1000;
 // The ids of successive lookups are this far apart. So the lookups reach all parts of the table, as in the
-// game, and not only rows that are in the processor's cache already.
+// game, and not only rows that are in the processor's cache already. This number and kRows must have no
+// common factor, because otherwise some rows would never be looked up.
 constexpr int kIdStep = 7;
 
 // Returns a table in JSON.
@@ -159,6 +160,7 @@ public:
         }
         GameData::SetDataInfoTable(JoinRows(assetRows));
         AssetBundles::AssetBundleManager::SetManifest(manifest);
+        // The destructor removes this function, because it resets the state of the whole process.
         engine::Http::SetMockServer([this](const engine::HttpRequest& request) { return Answer(request); });
     }
     ~MockBundleServer() {

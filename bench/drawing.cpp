@@ -173,7 +173,7 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
     drawList.Collect(*scene.camera);  // finds only the camera and the light
     float degrees = 0;
     for (auto _ : state) {
-        FillDrawList(scene, AxisAngle({0, 1, 0}, ++degrees), drawList);
+        FillDrawList(scene, AxisAngle({0, 1, 0}, ++degrees), drawList);  // replaces the old meshes
         renderer.Draw(drawList, target);
         glFinish();
     }

@@ -125,7 +125,7 @@ private:
     // Collects the viewpoints of the camera: points where players start, at the height of their eyes, and
     // points that maps define for cameras.
     void FindViewpoints() {
-        constexpr float kEyeHeight = 3.5f;
+        constexpr float kEyeHeight = 3.5f;  // in units of maps; a player is 3.8 units high
         const auto addViewpoint = [&](const char* objectName, float height) {
             const auto point = world.Find(objectName);
             if (!point) return;
@@ -202,6 +202,7 @@ void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
     GameOption::PostProcessingEnable(qualityLevel > 0);  // the default for each level
     {
         MatchScene match(map);
+        // Baking only begins when the scene has been at rest for some frames, so waiting once isn't enough.
         for (int i = 0; i < kFramesToSettle; ++i) {
             match.Draw();
             match.window.WaitForBakedLight();

@@ -189,7 +189,7 @@ std::vector<Walk> MakeWalks() {
     return walks;
 }
 
-// Adds players of the game's size at the start points of the walks.
+// Adds players of the game's size at the start points of the first walks. There are more walks than players.
 std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
     std::vector<Ref<CharacterController>> players;
     for (std::size_t i = 0; i < kPlayerCount; ++i) {

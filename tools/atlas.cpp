@@ -146,6 +146,7 @@ void DrawPanel(const JsonNode& source, AtlasImage& image) {
     const auto edgeStripHeight = static_cast<float>(source.Number(kEdgeStripHeightKey));
     const auto outlineWidth = static_cast<float>(source.Number(kOutlineWidthKey));
     const RoundedPanel panel{.cornerRadius = cornerRadius, .edgeStripHeight = edgeStripHeight};
+    // A small square is enough, because layouts stretch its straight edges.
     VectorCanvas canvas(glm::ivec2(static_cast<int>(panel.Size())), kPixelsPerUnit);
     switch (ReadPanelPart(source)) {
         case PanelPart::WholePanel:
@@ -241,6 +242,7 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
                                   "there is already an image called " + name + ": choose another name");
             try {
                 AtlasImage image{.name = name};
+                // With the key "as", an image looks like another image of the same file.
                 DrawImage(ResolveDescription(source.images, description), image);
                 images.push_back(std::move(image));
             } catch (const std::exception& error) {

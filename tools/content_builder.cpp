@@ -80,6 +80,7 @@ std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content,
                              .stem = entry.path().stem(),
                              .path = entry.path()});
         }
+    // The order in a folder is arbitrary, but a table's rows can refer to rows of earlier files.
     std::ranges::sort(files, {}, &ContentBuilder::SourceFile::contentPath);
     return files;
 }

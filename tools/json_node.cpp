@@ -73,8 +73,8 @@ private:
     }
 
     // Parses a list or an object: its opening bracket, the items, which are separated by commas, and the
-    // closing bracket. `parseItem` parses a single item and the whitespace before it. It fails at a closing
-    // bracket, so a comma after the last item is an error.
+    // closing bracket. `parseItem` parses a single item and the whitespace before it. It has to fail at a
+    // closing bracket, because a comma after the last item is an error.
     template <class Function>
     void ParseItems(char closingBracket, Function&& parseItem) {
         ++position_;  // the opening bracket
@@ -108,6 +108,7 @@ private:
 
     // Parses a number, true, false or null.
     void ParseLiteral(JsonNode& value) {
+        // Accepts more than valid literals contain, so that the error message shows the whole wrong word.
         const auto isPartOfLiteral = [](char c) {
             return std::isalnum(static_cast<unsigned char>(c)) ||
                    std::string_view("+-._").find(c) != std::string_view::npos;

@@ -42,7 +42,7 @@ void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
 
 // Adds the six faces of a horizontal slice of a box to the triangles from which the navigation mesh is built.
 // `bottom` and `top` of the slice are fractions of the box's height. The vertices of each triangle are
-// clockwise as seen from outside.
+// clockwise as seen from outside. AddBox() says why boxes are cut into slices.
 void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
     // The indices of each face's four corners. In an index, bit 0 is set for a corner at the upper end of the
     // x axis, bit 1 for the y axis, and bit 2 for the z axis.

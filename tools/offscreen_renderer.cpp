@@ -68,8 +68,8 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
 
 // Returns how far the camera has to move forwards until the models have the right size in the image. `depth`
 // is how far they are in front of the camera now, and `sizeRatio` is their present size in the image, divided
-// by the right one. Models that look twice as large as they should have the right size from twice the
-// distance, so the camera moves back by `depth`.
+// by the right one. The size in the image is inversely proportional to the distance. So if the models look
+// twice as large as wanted, the camera moves back by `depth`, which doubles the distance.
 float ForwardDistanceToRightSize(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
 
 // Returns how far the camera has to move along its own axes (right, up, forwards) until the models are at the
@@ -101,8 +101,8 @@ glm::vec2 ProjectedTargetHalfSize(const ScreenshotSettings& settings) {
 }
 
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
-// of large and small models look alike. The camera starts far away and comes closer in several steps, because
-// each movement changes the perspective, and with it the size of the models in the image.
+// of large and small models look alike. The camera starts so far away that all models are in front of it. It
+// comes closer in several steps, because each step changes the perspective, and so the size in the image.
 Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     Pose camera;
@@ -278,7 +278,7 @@ ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonN
     settings.fieldOfView = ReadClamped(source, kFieldOfView, settings.fieldOfView, 1, 150);
     settings.zoom = ReadClamped(source, kZoom, settings.zoom, 0.05, 10);
     settings.fadedFraction = ReadClamped(source, kFadedFraction, settings.fadedFraction, 0, 1);
-    settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);
+    settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);  // a double
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
     CheckScreenshotSize(file, source, settings.size);
     return settings;
@@ -323,6 +323,7 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const Screen
 std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;
+    // The packer lacks the game's own layers and components, so errors about these are harmless.
     const auto collectError = [&](const std::string& logLine) {
         if (!IsHarmlessInPacker(logLine)) errors += logLine + "\n";
     };

@@ -74,7 +74,7 @@ OtherPlayerProcess::~OtherPlayerProcess() { Stop(); }
 // Asks the process to end, and kills the process if it still runs after half a minute. Returns whether the
 // process has ended by itself and without an error.
 bool OtherPlayerProcess::Stop() {
-    if (socket_ < 0) return true;
+    if (socket_ < 0) return true;  // already stopped: the first call has returned the result
     close(socket_);  // the process ends when its standard input is closed
     socket_ = -1;
     constexpr int kMaxWait = 30'000, kCheckInterval = 100;  // milliseconds
@@ -88,9 +88,9 @@ bool OtherPlayerProcess::Stop() {
     return false;
 }
 
-// Lets the other player's process play a step of the tour, and returns whether the step has succeeded. Until
-// the process answers, `onWait` runs this player's game frame by frame, because both players are in the same
-// match. `print` gets everything else that the process prints.
+// Lets the other player's process play a step of the tour, which is a TourStep as JSON. Returns whether the
+// step has succeeded. Until the process answers, `onWait` runs this player's game frame by frame, because
+// both players are in the same match. `print` gets everything else that the process prints.
 bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
                                   const std::function<void(const std::string& line)>& print) {
     const std::string line = step + "\n";

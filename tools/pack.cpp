@@ -81,7 +81,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     PackTables(builder);  // last, because tables refer to all other assets
     builder.PackBundles();
     builder.CheckBundles();
-    builder.WriteFiles();
+    builder.WriteFiles();  // keeps the old files if there are errors
 
     // The hash is only stored if nothing is wrong or missing. Otherwise the next run packs again, and so
     // repeats the messages.

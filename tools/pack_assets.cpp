@@ -194,7 +194,7 @@ private:
                 screenshot = description;
             else
                 screenshot["show"] = description;
-            screenshot.AddMissingMembers(defaults);
+            screenshot.AddMissingMembers(defaults);  // does nothing without defaults
             screenshots_.push_back({file.nameInErrors, name, std::move(screenshot)});
         }
     }
@@ -290,6 +290,7 @@ private:
         };
         makeCollidersFor(PlayerCollisions, kPlayerLayer, kNoSurfaceMaterial);  // only hits need the material
         makeCollidersFor(ShotCollisions, kShotLayer, &surfaceMaterial);
+        // Each collider is an object of its own, because it has its own position, rotation and layer.
         std::ranges::move(colliders, std::back_inserter(GetOrAddList(object, "children").items));
     }
 
@@ -312,7 +313,7 @@ private:
     void SetMinimapSize(JsonNode& plane) const {
         const auto screenshot =
             std::ranges::find(screenshots_, plane.Text("texture"), &ScreenshotSource::name);
-        if (screenshot == screenshots_.end()) return;
+        if (screenshot == screenshots_.end()) return;  // for other textures, the source gives the size
         const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot->file, screenshot->json);
         if (!settings.cameraPosition)
             throw SourceError(screenshot->file, screenshot->json.line,
@@ -417,8 +418,8 @@ private:
     }
 
     // Returns a screenshot as a PNG file, from the cache if possible, because rendering takes long. The cache
-    // key contains everything that the screenshot shows, and a hash of the renderer's code. So a screenshot
-    // is rendered again when its model or the renderer changes.
+    // key contains everything that the screenshot shows, and a hash of the renderer's code, which the build
+    // computes. So a screenshot is rendered again when its model or the renderer changes.
     std::string RenderScreenshot(const ScreenshotSource& screenshot) {
         const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.json);
         const Layout layout = MakeScreenshotLayout(screenshot);
@@ -663,7 +664,7 @@ void PackAnimations(ContentBuilder& builder) {
             const std::string kind = AnimationKind(source);  // "controller", "override" or "clips"
             ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.nameInErrors};
             CheckAnimation(file.nameInErrors, kind, asset.bytes);
-            CollectDependencies(source, asset.possibleDependencies);
+            CollectDependencies(source, asset.possibleDependencies);  // all texts that may name an asset
             const std::string bundle = BundleNameFor(file, kAnimationBundle);
             builder.Add(bundle, std::move(asset));
         });
@@ -678,7 +679,7 @@ void CheckFontLoads(const std::string& bytes) {
 }
 
 // Packs a font, after checking that it can be loaded. The description names the files of its styles, which
-// are installed on this machine.
+// are installed on this machine, and a fallback: another font, for letters that this one lacks.
 void PackFont(ContentBuilder& builder, const std::string& name, const JsonNode& description) {
     const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
     const auto readStyle = [&](const char* style) {

@@ -84,10 +84,9 @@ JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
     return list ? *list : JsonNode::MakeList({});
 }
 
-// Appends the definitions of a file's sounds: one for each name of a sound. The synthesiser makes a sound
-// with several names, like footsteps, once for each name, so that the game has several variants with
-// different random details. Sounds can use the instruments of all files, but those of their own file take
-// precedence.
+// Appends the definitions of a file's sounds: one for each name of a sound. A sound with several names, like
+// footsteps, is made once for each name. The name is the seed of the sound's random details, so the game gets
+// several variants. Sounds can use the instruments of all files, but those of their own file take precedence.
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& source,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
     std::vector<JsonNode> sounds = FindListOrEmpty(source, "sounds").items;

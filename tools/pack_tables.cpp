@@ -179,6 +179,7 @@ bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const Ro
         return ReportErrorsWithLines(builder, table, row, member.value);
     });
     const bool isReported = isInItem || isInMember;  // with the line of the item or member
+    // Rows that a source describes together, like { "ID": [7, 8] }, have the same error.
     if (!isReported) ReportOnce(builder, SourceError(row.file, node.line, error).what());
     return true;
 }
@@ -250,7 +251,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
         std::vector<Row> newRows = MakeRowForEachKey(table, {file, std::move(item)});
         for (Row& row : newRows) {
             CheckRow(builder, table, row);  // first, because inherited columns have been checked already
-            InheritColumns(table, rows, row);
+            InheritColumns(table, rows, row);  // from an earlier row, which "like" names
         }
         std::ranges::move(newRows, std::back_inserter(rows));
     }
@@ -498,7 +499,7 @@ private:
         WriteJsonString(translation, row);
         row += '}';
         try {
-            FromJson<StringInfoTable::Info>(row);  // as clients do
+            FromJson<StringInfoTable::Info>(row);  // as clients do; fails if the id is too large
         } catch (const JsonError& error) {
             throw SourceError(file, text.line, "text " + id + ": " + error.what());
         }
@@ -766,7 +767,7 @@ private:
     std::vector<glm::vec3> AddSpawnPoints(int mapId, const std::string& file, const JsonNode& scene) {
         std::vector<glm::vec3> positions;
         const JsonNode* mapSettings = FindMapSettings(scene);
-        if (!mapSettings) return positions;
+        if (!mapSettings) return positions;  // CheckMapScene() reports this
         for (int spawnGroup = 0; spawnGroup < kPlayerSpawnGroupCount; ++spawnGroup) {
             const JsonNode* names = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
             if (!names) continue;
@@ -997,7 +998,7 @@ void PackTables(ContentBuilder& builder) {
     CheckTextsInLayouts(builder, textPacker);
 
     RowsByTable rowsByTable = ReadTables(builder);
-    AddSoundNamesAndWeaponRatings(rowsByTable);
+    AddSoundNamesAndWeaponRatings(rowsByTable);  // columns that follow from other columns
     CheckCostumeAndCharacterItems(builder, rowsByTable);
 
     textPacker.AddClientTables();

@@ -261,7 +261,7 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
     const JsonNode* shapes = FindShapes(group, inherited.usage);
     if (!shapes)
         throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
-    InheritedSettings innerSettings = inherited.InsideGroup(source, colour);
+    InheritedSettings innerSettings = inherited.InsideGroup(source, colour);  // all except the pose
     for (const Pose& copyPose : copyPoses) {
         innerSettings.pose = inherited.pose.FromLocal(copyPose);
         AppendPrimitives(result, group.file, *shapes, innerSettings);
@@ -417,7 +417,7 @@ void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int
         glm::vec3 min = -half, max = half;  // two opposite corners of the piece
         min[lengthAxis] = positionAt(begin);
         max[lengthAxis] = positionAt(end);
-        AddHorizontalRectangle(builder, min, max);
+        AddHorizontalRectangle(builder, min, max);  // at the line's upper side
     }
     StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
 }
@@ -587,7 +587,7 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
     const auto rectangleAt = [&](float y, float inset) {  // smaller than the box by `inset` on each side
-        const auto [x, z] = HalfCrossSection(shape, y);
+        const auto [x, z] = HalfCrossSection(shape, y);  // smaller at the lower end of a tapered box
         return Polygon{{inset - x, y, inset - z},
                        {x - inset, y, inset - z},
                        {x - inset, y, z - inset},
@@ -633,7 +633,7 @@ void AddShape(MeshBuilder& builder, const Shape& shape) {
 
 // Adds a simpler version of a shape, which is drawn from afar.
 void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
-    const Shape shape = ReduceDetail(fullShape);
+    const Shape shape = ReduceDetail(fullShape);  // with fewer sides, and without small bevels
     builder.SetShape(shape, LevelOfDetail::Low);
     const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
     const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
@@ -748,7 +748,8 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
-    // Decorations are nearly inside larger boxes, so they hide hardly anything else when they aren't drawn.
+    // Occluders are boxes that hide other objects, which then needn't be drawn. Decorations count even from
+    // afar, where they aren't drawn themselves, because larger boxes around them hide nearly the same.
     mesh.occluders = SelectOccluders(allBoxes);
 
     // Adds the body and then the decorations to the list of indices for this level of detail. Returns how

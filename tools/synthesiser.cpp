@@ -392,7 +392,7 @@ private:
             case Layer::Wave::Square:
                 return SquareSample(phaseStep);
             case Layer::Wave::Triangle:
-                return 4 * std::abs(phase_ - 0.5f) - 1;
+                return 4 * std::abs(phase_ - 0.5f) - 1;  // has no jump to correct
             case Layer::Wave::String:  // a plucked string
                 return NextStringSample(phaseStep);
             case Layer::Wave::Speech:
@@ -549,7 +549,8 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
         const float side = SideOfVoice(i, voiceCount);
         constexpr float kSpread = 0.6f;
         const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
-        // Together, the voices are as loud as a single one.
+        // Together, the voices are as loud as a single one. They are out of tune, so their powers add up, and
+        // not their amplitudes. That is why this is a square root.
         const float volume = note.volume / std::sqrt(static_cast<float>(voiceCount));
         const float leftVolume = volume * std::min(1 - pan, 1.0f);
         const float rightVolume = volume * std::min(1 + pan, 1.0f);
@@ -562,6 +563,7 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
 // and volume differ a little at random, so that the repetitions sound natural. Later ones can stray farther
 // from the regular rhythm, because the random factor applies to the whole time since the first one.
 Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
+    // Each call takes the next random number, so calls in another order would change the sounds.
     const auto randomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
     const bool hasOwnPitch = layer.startHertz > 0;
     const float earliestStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
@@ -819,7 +821,7 @@ void AddMechanismLayers(const Shot& shot, std::vector<Layer>& layers) {
                       .decay = 0.05f,
                       .startHertz = mechanismHertz,
                       .fmDepth = 2,
-                      .fmRatio = 1.41f});
+                      .fmRatio = 1.41f});  // no whole number, so the tone sounds metallic
     layers.push_back({.wave = Layer::Wave::Noise,
                       .delay = kDelay,
                       .volume = 2 * mechanismVolume,
@@ -851,6 +853,7 @@ Layer TubeResonanceLayer(const Shot& shot) {
 // Turns the few numbers that describe a gunshot into layers, which are the simple sounds that the synthesiser
 // plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
 std::vector<Layer> ShotLayers(Shot shot) {
+    // RenderLayer() also limits the values of each layer.
     shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);  // the shot's power
     shot.blastHertz = std::clamp(shot.blastHertz, 100.0f, 6000.0f);
     shot.blastSeconds = std::clamp(shot.blastSeconds, 0.01f, 2.0f);
@@ -886,8 +889,9 @@ void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
 
 // ---- echoes and volume ----
 
-// Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. Every
-// echo comes from farther away than the echo before, so it is softer and duller.
+// Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. They
+// should be in ascending order, because each echo is softer and duller than the one before, as from farther
+// away.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     constexpr float kResonance = 0.6f;
@@ -1125,7 +1129,7 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
     RandomNumbers random = RandomNumbersFor(name);  // the same each time, but different for each name
     StereoBuffer mix;
     for (const Layer& layer : description.layers)
-        RenderLayer(layer, {.seconds = layer.duration}, random, mix);
+        RenderLayer(layer, {.seconds = layer.duration}, random, mix);  // at its own pitch, or kDefaultHertz
     const Shot& gunshot = description.shot;
     if (gunshot.Exists()) RenderShot(gunshot, random, mix);
     RenderMusic(description, instruments, random, mix);

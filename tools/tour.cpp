@@ -52,7 +52,7 @@ glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& pixels) {
     return {fraction.x, 1 - fraction.y};
 }
 
-// Sends a movement, press or release of the left mouse button at a position.
+// Sends a movement, press or release of the left mouse button at a position in pixels, with y upwards.
 void PushMouseEvent(Program& program, unsigned type, const glm::vec2& pixels) {
     glm::ivec2 windowSize;  // in the operating system's units, which aren't always pixels
     SDL_GetWindowSize(program.window.Handle(), &windowSize.x, &windowSize.y);

@@ -156,7 +156,7 @@ private:
                 const glm::vec2 control1 = ReadPoint(isRelative), control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
-            case 'S': {  // a cubic Bézier curve that continues the previous one smoothly
+            case 'S': {  // a cubic Bézier curve that continues the previous one smoothly, if there is one
                 const glm::vec2 control1 = SmoothControl(previousCommand), control2 = ReadPoint(isRelative);
                 return CurveTo(control1, control2, ReadPoint(isRelative));
             }
@@ -220,7 +220,7 @@ private:
 
     // Returns the factor by which an ellipse has to grow so that it touches both ends of its arc. SVG demands
     // this if the path's radii are too small (SVG 1.1, appendix F.6.6). `start` is the arc's start in the
-    // coordinates in which the ellipse is the unit circle, and the arc's end is the opposite point.
+    // coordinates in which the ellipse is the unit circle, and the arc's end is at -start.
     static float RequiredEnlargement(const glm::vec2& start) {
         return std::sqrt(std::max(glm::dot(start, start), 1.0f));
     }
@@ -256,7 +256,8 @@ private:
     // radius 1, and then finds the centre and the angles there.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
                        float ellipseDegrees, bool isLarge, bool isClockwise) {
-        // The origin is halfway between start and end, so these are opposite points on the unit circle.
+        // The origin is halfway between start and end, so their coordinates only differ in the sign. The
+        // centre of the circle through both points can be elsewhere.
         Ellipse ellipse = RotatedEllipse((start + end) / 2.0f, radii, ellipseDegrees);
         // SVG enlarges an ellipse that is too small to reach both points.
         const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);

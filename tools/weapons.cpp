@@ -133,7 +133,7 @@ private:
     JsonNode WeaponRow() const {
         JsonNode row = FindOrEmpty("properties");
         row.line = line_;
-        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);
+        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);  // follows from the item's id
         AddIconAndModelColumns(row);
         if (Find("gunSound")) AddSoundColumns(row);
         if (IsDualWielded())
@@ -170,7 +170,7 @@ private:
     }
 
     // Returns a row of ShopTable for each offer. All offers of a weapon form a group, whose id is the ID of
-    // the first offer, because no other group can have that.
+    // the first offer, because no other group can have that. An offer can also name a group itself.
     JsonNode ShopRows(const JsonNode& offers) const {
         std::vector<JsonNode> rows = offers.items;
         const JsonNode* groupId = offers.items.empty() ? nullptr : offers.items[0].Find("ID");
@@ -505,7 +505,7 @@ void ReportMissingKeys(const Weapon& weapon, const WeaponErrorCallbacks& callbac
     };
     for (const std::string key : {"name", "description"}) {
         reportIfMissing(key);
-        ReportMissingLanguages(weapon, key, callbacks);
+        ReportMissingLanguages(weapon, key, callbacks);  // does nothing if the whole key is missing
     }
     const bool hasParent = weapon.json.Find(kParentKey) != nullptr;
     if (!hasParent) reportIfMissing("model");
@@ -611,7 +611,7 @@ void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorC
 
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. A weapon that is
 // "like" another one comes after it, because a table's row can only take columns from an earlier row. Reports
-// weapons with errors, and leaves them out.
+// weapons with errors, and leaves them out. Weapons that are "like" these can then cause errors, too.
 std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
                                                const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files = ReadWeaponFiles(content, callbacks);
