@@ -692,8 +692,8 @@ void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x) {
-            // The cell's corner that is farthest from the particle's centre. The smoke is assumed to be
-            // thinnest there, because smoke textures get thinner towards their edge.
+            // The cell's corner that is farthest from the particle's centre. This assumes that smoke gets
+            // thinner towards its edge.
             const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - gridCentre) + 0.5f;
             const float radius = glm::length(farthestCorner / gridHalfSize);  // 1 at the particle's edge
             const auto opacityIndex = static_cast<std::size_t>(radius * minOpacityByRadius.size());

@@ -123,8 +123,8 @@ void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     DrawShadows();
 
     BeginView(target);
-    // With some drivers, the view is drawn faster if the shadow map is finished before. This also gives the
-    // surface shader the size of the view, so BeginView() has to come first.
+    // With some drivers, the view is drawn faster if the shadow map is finished first. This also gives the
+    // surface shader the size of the view, so BeginView() has to come before.
     WaitForShadowMap();
     ClearView();
     DrawOpaqueObjects();
@@ -348,7 +348,7 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
         CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDraws) {
         if (!draw.drawable.texture) resources_.Bind(whiteTexture_);  // the shader always reads a texture
-        SetTransparentState(draw.depthOnly);  // characters that fade are drawn as depths first
+        SetTransparentState(draw.depthOnly);  // the depths of fading characters come first
         if (draw.drawable.mesh)
             DrawMesh(draw, FirstTransparentInstance());
         else

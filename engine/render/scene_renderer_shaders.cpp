@@ -340,7 +340,8 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
 
     BindWarmUpTarget(pipeline, worldTarget, menuTarget);
     SetWarmUpState(pipeline);
-    // Only needed for the first pipeline, which has to draw into the shadow map, because this binds it.
+    // Only needed for the first pipeline. It has to be one that draws into the shadow map, because
+    // CreateDynamicVertexArray() binds that map.
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
     const std::vector<DrawList::Instance> instances(1);  // for DrawInvisibleTriangle()
     UploadInstances({&instances});

@@ -193,8 +193,8 @@ void StaticBatch::AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRen
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
 // Only the main thread may use renderers and materials, so the other thread gets copies of what it needs from
-// them. Meshes are shared, so they mustn't change while light is baked. Code that changes a mesh has to call
-// WaitForBuild() before.
+// them. Meshes are shared, so they mustn't change while light is baked. Call
+// WaitForBuild() before you change one.
 void StaticBatch::StartBaking() {
     bakingRenderers_ = FindStaticRenderers();
     framesWithoutChange_ = 0;  // the next batch has to wait until the scene has been at rest again

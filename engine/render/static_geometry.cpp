@@ -311,8 +311,8 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
             largeOccluders_.push_back(i);
             continue;
         }
-        // An occluder outside the grid gets into an outermost cell. AmbientOcclusionFactor() skips it there if
-        // it is too far away.
+        // An occluder outside the grid gets into an outermost cell. There, AmbientOcclusionFactor() skips it
+        // if it is too far away.
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
         };
@@ -371,8 +371,8 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     if (isGround) {
         // The ground's light in shadows is in the light map, so the vertex has the surface's own colour.
         Vertex vertex = PackVertex(point, colour, sunContribution);
-        // The vertices of a painted line lie on its centre. The shader moves them to the line's edges, because
-        // it draws distant lines wider.
+        // The vertices of a painted line lie on its centre. The shader moves them to the line's edges,
+        // because it draws distant lines wider.
         if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
         return vertex;
     }
