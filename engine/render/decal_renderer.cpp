@@ -117,7 +117,7 @@ void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalP
 }
 
 // Projects the decal onto all opaque meshes around it. This is slow, so it is done only once, when the decal
-// is first seen.
+// is first seen. If a mesh moves or disappears later, the decal stays where it is.
 void DecalRenderer::Project() const {
     isProjected_ = true;
     projectedVertices_.clear();

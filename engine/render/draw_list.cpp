@@ -45,7 +45,7 @@ constexpr std::string_view kAdditiveShader = "add", kShadowCatcherShader = "shad
 void FillInstanceFromMaterial(const Material& material, DrawList::Instance& instance) {
     using Instance = DrawList::Instance;
     const bool isAdditive = material.shader == kAdditiveShader;
-    const bool isShadowCatcher = material.shader == kShadowCatcherShader;
+    const bool isShadowCatcher = material.shader == kShadowCatcherShader;  // shows only shadows
     const bool isUnlit = isAdditive || material.shader == kUnlitShader || material.shader == kOutlineShader;
     instance.colour = PackColour(material.colour);
     instance.shading = isShadowCatcher ? Instance::kShadowCatcher
@@ -194,6 +194,7 @@ void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& insta
 
 // Returns the index of the draw call for all copies of a mesh that look the same. Copies of the same mesh
 // often come one after the other, so the draw call that was used last is checked before all are searched.
+// Copies that can be merged, see Add(), have their own draw call, because only whole draw calls are merged.
 std::size_t DrawList::DynamicBatch::FindOrAddDraw(const Drawable& drawable, bool isMergeable) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
@@ -266,7 +267,7 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
 
 // Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
 // instance's colour here, because the shader treats the merged mesh as a single object. Merged meshes have no
-// texture, so texture coordinates are left out.
+// texture, so texture coordinates are left out. `range` has the vertices that the level of detail needs.
 void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& range,
                                                 const Instance& instance) {
     constexpr std::uint32_t kWhite = 0xffffffff;
@@ -533,7 +534,8 @@ void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material,
 }
 
 // Adds a transparent mesh as a draw call of its own. Transparent objects are sorted later, by the distance of
-// `box`. With `depthOnly`, the mesh stays invisible, and only hides what is drawn behind it.
+// `box`. With `depthOnly`, the mesh stays invisible, and only hides what is drawn behind it. Fading
+// characters need that, see AddFadingMesh().
 void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
                                   bool depthOnly) {
@@ -609,7 +611,7 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
                              .distance = distance,
                              .addedIndex = pendingDraws_.size(),
                              .draw = draw});
-    const bool hasOwnMaterial = !renderer.materials.empty();
+    const bool hasOwnMaterial = !renderer.materials.empty();  // otherwise the quads are unlit
     pendingInstances_.push_back(MakeQuadInstance(*material, hasOwnMaterial, depthFadeDistance));
     transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
 }
@@ -690,7 +692,8 @@ void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x) {
-            // The cell's corner that is farthest from the particle's centre, where the smoke is thinnest.
+            // The cell's corner that is farthest from the particle's centre. This assumes that smoke gets
+            // thinner towards its edge.
             const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - gridCentre) + 0.5f;
             const float radius = glm::length(farthestCorner / gridHalfSize);  // 1 at the particle's edge
             const auto opacityIndex = static_cast<std::size_t>(radius * minOpacityByRadius.size());
@@ -800,7 +803,7 @@ const DrawList::OpacityByRadius& DrawList::MinOpacityByRadius(const std::shared_
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
             const auto opacityIndex = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
             if (opacityIndex >= cachedSmokeOpacity_.size()) continue;  // corners of the texture don't count
-            // A pixel's alpha is its last byte, right before the next pixel.
+            // In all texture formats, a pixel's alpha is its last byte, right before the next pixel.
             const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
             const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
             cachedSmokeOpacity_[opacityIndex] = std::min(cachedSmokeOpacity_[opacityIndex], alpha);

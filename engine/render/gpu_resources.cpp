@@ -225,8 +225,8 @@ void GpuResources::SetVertexAttributes() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Vertex, colour));
 }
 
-// Binds the copy of a mesh on the graphics card. Uploads the mesh first if it is new or has changed. The
-// index buffer has the triangles in full detail first, and then those in low detail.
+// Binds the copy of a mesh on the graphics card to the current vertex array. Uploads the mesh first if it is
+// new or has changed. The index buffer has the triangles in full detail first, and then those in low detail.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     GpuMesh& copy = meshes_[mesh.get()];
     if (!copy.vertexBuffer) {
@@ -346,7 +346,7 @@ std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
     std::vector<std::uint8_t> pixels(static_cast<std::size_t>(size_.x * size_.y * 4));
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);
     glReadPixels(0, 0, size_.x, size_.y, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-    UnpremultiplyAlpha(pixels);
+    UnpremultiplyAlpha(pixels);  // drawn colours are multiplied by alpha, but those of a Texture aren't
     auto texture = std::make_shared<Texture>(size_);
     const auto rowBytes = static_cast<std::size_t>(size_.x * 4);
     for (int y = 0; y < size_.y; ++y) {

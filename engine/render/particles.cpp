@@ -129,7 +129,7 @@ void Particles::Emit(int count) {
         particles_.push_back({.position = movesWithObject ? position : pose.FromLocal(position),
                               .velocity = movesWithObject ? velocity : pose.rotation * velocity,
                               .age = 0,
-                              .life = std::max(RandomBetween(life), 0.001f),
+                              .life = std::max(RandomBetween(life), 0.001f),  // ages are divided by it
                               .width = RandomBetween(width),
                               .angle = RandomBetween(angle),
                               .spin = RandomBetween(spin)});
@@ -288,6 +288,7 @@ std::vector<std::pair<float, const Particles::Particle*>> Particles::SortFarthes
 }
 
 // Draws each particle as a rectangle that faces the camera, from far to near because they are transparent.
+// Their texture is that of the renderer's material.
 void Particles::AddDrawCalls(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().WorldPose();

@@ -123,7 +123,9 @@ void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     DrawShadows();
 
     BeginView(target);
-    WaitForShadowMap();  // after BeginView(), because the surface shader needs the size of the view
+    // With some drivers, the view is drawn faster if the shadow map is finished first. This also gives the
+    // surface shader the size of the view, so BeginView() has to come before.
+    WaitForShadowMap();
     ClearView();
     DrawOpaqueObjects();
     if (!drawList.isViewModelPass) DrawStaticBatch();
@@ -274,7 +276,8 @@ std::array<unsigned, StaticBatch::kSurfaceKinds> SceneRenderer::StaticBatchShade
 }
 
 // Draws all copies of a mesh at once. `draw.firstInstance` is an index in one of the draw list's lists of
-// instances. `listStart` is where that list starts in the instance buffer.
+// instances. `listStart` is where that list starts in the instance buffer. For a mesh without a texture, the
+// caller has to choose a shader that reads none, or to bind whiteTexture_.
 void SceneRenderer::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
@@ -319,7 +322,8 @@ void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
         glVertexAttribPointer(index, count, type, isNormalised, sizeof(Instance),
                               reinterpret_cast<const void*>(firstInstance * sizeof(Instance) + offset));
     };
-    // The fourth row of the matrix is left out, because it is always 0, 0, 0, 1.
+    // Unlike glm's matrices, this one is stored row by row. The fourth row is left out, because it is always
+    // 0, 0, 0, 1.
     for (GLuint row = 0; row < 3; ++row)
         setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
     setAttribute(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
@@ -344,7 +348,7 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
         CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDraws) {
         if (!draw.drawable.texture) resources_.Bind(whiteTexture_);  // the shader always reads a texture
-        SetTransparentState(draw.depthOnly);
+        SetTransparentState(draw.depthOnly);  // the depths of fading characters come first
         if (draw.drawable.mesh)
             DrawMesh(draw, FirstTransparentInstance());
         else
@@ -388,7 +392,7 @@ void SceneRenderer::CopyDepthBuffer(const RenderTarget& target) {
     glActiveTexture(GL_TEXTURE0 + DepthUnit);
     if (!depthFramebuffer_) {
         glGenTextures(1, &depthTexture_);
-        depthFramebuffer_ = CreateDepthFramebuffer(depthTexture_);
+        depthFramebuffer_ = CreateDepthFramebuffer(depthTexture_);  // the texture gets its size below
     }
     glBindTexture(GL_TEXTURE_2D, depthTexture_);
     if (depthTextureSize_ != size) {
@@ -451,7 +455,7 @@ void SceneRenderer::DrawSky() {
     // The lowest rows show only haze. They are skipped, because ClearView() has already filled the view with
     // the colour of the haze.
     const int firstRow = CountHazeRows(halfRight, halfUp, grid.y);
-    glFrontFace(GL_CCW);  // the sky's shader makes triangles that are anticlockwise, unlike those of meshes
+    glFrontFace(GL_CCW);  // the sky's triangles are anticlockwise; each mesh sets its own order
     glDepthMask(GL_FALSE);
     glBindVertexArray(emptyVertexArray_);
     const int rowVertices = grid.x * 6;  // two triangles for each rectangle
@@ -479,7 +483,8 @@ int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& ha
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
 // is drawn, and the shader calculates how much light reaches the surface in each pixel. The shader finds that
-// surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
+// surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before. The camera may be
+// inside the box, because the sides of the box are drawn from inside, too.
 void SceneRenderer::DrawFlashLights() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     const GLuint program = ShaderVariant(kFlashVertexShader, kFlashFragmentShader, 0);
@@ -520,7 +525,8 @@ void SceneRenderer::ResetFlashBlending() {
     glDepthFunc(GL_LEQUAL);
 }
 
-// Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed.
+// Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed. The
+// OpenGL state isn't reset, because Draw() and the code that draws widgets set their own.
 void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target,
                                 bool appliesAntiAliasing) {
     const bool isScaled = source.Size() != target.Size();

@@ -116,7 +116,7 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     SetRimLightUniform(program);
     SetSunlightUniforms(program);
     SetExtraAmbientLightUniform(program);
-    // The player's hands and weapon get the light of LightOnPlayer() instead.
+    // The player's hands and weapon get the light of lamps as extra ambient light instead.
     if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
 }
 
@@ -340,7 +340,8 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
 
     BindWarmUpTarget(pipeline, worldTarget, menuTarget);
     SetWarmUpState(pipeline);
-    // Only needed for the first pipeline. Also binds the shadow map, which is that pipeline's target anyway.
+    // Only needed for the first pipeline. It has to be one that draws into the shadow map, because
+    // CreateDynamicVertexArray() binds that map.
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
     const std::vector<DrawList::Instance> instances(1);  // for DrawInvisibleTriangle()
     UploadInstances({&instances});

@@ -29,7 +29,8 @@ unsigned SceneRenderer::ShadowFlags() const {
     return isSoft ? Shadows | SoftShadows : Shadows;
 }
 
-// Creates the map again if its size changes. Returns whether it is a new, empty map.
+// Creates the map again if its size changes. Returns whether the map is new. The content of a new map is
+// undefined, so all of it has to be cleared or drawn before it is read.
 bool SceneRenderer::ShadowMap::Resize(const glm::ivec2& newSize) {
     if (size == newSize) return false;
     size = newSize;
@@ -58,7 +59,7 @@ void SceneRenderer::ResizeShadowMap() {
 void SceneRenderer::DrawShadows() {
     if (!UsesShadowMap()) return;
     ResizeShadowMap();
-    glEnable(GL_SCISSOR_TEST);  // protects the border of the map, which has to stay empty
+    glEnable(GL_SCISSOR_TEST);  // the border of the map has to stay empty, see DrawMovingShadows()
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
     if (drawList_->staticBatch.IsEmpty()) {
@@ -95,7 +96,7 @@ void SceneRenderer::ClearShadowMap() {
 }
 
 // Gives the static shadow map the same size as shadowMap_, because its content is copied into shadowMap_ in
-// each frame. If the size changes, the map is empty, and UpdateStaticShadows() draws all of it again.
+// each frame. If the size changes, the map is new, and UpdateStaticShadows() draws all of it again.
 void SceneRenderer::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsVersion_ = 0;  // the map contains no shadows yet
@@ -142,8 +143,7 @@ void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
 bool SceneRenderer::MustRedrawAllStaticShadows() const {
     constexpr std::size_t kManyChanges = 16;  // with more, it is faster to draw the whole map again
     const StaticBatch& staticBatch = drawList_->staticBatch;
-    // Whether there is a new batch, or a new, empty map, for which ResizeStaticShadowMap() sets the version
-    // to 0.
+    // Whether there is a new batch, or a new map, for which ResizeStaticShadowMap() sets the version to 0.
     const bool isMapOutdated = staticShadowsVersion_ != staticBatch.Version();
     return isMapOutdated || staticBatch.ShadowChanges().size() - appliedShadowChangeCount_ > kManyChanges;
 }
@@ -166,7 +166,7 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
         const std::vector<Rect> changedAreas = RedrawChangedStaticShadows();
         areasToCopy.insert(areasToCopy.end(), changedAreas.begin(), changedAreas.end());
     }
-    appliedShadowChangeCount_ = staticBatch.ShadowChanges().size();
+    appliedShadowChangeCount_ = staticBatch.ShadowChanges().size();  // later changes are added at the end
     return areasToCopy;
 }
 
@@ -187,7 +187,7 @@ std::vector<Rect> SceneRenderer::RedrawChangedStaticShadows() {
 // had in the last frame. The coordinates of the areas are from 0 to 1.
 void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
-    glDisable(GL_SCISSOR_TEST);
+    glDisable(GL_SCISSOR_TEST);  // the rectangle is from an earlier draw, and would cut off the areas
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
@@ -201,7 +201,8 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
 }
 
 // Copies areas from the static shadow map into the shadow map, whose framebuffer is bound. For each area, a
-// rectangle is drawn whose shader copies the depths. One draw call copies many areas.
+// rectangle is drawn whose shader copies the depths. One draw call copies many areas. Needs the depth test
+// GL_ALWAYS, so that all old depths are replaced. The coordinates of the areas are from 0 to 1.
 void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& areas) {
     constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
     constexpr GLsizei kAreaVertices = 6;   // two triangles

@@ -88,7 +88,7 @@ struct GroundLightMapGrid {
 // remains, because no place is completely dark.
 std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& ground, const Lighting& lighting,
                                                  const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> openFractions(ground.PixelCount(), 1);  // how much of the sphere at each pixel is free
+    std::vector<float> openFractions(ground.PixelCount(), 1);  // how much of each sphere no occluder fills
     if (!lighting.ambientOcclusion) return openFractions;
     for (const auto& [pose, halfSize, box] : occluders) {
         const bool isHighAbove = box.min.y > ground.height + kMaxOccluderDistance;
@@ -311,6 +311,8 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
             largeOccluders_.push_back(i);
             continue;
         }
+        // An occluder outside the grid gets into an outermost cell. There, AmbientOcclusionFactor() skips it
+        // if it is too far away.
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
         };
@@ -335,6 +337,7 @@ float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const S
             const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
+            // Multiplied, because occluders that overlap can't fill more than the whole sphere.
             if (IsNear(box, sphereCentre)) freeFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
     };
@@ -368,7 +371,8 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
     if (isGround) {
         // The ground's light in shadows is in the light map, so the vertex has the surface's own colour.
         Vertex vertex = PackVertex(point, colour, sunContribution);
-        // The vertices of a painted line lie on its centre, and the shader moves them to its edges.
+        // The vertices of a painted line lie on its centre. The shader moves them to the line's edges,
+        // because it draws distant lines wider.
         if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
         return vertex;
     }

@@ -151,7 +151,8 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
         std::vector<std::uint32_t>& vertexIndices =
             face.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
-        // The front of a rib doesn't show how far the rib stands out, so it later gets the greatest height.
+        // Details that look too low from afar aren't drawn. The front of a rib doesn't show how high the rib
+        // is, so it later gets the greatest height, and isn't left out too early.
         surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.key.detailHeight);
         // Shaders take the colours of the ground from one of its vertices, no matter which.
         if (surfaceKind == Ground) surface.groundColourVertexIndex = vertexIndices.back();
@@ -217,6 +218,8 @@ std::optional<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFace(
     std::size_t firstDecorationIndex, const glm::quat& objectRotation) const {
     const bool isDecoration = first >= firstDecorationIndex;
     const Colour& mainColour = points[indices[0]].colour;  // the main surface comes first in the mesh
+    // The key of one triangle is enough for a rectangle, because both of its triangles begin with the same
+    // vertex, and so have the same normal.
     const auto cullingKey = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
                                            objectRotation, isDecoration, mainColour);
     if (!cullingKey) return std::nullopt;
@@ -255,7 +258,7 @@ std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     if (!kind) return std::nullopt;
     CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
     const bool canBeDetail = isDecoration && !IsGround(*kind);  // only decorations stand out from a surface
-    const bool hasMainColour = first.colour == mainColour;
+    const bool hasMainColour = first.colour == mainColour;  // fronts in other colours are always drawn
     if (canBeDetail) SetDetailPartAndHeight(TriangleWidth(a, b, c), hasMainColour, key);
     return key;
 }
@@ -329,7 +332,7 @@ void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const
                                       const Triangles& triangles) {
     // Smaller objects cover only few cells of the grid, so they are culled as a whole.
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
-    const bool isDetail = groupTemplate.detailHeight > 0;
+    const bool isDetail = groupTemplate.detailHeight > 0;  // culled by its size on the screen
     const bool isCulledByCell =
         !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
     for (const auto& [key, groupTriangles] : GroupForCulling(triangles, isDetail, isCulledByCell)) {
@@ -368,7 +371,7 @@ std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::Gr
     const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
         const Vertex& vertex = vertices_[firstVertex];
         const glm::ivec3 cell(glm::floor(vertex.position / cellSize));
-        const std::uint32_t packedNormal = vertex.normalAndLineWidth;
+        const std::uint32_t packedNormal = vertex.normalAndLineWidth;  // details have no line width
         return {cell.x, cell.z, splitsByNormal ? packedNormal : 0};
     };
     std::map<GroupKey, Triangles> groups;

@@ -53,7 +53,7 @@ Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float acrossFraction,
     const float ageFraction = std::min(static_cast<float>(age) / pointLifetime, 1.0f);
     const float width = startWidth + (endWidth - startWidth) * ageFraction;
     return {.position = point.position + across * (acrossFraction - 0.5f) * width,
-            .normal = {0, 1, 0},
+            .normal = {0, 1, 0},  // only matters if the material is lit
             .uv = {ageFraction, acrossFraction},
             .colour = PackColour(Mix(startColour, endColour, ageFraction))};
 }
