@@ -191,7 +191,7 @@ WaveInfo ReadWave(int waveID) {
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
     const auto* const row = waveTable ? waveTable->GetItem(waveID) : nullptr;
     if (!row) {
-        QivLog::LogError("Inff is null");
+        QivLog::LogError("Inff is null");  // The table has no such wave.
         return {};
     }
     WaveInfo wave;
@@ -510,6 +510,7 @@ Ref<StrategicPoint> AIManager::FindNearestWayPoint(const glm::vec3& position) co
     constexpr float kLongerThanAnyMap = 9999;  // metres
     const auto& wayPoints = Paths;
     float shortestDistance = kLongerThanAnyMap;
+    // The first way point remains the result if none is nearer than kLongerThanAnyMap.
     Ref<StrategicPoint> nearest = wayPoints.empty() ? nullptr : wayPoints[0];
     for (const auto& point : wayPoints) {
         if (!point) continue;
