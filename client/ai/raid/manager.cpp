@@ -430,6 +430,7 @@ glm::quat Manager::SpawnRotation(const glm::vec3& position) const {
         const glm::vec3 direction = corner - position;
         return !CastRay(position + kEyeHeight, direction, glm::distance(position, corner), walls);
     };
+    // The first corner is where the player spawns. If no other one is visible, the player isn't rotated.
     const auto lastVisible = std::find_if(corners.rbegin(), corners.rend(), isVisible);
     const glm::vec3 target = lastVisible == corners.rend() ? monster : *lastVisible;
     return HorizontalRotation(target - position);
