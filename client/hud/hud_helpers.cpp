@@ -77,7 +77,8 @@ void PlaySound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
 }
 
-// Announces the last minute with a voice, and counts the last five seconds with a sound.
+// Announces the last minute with a voice, and counts the last five seconds with a sound. `wasLastMinute`
+// keeps the voice from starting again within the same second.
 static void PlayCountdownSounds(int secondsLeft, bool isNewSecond, bool wasLastMinute) {
     constexpr int kSecondsWithSound = 5;
     const bool hasLastMinuteBegun = secondsLeft == 59 && !wasLastMinute;

@@ -39,7 +39,8 @@ void NHUDFlashBang::SetFadeTimes(double fadeStart, double fadeEnd) {
     _fadeEndTime = isBlindAlready ? std::max(_fadeEndTime, fadeEnd) : fadeEnd;
 }
 
-// Shows the white screen and, behind it, a picture of what the player saw last. Both fade out together.
+// Shows the white screen and, behind it, an afterimage: a picture of what the player saw last. Both fade out
+// together.
 Coroutine NHUDFlashBang::FadeWhiteScreen() {
     const auto& lastViewPicture = ScreenEffectTexture;
     const auto& initialPictureAlpha = StartAlpha;

@@ -236,7 +236,8 @@ void NHUDManager::BindMatch(MatchEvents& match) {
     match.crossHair = GetHUD<NHUDCrossHair>();
     // The functions below hold weak references, which become null when the HUD is destroyed.
     match.needsCursor = [hud = match.hud] { return hud && hud->NeedsCursor(); };
-    // A chat that has lost the focus closes with its next update.
+    // A touch beside the chat takes its focus, so the chat closes with its next update. The touch already
+    // counts as input for the match.
     match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
 
     BindHudVisibility(*this, match);

@@ -46,6 +46,7 @@ void NHUDMobileWeaponInfo::ShowWeapons(const GameWeaponSlotMgr* weapons, eEquipS
         if (!slotWidget) continue;
         const eEquipSlot slot = slotWidget->_slotType;
         const auto weapon = weapons ? weapons->GetPlayerWeapon(slot) : nullptr;
+        // Used-up grenades keep their slot, but are disabled.
         const bool isSelectable = weapon && weapon->enable && weapon->weaponInfo;
         if (isSelectable)
             slotWidget->SetInfo(*weapon, slot == selectedSlot);  // shows the weapon

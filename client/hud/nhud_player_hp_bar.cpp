@@ -198,7 +198,8 @@ void NHUDPlayerHpBar::OnUpdate() {
 }
 
 // Shows the player's name over their head, or hides the name plate. The name of a player outside the view
-// shows at the edge of the screen, so that the viewer knows on which side the teammate is.
+// shows at the edge of the screen, so that the viewer knows on which side the teammate is. Names at the edge
+// and of players behind walls are fainter.
 void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player,
                                       const Game3rdPlayer& viewer, NameLayout& layout) const {
     const Ref<SceneObject> nameAnchor = NameAnchorOf(player);

@@ -98,7 +98,7 @@ void NHUDRoundStart::ShowGoal() {
     const auto watched = hud::WatchedPlayer();
     const bool hasGoal = bombMode || hud::IsMode(ModeIndex_Eliminate);
     if (!watched || !hasGoal || !isFirstRoundOnThisSide) return;
-    isFirstRoundOnThisSide = false;
+    isFirstRoundOnThisSide = false;  // until the teams change sides, or a new match begins
 
     const char* icon = kSurviveIcon;
     int descriptionID = kSurviveText;

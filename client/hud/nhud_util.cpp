@@ -146,7 +146,7 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
-    me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
+    me.UpdateAssistTime();  // may pause aim assist; the enemy's name still shows
 
     const Hit hitOnEnemy = FindEnemyUnderCrossHair(kMaxDistance);
     if (!hitOnEnemy) return false;
@@ -221,6 +221,7 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
     const glm::vec3 toCentre = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
     const Hit hitAtCentre = CastForAssistCollider(toCentre, glm::length(toCentre));
     if (!hitAtCentre || IsHiddenByWall(toCentre)) return {};
+    // The caller uses `toCentre` only to check whether the enemy is in the field of view.
     return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), toCentre};
 }
 

@@ -412,7 +412,7 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
         if (IsLocalPlayer(index)) SetRewards(playerResult, answer);
     }
     auto& lobbyEvents = result.ES;
-    AddKnownLobbyEvents(lobbyEvents);
+    AddKnownLobbyEvents(lobbyEvents);  // The result of a game server has them, too.
     return result;
 }
 

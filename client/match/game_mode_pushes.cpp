@@ -489,7 +489,7 @@ void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex,
     if (!IsNewPlayer(*player, userKey, playerIndex)) return;
     // Stores the player's data in the object. The weapons are kept, because ReplaceWeapons() has set them.
     player->Init(userKey, playerIndex, team, characterItemID, nickname, kKeepWeapons);
-    player->respawnTime = static_cast<float>(respawnMilliseconds);
+    player->respawnTime = static_cast<float>(respawnMilliseconds);  // in milliseconds, too
     AddToMatch(player);
 }
 

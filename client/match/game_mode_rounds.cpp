@@ -159,7 +159,7 @@ void GameMode::JoinRunningMatch(int resultCode, const std::vector<PlayerSnapshot
     SetLocalPlayerInfo(*localPlayer);
     AddPlayersOfRunningMatch(players);  // the local player, too
     ApplySnapshot(matchState);
-    ActivateHudBehindLoadingScreen();
+    ActivateHudBehindLoadingScreen();  // An inactive HUD would miss the server's messages.
     // For observers, the HUD's observer menu sets the camera.
     if (!Cameras::isObserverTeam()) WatchUntilFirstSpawn(localPlayerIndex);
 }

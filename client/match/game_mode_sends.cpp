@@ -67,7 +67,8 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
     return true;
 }
 
-// Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0.
+// Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0. If the player
+// switches weapons before the answer, the new weapon may stay out of his hands, see ReceiveWeapon().
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
                              int points) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives

@@ -117,7 +117,7 @@ struct NearestPoint {
 
 // Finds the point at which a bullet comes nearest to the camera, seen from above, because the player's body
 // is treated as an upright cylinder around the camera. `direction` has the length 1. Returns null if the
-// bullet flies vertically.
+// bullet flies vertically, and a point behind the start if it flies away from the camera.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
     const glm::vec2 flatDirection(direction.x, direction.z);

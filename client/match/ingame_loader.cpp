@@ -82,6 +82,7 @@ void IngameLoader::DownloadEquipmentOfAll() {
         if (!userKey.empty()) SetDownLoadResourcesData(userKey);
 }
 
+// At present, missions do nothing at the start of a match.
 static void NotifyMissionsOfMatchStart(eModeIndex mode) { MissionUI::GameStartSync(mode); }
 
 // Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player

@@ -214,7 +214,7 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
 void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
 
 // Fires the gun if its rate of fire allows it. Semi-automatic guns need a new press of the button for each
-// shot.
+// shot, which TryAttack() has checked.
 void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     if (HasSpinningBarrels(weapon)) {
         SpinUpBarrels();

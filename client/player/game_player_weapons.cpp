@@ -147,7 +147,7 @@ void GamePlayer::OnAnimationEvent(AnimationEvent event) {
             return CheckGrenadeAmmo();
         case AnimationEvent::Reload:  // the magazine or the shell is in the gun
             return LoadMagazineOrShell();
-        case AnimationEvent::GunFireSound:  // the shot is heard
+        case AnimationEvent::GunFireSound:  // time for the shot's sound, and to reload an empty magazine
             return FinishShot();
         case AnimationEvent::DoneFire:  // the arms have finished firing; only launchers wait for that
             return ReloadOrReplaceLauncher();

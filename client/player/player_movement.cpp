@@ -374,7 +374,7 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
         return StopRising();
     }
     const float startSpeed = m_fJumpFirstVelocityY;
-    velocity.y = JumpSpeedAt(height, startSpeed, dt);
+    velocity.y = JumpSpeedAt(height, startSpeed, dt);  // a longer step adds a little speed
 }
 
 // Returns whether a ceiling has stopped the jump. That is so if the player has hardly risen since the

@@ -137,7 +137,8 @@ void PvPlayerViewer::ChangePVModel(int characterID) {
     SetCharacter(characterID);
 }
 
-// Shows the arms of a character in front of the camera, as the player sees his own arms.
+// Shows the arms of a character in front of the camera, as the player sees his own arms. ChangePVModel() has
+// removed the previous ones.
 void PvPlayerViewer::SetCharacter(int characterID) {
     const auto* character = QivData::GameData::FindCharacter(characterID);
     const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;

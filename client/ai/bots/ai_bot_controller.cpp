@@ -147,7 +147,7 @@ void AIBotController::EnterState() {
             return StartWalking();
         case eAIBotState::Attack:
             return StartFighting();
-        case kInactive:
+        case kInactive:  // The bot is dead, or the round is over.
             return StandStill();
     }
 }
@@ -216,7 +216,7 @@ void AIBotController::MovePlayer() {
 }
 
 // Returns whether the bot has hardly moved for kMaxStuckTime, for example because two bots block each other
-// in a narrow passage. When the function returns true, it starts to measure the time from zero again.
+// in a narrow passage. The time starts from zero when the function returns true, and in StartWalking().
 bool AIBotController::CheckStuck() {
     constexpr float kMinMovement = 1;
     constexpr double kMaxStuckTime = 1.5;  // seconds

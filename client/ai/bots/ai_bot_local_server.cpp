@@ -172,7 +172,7 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
     const bool isFriendlyFire = _gameMode->IsSameTeam(*attacker, *victim);
     if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(attackKind);
     if (damage <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
-    RememberAttacker(*victim, attacker);
+    RememberAttacker(*victim, attacker);  // for assists
 
     const auto [damageToHealth, armourLeft] = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int lostHealth = std::min(HealthOf(*victim), static_cast<int>(damageToHealth));

@@ -144,8 +144,8 @@ StageData LoadStageWithGoal(const fs::path& file) {
 }  // namespace
 
 // Loads all stages of a folder and its subfolders. Files whose path contains `excludedPathPart` are skipped,
-// because they aren't stages. `isUnfolded` says whether an editor shows the contents of the folder; Save()
-// keeps that setting.
+// because they aren't stages; an empty text would skip all files. `isUnfolded` says whether an editor shows
+// the contents of the folder; Save() keeps that setting.
 void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedPathPart) {
     _workingDirectory = root;
     _foldout = isUnfolded;

@@ -136,6 +136,7 @@ std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::
                                     const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                     LeapFrom leapFrom) {
     constexpr float kMaxLeap = 8;
+    // The monster lands where the ground around the attack position comes nearest to the path's end.
     const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
     const bool canLeapNow = CanLeap(monsterPosition, landing, kMaxLeap);
     if (canLeapNow)
@@ -175,6 +176,7 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
     std::optional<glm::vec3> leapThroughPlayer;
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
+        // Whether the monster can attack from where it stands is up to CanAttack().
         if (!position || IsSamePosition(*position, monsterPosition)) continue;
         if (!CanAttack(row, playerPosition, *position)) continue;
         // Once a leap through the player has been found, the monster takes that leap rather than walk to a

@@ -396,6 +396,7 @@ void NormalZombieSyncObject::Destroy() {
 // ---- being hit ----
 
 // The server reports that a player has hit the monster. The monster remembers the player, and shows the hit.
+// PVEMode::OnMonsterHit() updates its health.
 void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
                                  const std::vector<std::uint8_t>& hitBoxes) {
     PlayHitSound();
@@ -622,7 +623,7 @@ void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent even
     const bool isAlreadySpinning = _curEffectEvent == kSpin;  // kSpin comes with each rotation
     if (event == kWindUp) {
         ReplaceWhirlwindEffect(event, boss);
-        Define::SoundMgr().PlaySound("bossskill_ready", boss, true);
+        Define::SoundMgr().PlaySound("bossskill_ready", boss, true);  // moves with the boss
     } else if (event == kSpin && !isAlreadySpinning) {
         ReplaceWhirlwindEffect(event, boss);
     } else if (event == kStop) {

@@ -85,7 +85,8 @@ void Manager::Init() {
 }
 
 // Creates the players, and the monsters and boxes of all stages, then starts a stage. Players get their
-// start positions in the first stage. A second call for the same raid does nothing.
+// start positions in the first stage. A second call for the same raid does nothing, even if the first one
+// has failed.
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kSuccess;
@@ -104,7 +105,7 @@ int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
 // Removes everything that belongs to the current raid.
 void Manager::Release() {
     _isSetup = false;
-    SetPause(true);
+    SetPause(true);  // until PVEMode::StageStart()
     ClearStage();
     _npcList.clear();
     _playerList.clear();
@@ -243,7 +244,7 @@ int Manager::StartStage(int stageID) {
     _stageStartTime = Now();
     const std::vector<int>& monsterUids = serverInfo->sml;
     for (const int uid : monsterUids) ActivateMonster(uid);
-    EnableBoxes(*serverInfo, *mapData, PointsToOpenBox(*mapData));
+    EnableBoxes(*serverInfo, *mapData, PointsToOpenBox(*mapData));  // with the price of a box
     return kSuccess;
 }
 
@@ -373,9 +374,9 @@ namespace {
 
 constexpr float kSpawnAreaRadius = 15;  // free of monsters when a player respawns
 
-// Returns a position at the edge of a player's spawn area for a monster that has to leave it, as near as
-// possible to the preferred direction. The path there may not be much longer than the radius, because the
-// monster would otherwise end up behind a wall.
+// Returns where a monster goes that is too near to a respawning player: a position at the edge of the spawn
+// area, as near as possible to the preferred direction. The path there may not be much longer than the
+// radius, because the monster would otherwise end up behind a wall.
 std::optional<glm::vec3> FindEdgeOfSpawnArea(const glm::vec3& centre, const glm::quat& preferredDirection) {
     constexpr float kSearchRadius = 2;
     constexpr float kMaxPathLength = 1.5f * kSpawnAreaRadius;
@@ -429,6 +430,7 @@ glm::quat Manager::SpawnRotation(const glm::vec3& position) const {
         const glm::vec3 direction = corner - position;
         return !CastRay(position + kEyeHeight, direction, glm::distance(position, corner), walls);
     };
+    // The first corner is where the player spawns. If no other one is visible, the player isn't rotated.
     const auto lastVisible = std::find_if(corners.rbegin(), corners.rend(), isVisible);
     const glm::vec3 target = lastVisible == corners.rend() ? monster : *lastVisible;
     return HorizontalRotation(target - position);
@@ -618,7 +620,7 @@ void Manager::ActivateMonster(int uid) {
 
 // Takes a monster out of the stage, and drops the queued decisions about it.
 void Manager::DeactivateMonster(int uid) {
-    for (auto* list : {&_activeNpcList, &_waitNpcList}) {
+    for (auto* list : {&_activeNpcList, &_waitNpcList}) {  // active now, or from the next update on
         const auto found =
             std::ranges::find_if(*list, [uid](const Npc& monster) { return monster->_uid == uid; });
         if (found == list->end()) continue;
@@ -655,7 +657,8 @@ Player* Manager::GetPlayer(int index) const {
 
 // ---- navigation agents ----
 
-// Adds agents to the pool. Monsters borrow them while they are active.
+// Adds agents to the pool. Monsters borrow them while they are active. TakeAgent() adds more when the pool is
+// empty.
 void Manager::CreateAgents() {
     constexpr int kAgentCount = 20;
     if (!_navRoot) _navRoot = Create("navRoot");

@@ -405,7 +405,7 @@ std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& we
                                                             const glm::vec3& explosion) {
     constexpr int kExplosion = 0;  // instead of a weapon's id
     const auto monsterHitBoxes = static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
-    const LayerMask obstacles = ExplosionObstacles(monsterHitBoxes);
+    const LayerMask obstacles = ExplosionObstacles(monsterHitBoxes);  // walls and monsters
     std::vector<std::int16_t> hurtMonsters;
     const auto& monsters = Manager::Instance().GetLiveNpcList();  // also contains dead bodies
     for (const auto& monster : monsters) {

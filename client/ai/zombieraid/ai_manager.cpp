@@ -122,7 +122,7 @@ void AIManager::OnExitWorld() {
 // all zombies of the last one are dead, or after a time limit.
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     constexpr double kDelay = 2;                               // seconds until the first wave
-    remainEnemy += static_cast<int>(announcedZombies.size());  // zombies that players still have to kill
+    remainEnemy += static_cast<int>(announcedZombies.size());  // nothing reads this at present
     const auto mapVariants = FindMapVariants();
     if (mapVariants.empty()) co_return;
     // The time limit is always that of the first variant, whichever variant Init() has chosen.
@@ -191,7 +191,7 @@ WaveInfo ReadWave(int waveID) {
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
     const auto* const row = waveTable ? waveTable->GetItem(waveID) : nullptr;
     if (!row) {
-        QivLog::LogError("Inff is null");
+        QivLog::LogError("Inff is null");  // The table has no such wave.
         return {};
     }
     WaveInfo wave;
@@ -510,6 +510,7 @@ Ref<StrategicPoint> AIManager::FindNearestWayPoint(const glm::vec3& position) co
     constexpr float kLongerThanAnyMap = 9999;  // metres
     const auto& wayPoints = Paths;
     float shortestDistance = kLongerThanAnyMap;
+    // The first way point remains the result if none is nearer than kLongerThanAnyMap.
     Ref<StrategicPoint> nearest = wayPoints.empty() ? nullptr : wayPoints[0];
     for (const auto& point : wayPoints) {
         if (!point) continue;

@@ -242,6 +242,7 @@ void AIZombieBase::OnAlert() {
     if (HasReached(*player)) SetAwareness(kTargetInRange);
 }
 
+// Called again and again after the target has come into attack range, even if it has left the range since.
 void AIZombieBase::OnRage() { AttackOrChase(); }
 
 // The target has been in attack range: attacks it, or goes on chasing it if it has moved away or is behind a
@@ -357,6 +358,7 @@ Coroutine AIZombieBase::Move() {
         co_await NextFrame();
         co_return;
     }
+    // A zombie that has just got its target walks until OnNormal() starts the chase.
     const bool canRun = isHaveRun, hasNoticedTarget = CurrentState != kUnaware;
     const bool isRunning = canRun && hasNoticedTarget;
     constexpr double kStepTime = 0.2;  // seconds
@@ -450,7 +452,7 @@ Coroutine AIZombieBase::CrossLinks() {
     for (;; co_await NextFrame()) {
         const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
         if (!isAtLink) continue;
-        const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
+        const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;  // the default
         if (!CanJump) {
             MarkNextLinkAsJump();  // makes the next path avoid this link
             co_await Seconds(kRetryInterval);
@@ -506,7 +508,7 @@ Coroutine AIZombieBase::Jump() {
 
     const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
-    EndJump(isInSpecialAttack);
+    EndJump(isInSpecialAttack);  // resumes choosing actions, except during a special attack
 }
 
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the

@@ -183,7 +183,7 @@ Coroutine ABRGhostZombie::HitBack() {
         ResumeMoving();
         co_await Seconds(kPauseTime);
     }
-    ResumeChoosingActions();
+    ResumeChoosingActions();  // OnHit() has stopped this.
     co_await PauseBetweenStates();
 }
 
@@ -307,8 +307,8 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to a new target, and then starts to spin. The elite chooses no other actions until the end of the
-// spin, or until the target dies or leaves.
+// Walks to a new target, and then starts to spin. StartSpecialAttack() has stopped the choice of other
+// actions until the end of the spin, or until the target dies or leaves.
 Coroutine ABREliteZombie::ApproachToSpin() {
     _Agent->SetEnabled(true);
     _Agent->speed = _MyInfo.MoveSpeed;
@@ -578,7 +578,7 @@ void ABRSamZacoZombie::StartGroup() {
 // Leaves the group. If the zombie was its leader, another one takes over.
 void ABRSamZacoZombie::LeaveGroup() {
     constexpr int kNoLeader = -1;
-    const int leaderUid = MasterIDX;
+    const int leaderUid = MasterIDX;  // the zombie's own uid if it is the leader
     MasterIDX = kNoLeader;
     LeftRight = kNoSide;  // the side of the leader on which the zombie walks
     const auto found = Groups().find(leaderUid);

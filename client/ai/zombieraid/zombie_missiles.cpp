@@ -158,7 +158,8 @@ void PlaceMissileOnCurve(SceneObject& missile, const std::vector<glm::vec3>& fro
 
 }  // namespace
 
-// Moves the missile along a curve to its destination, where it explodes.
+// Moves the missile along a curve to its destination, where it explodes. The curve begins at the destination,
+// because the fraction of the flight that is left tells where on the curve the missile is.
 Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
     const double arrivalTime = World::current->clock.realTime + flightTime;
     bool hasArrived = false;

@@ -110,7 +110,7 @@ void GameCameraManager::Update() {
     SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
     const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
     const CameraState currentCameraMode = currentState;
-    if (currentCameraMode != kNoCameraMode) {
+    if (currentCameraMode != kNoCameraMode) {  // none before a match's first SetCameraMode()
         const auto& cameraMode = cameraModes[static_cast<std::size_t>(currentCameraMode)];
         if (!cameraMode)
             return QivLog::LogError(" *** [GameCameraManager] CameraMode " +

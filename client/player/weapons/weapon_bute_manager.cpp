@@ -331,7 +331,7 @@ void ReadRecoil(const Row& row, WEAPONINFO& weapon) {
     ReadCameraRecoil(row, weapon);
 }
 
-// Reads everything that the weapon table says about a weapon.
+// Reads everything that the weapon table says about a weapon. The order of the calls doesn't matter.
 WEAPONINFO ReadWeapon(const Row& row) {
     WEAPONINFO weapon;
     ReadWeaponType(row, weapon);

@@ -28,7 +28,7 @@ int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
         case kReloading:
             return tGunAttributes.iReloadAttr;
     }
-    return -1;  // only for numbers that GunAttributeType doesn't have
+    return -1;  // never reached, because GunAttributeType has no other values
 }
 
 int WEAPONINFO::GetKnifeAttribute(KnifeAttributeType type) const {
