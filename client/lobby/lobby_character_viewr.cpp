@@ -198,7 +198,7 @@ Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
     if (animator) animator->SetLayerWeight(kArmsLayer, 1);  // ShowCharacter() sets it back
-    double secondsUntilRepeat = kAnimationSeconds;  // no pause before the first repetition
+    double secondsUntilRepeat = kAnimationSeconds;          // no pause before the first repetition
     while (characterObj) {
         characterObj->PlayAnimState(kArmsAnimation, kArmsLayer);
         if (!repeats) co_return;
