@@ -98,7 +98,7 @@ eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
     auto& assetLoader = Instance().assetLoader;
-    assetLoader.reset();  // ends the loads of the old loader before the new one exists
+    assetLoader.reset();  // ends the old loader's loads without notifying their callers
     if (type == eDataLoaderType::Streaming)
         assetLoader = std::make_unique<QivStreamingDataLoader>();
     else

@@ -76,7 +76,7 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
         UpdateUnreachableBundles(bundle, response);  // ShouldRetry() needs to know why a download has failed
-        const bool isVerified = response.isValid;    // the cache checks all other files itself
+        const bool isVerified = response.isValid;    // if not, the cache checks the file again
         if (response.Ok())
             onFetched(engine::BundleCache::FetchedFile(response.body, isVerified));
         else

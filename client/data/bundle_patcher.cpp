@@ -522,9 +522,9 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundleDownloads = nullptr;
 }
 
-// Waits until each bundle is settled: it is in the cache, or OnDownloadEnded() has given it up because the
-// server doesn't have it. All other failed bundles are requested again, as soon as no download of a bundle is
-// running any more.
+// Waits until each bundle is settled: it is in the cache, or OnDownloadEnded() has given it up after several
+// tries because the server doesn't have it. All other failed bundles are requested again, as soon as no
+// download of a bundle is running any more.
 engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     int failures = 0;
     while (_bundleDownloads->settled < _bundleDownloads->total) {

@@ -197,8 +197,8 @@ Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
     if (!characterObj || CurrentAnimationState == kNoAnimation) co_return;
     const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     const auto animator = characterObj->GetAnimator();
-    if (animator) animator->SetLayerWeight(kArmsLayer, 1);
-    double secondsUntilRepeat = kAnimationSeconds;  // no pause before the first repetition
+    if (animator) animator->SetLayerWeight(kArmsLayer, 1);  // ShowCharacter() sets it back
+    double secondsUntilRepeat = kAnimationSeconds;          // no pause before the first repetition
     while (characterObj) {
         characterObj->PlayAnimState(kArmsAnimation, kArmsLayer);
         if (!repeats) co_return;

@@ -322,6 +322,7 @@ void LobbyMain::RejoinMatch(int roomNumber) {
         else
             ShowRoomError(code);
     };
+    // Players who return to their match need no password, even if the room has one.
     if (auto* hub = GameHub::Instance()) hub->RequestJoinRoom(roomNumber, /*password=*/"", {this, onAnswer});
 }
 

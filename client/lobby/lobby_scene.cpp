@@ -407,6 +407,8 @@ void LobbyScene::GoBack() {
 // ---- the menu ----
 
 // The buttons of the lobby's menu call these functions. Each opens the page after which its button is named.
+// The servers can close pages for all players. OpenPage() then shows a dialog, and
+// OpenUnlessClosedByServers() only a short message.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }

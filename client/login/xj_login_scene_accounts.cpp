@@ -178,7 +178,7 @@ void XJLoginScene::OnRegistrationAnswer(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);
     const int resultCode = answer.RS;
     if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
-    StoreAccountKeys(answer);  // if the publisher refuses the account, the next login replaces the keys
+    StoreAccountKeys(answer);  // for EnterGame(); if the publisher refuses, the next login replaces them
     const int publisherCode = answer.XjCode;
     if (publisherCode != kAccepted) {
         QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}",
@@ -378,7 +378,7 @@ void XJLoginScene::SendBirthday(const std::string& birthday) {
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
     request.Birthday = birthday;
-    request.Newsletter = kWantsNewsletter;  // the player isn't asked here
+    request.Newsletter = kWantsNewsletter;  // yes, without asking the player
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
         const eProviderType accountType = _bindUserType;
         if (IsBirthdayAccepted(answer)) return EnterGame(accountType);

@@ -321,7 +321,8 @@ bool Manager::Send(eHubType hubType, std::string methodName, std::string json, s
 
     const std::string method = "FUNC_" + methodName;  // the server's methods are named after their answers
     const bool isAccepted = hub && state.CallServer(*hub, id, method, std::move(json));
-    request.AdjustTimeout(isAccepted);  // `request` still exists: answers and failures come in a later frame
+    // `request` still exists: answers come in a later frame, and a rejected request fails in the next one.
+    request.AdjustTimeout(isAccepted);
     return isAccepted;
 }
 

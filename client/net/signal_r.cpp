@@ -48,7 +48,7 @@ void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    UpdateLoadingScreenEachFrame();
+    UpdateLoadingScreenEachFrame();  // tells the player if the connection has to be restored
 }
 
 // From now on, the player sees a loading screen whenever the game can't go on without this connection.

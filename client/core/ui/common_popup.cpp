@@ -47,7 +47,8 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
 }
 
 // Opens the popup in front of everything else, with the buttons that the layout has for this type of popup.
-// `confirm` and `cancel` are called when the player presses the button of that name, if there is one.
+// `confirm` and `cancel` are called when the player presses the button of that name, if there is one. The
+// player can't close a popup of the type NoneButton: it stays open until Hide() is called.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
     const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;

@@ -178,7 +178,7 @@ void MessageElement::ShowMessage(MessageManager::MessageInfo info) {
     m_Label->text = _info.Message;
     m_Label->fontSize = _info.fontSize;
     BreakIntoLines(*m_Label);
-    MoveDownByExtraLines(*m_Label);
+    MoveDownByExtraLines(*m_Label);  // otherwise the first line would move up, towards the screen's edge
     m_Label->colour = _info.fontColor;
     HideRankBadgeAndButton();
     tweenScale->duration = kAppearDuration;

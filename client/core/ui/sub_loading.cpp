@@ -58,7 +58,8 @@ SubLoading::Handle SubLoading::ShowReconnecting() {
     return State::Instance().AddReason({"Reconnecting!!!", true});
 }
 
-// Drops all reasons to show the overlay, so that the next Update() hides it.
+// Drops all reasons to show the overlay, so that the next Update() hides it. Callers that still hold a handle
+// can release it as usual.
 void SubLoading::ClearReasons() { State::Instance().activeReasons.clear(); }
 
 bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }

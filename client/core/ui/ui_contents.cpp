@@ -73,8 +73,8 @@ bool UiContents::IsShownOrFadingIn() const {
 }
 
 // Fades the page in, also if it was still fading out. The player's input has been blocked since the page was
-// requested, and is unblocked when the page is visible. Returns false if it is visible already, because then
-// there is no fade.
+// requested, and is unblocked when the page is visible. Returns false if it is visible already: then there is
+// no fade, and the handler that Enter() has stored isn't called.
 bool UiContents::Show() {
     const auto& fadeTween = contentsRoot;
     if (IsShownOrFadingIn()) {

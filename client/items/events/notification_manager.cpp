@@ -185,7 +185,7 @@ Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSec
         co_await Seconds(passSeconds);
         lineWidget->Owner().SetActive(false);
         co_await Seconds(pauseSeconds);
-        // Looks the number up after each pass, because a new notice may have changed it.
+        // The number is kept across scenes, so that the next scene's line goes on with the remaining passes.
         int& remainingPasses = Notification::CurrentState().notificationLinePlayCount;
         --remainingPasses;
         hasPassesLeft = remainingPasses > 0;

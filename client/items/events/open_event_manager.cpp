@@ -53,7 +53,7 @@ void ILobbyEvent::OpenPage(eLoadContents page) {
 namespace {
 
 constexpr eLobbyEvent kFirstGift = eLobbyEvent::accountMake;
-constexpr eLobbyEvent kPartnerReward = eLobbyEvent::ktReward;
+constexpr eLobbyEvent kPartnerReward = eLobbyEvent::ktReward;  // see KTRewardPlugin
 
 // Shows the first items of a new account.
 class AccountMakeEvent : public ILobbyEvent {

@@ -363,7 +363,7 @@ void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, Ba
         if (firstWeapon == uid) return;  // the item is there already
         if (firstWeapon != 0 && secondWeapon == 0) slot = WEAPONSLOT_MAIN_2;
     }
-    EquipItem(uid, {bagIndex, slot}, bagChanges);  // first takes the item out of its old slot
+    EquipItem(uid, {bagIndex, slot}, bagChanges);  // the item that was in the slot is taken out
 }
 
 // Moves an item to a slot of a bag, and takes out what was in that slot.
@@ -405,6 +405,7 @@ void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t exclud
             if (isAvailable) return PutIntoBag(knife->UID, WEAPONSLOT_MELEE, position.bag, bagChanges);
         }
     } else if (position.slot == WEAPONSLOT_MAIN_1) {
+        // The second weapon can't be `excludedUID`, because that item has just been taken out of the bag.
         const std::int64_t secondWeapon = _bags[position.bag].GetSlotItemUID(WEAPONSLOT_MAIN_2);
         PutIntoBag(secondWeapon, WEAPONSLOT_MAIN_1, position.bag, bagChanges);
     }

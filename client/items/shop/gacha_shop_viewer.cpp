@@ -189,7 +189,7 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
 
 // Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
 void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
-    currentBilling = offer.ID;  // the offer that `buy` buys
+    currentBilling = offer.ID;  // a member, because OnBuyResult() needs it too
     const auto buy = [this] {
         const int offerID = currentBilling;
         Shop::req_buy_item(offerID, {this, &PremiumGachaShopViewer::OnBuyResult});

@@ -292,7 +292,7 @@ void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
     const int boughtCurrency = answer.PGI, newBalanceOfBought = answer.PC;
     const bool hasItem = boughtItem.UID != 0, hasBoughtCurrency = boughtCurrency != -1;
 
-    Shop::RecordPurchase(offerID);
+    Shop::RecordPurchase(offerID);  // some packages are only sold once
     if (hasItem) {
         ItemManager::ApplyReceivedItem(boughtItem);
         ItemUI::MarkNewItemsInLobby();

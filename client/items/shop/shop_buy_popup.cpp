@@ -172,7 +172,8 @@ void ShopBuyPopup::ChangeHold(int offerID) {
     CheckBalance();        // shows what the player would have left
 }
 
-// Shows all price options of the item, the shortest time first.
+// Shows all price options of the item: first the one without a time limit, because its `Hour` is -1, then the
+// others, the shortest time first.
 void ShopBuyPopup::ShowPriceOptions() {
     auto offers = Shop::OffersOfSameItem(*SelectedOffer());
     std::ranges::sort(offers, {}, [](const Shop::Offer* offer) { return std::pair(offer->Hour, offer->ID); });

@@ -270,7 +270,7 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case kDifficultySetting:
             return SetDifficulty(room, /*level=*/value);
         case kSpecialWarfareSetting:
-            return SetSpecialWarfareMode(room, /*deathMatchOrTeamDeathMatch=*/value);
+            return SetSpecialWarfareMode(room, /*deathMatchOrTeamDeathMatch=*/value);  // an eModeIndex
         case RoomSettingCategory::Max:
             return;
     }

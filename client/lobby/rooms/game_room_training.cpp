@@ -129,7 +129,7 @@ std::vector<Equipment> ChooseBotEquipment() {
     const auto& botsAndPlayer = GameRoom::TrainingPlayerKeys();
     for (const std::string& userKey : botsAndPlayer) {
         ItemList& mainWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
-        const int firstWeapon = mainWeapons.GetNextItem();
+        const int firstWeapon = mainWeapons.GetNextItem();  // after the last item, the list starts again
         const int secondWeapon = mainWeapons.GetNextItem();
         // The player keeps his own weapons. Two from the list are left out for him, because otherwise his
         // bots would get other weapons than the enemy's bots.

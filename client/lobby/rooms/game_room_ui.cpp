@@ -100,7 +100,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // may be left over from the previous room
+    GameRoom::onExitRoom() = {};  // that of the previous room; set again when the player leaves this one
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
@@ -556,7 +556,7 @@ Coroutine GameRoomUi::CountDownToMatch() {
         while (World::current->clock.realTime < nextNumberAt) co_await NextFrame();
         MessageManager::ReleaseMessage(messageID);  // otherwise numbers would queue up on a slow device
     }
-    StartMatch();
+    StartMatch();  // each client does this; the server waits a short time for all of them
 }
 
 // The countdown has ended: tells the server. The login at the match can take long. If the match hasn't begun

@@ -182,7 +182,7 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
         const bool hasSucceeded = answer.RS == eRtn_Success;
         if (hasSucceeded)
             MessageManager::AddMessage(hadSentRequest ? kNowFriends : kRequestSent, kMessageSeconds);
-        callback(nickName);
+        callback(nickName);  // also if there are too many requests, see IsAnswered()
     });
 }
 

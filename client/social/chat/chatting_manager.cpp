@@ -231,7 +231,7 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
         return false;
     }
 
-    const ChattingType type = TypeToSend(line.type);
+    const ChattingType type = TypeToSend(line.type);  // outside rooms, lines to the room go to the lobby
     if (!SendToChatServer(screen, type, text, recipient)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;

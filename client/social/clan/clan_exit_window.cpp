@@ -52,8 +52,8 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    // Only a leader without other members can disband the clan. For all others the button shows a message:
-    // they have to remove the other members first, or make one of them the leader and leave.
+    // Only a leader without other members can disband the clan. For other leaders and deputies, the button
+    // shows a message: remove the other members first, or make one of them the leader and leave.
     disbandButton->SetActive(clan.IsLeaderOrDeputy());
 }
 

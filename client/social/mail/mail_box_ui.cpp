@@ -166,7 +166,7 @@ void MailBoxUI::UpdateView() {
     const bool isEmpty = mails.empty();
     const bool holdsItems = std::ranges::any_of(mails, HasUntakenItem);
     _emptyPage->SetActive(isEmpty);
-    _removeAllBtn->SetEnabled(!isEmpty);
+    _removeAllBtn->SetEnabled(!isEmpty);  // also deletes mails with items that weren't taken
     _getAllBtn->SetEnabled(holdsItems);
     UpdateUntakenItemBadge(holdsItems);
 }

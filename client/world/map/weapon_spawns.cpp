@@ -48,7 +48,7 @@ void WeaponSpawns::OnCreated() {
     });
 }
 
-// Spawns the weapons that the tables list for this map, once in each round.
+// Spawns the weapons that the tables list for this map, once in each round: RoundEnd() prepares the next.
 void WeaponSpawns::SpawnWeapons() {
     bool& hasSpawned = _isSpawnWeapons;
     if (hasSpawned) return;

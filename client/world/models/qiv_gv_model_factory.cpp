@@ -249,7 +249,8 @@ void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONI
 }
 
 // Puts a weapon into the right hand of a third-person character. If the weapon is a pair, the second one goes
-// into the left hand. Returns false if a model is missing.
+// into the left hand. The caller has to remove the previous weapon first, as ReplaceWeapon() does. Returns
+// false if a model is missing.
 bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon) {
     const auto &rightHand = character->_RightWeaponPoint, &leftHand = character->_LeftWeaponPoint;
     const std::string& rightModelName = weapon._GVWeaponModel;

@@ -63,7 +63,7 @@ void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
 // Cross-fades from the ambient sound of the previous scenes to the music. The ambient sound is only destroyed
 // when the music has its full volume. If the player leaves the scene before, the ambient sound plays on in
-// the next one.
+// the next one. StayingSound::OnStart() restores its volume when a scene needs it again.
 Coroutine BGMPlayer::FadeIn() {
     SetMusicFadeIn(0);
     const auto music = bgmSource ? bgmSource->clip : nullptr;
