@@ -86,7 +86,7 @@ public:
              now += kFrameTime) {
             world_.RunFrame(now);
             for (const auto& bot : bots_) {
-                bot->Update(kFrameTime);  // the client only does this in a match that it has started itself
+                bot->Update(kFrameTime);  // QivClient only does this while IsStart is set
                 RecordSpawnsAndDeaths(*bot, now, result);
                 RecordIfStuck(*bot, now, result);
             }

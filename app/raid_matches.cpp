@@ -433,7 +433,7 @@ private:
         const int monsterId = hit.UID, attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
         const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-        if (!zombie) return;  // the monster isn't active; all monsters are of this class
+        if (!zombie) return;  // the monster isn't active; all monster classes derive from this one
         zombie->Hit(attacker, damage, {});
         zombie->_hp = remainingHealth;
     }

@@ -408,7 +408,7 @@ void PhysicsWorld::Step() {
 // Moves all rigid bodies by one step, and their objects with them. Bodies may have gained or lost colliders
 // since the last step, so PrepareBody() assigns the colliders again.
 void PhysicsWorld::SimulateRigidBodies() {
-    // Colliders that aren't in this list are static, and belonged to no body when Step() removed them.
+    // Static colliders that belong to no body aren't in this list, because Step() removes them.
     for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
@@ -856,7 +856,7 @@ bool PhysicsWorld::IsActive(const ColliderPair& pair) {
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
     for (const ColliderPair& pair : pairs) {
         for (int side : {0, 1}) {
-            if (!IsActive(pair)) break;  // so deactivating a collider doesn't call OnTriggerExit, either
+            if (!IsActive(pair)) break;  // so OnTriggerExit isn't called for deactivated colliders
             // Both objects are looked up before the first callback, because that may destroy the collider.
             const Collider& collider = *pair.colliders[side];
             Collider& otherCollider = *pair.colliders[1 - side];

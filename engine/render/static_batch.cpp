@@ -193,8 +193,8 @@ void StaticBatch::AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRen
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
 // Only the main thread may use renderers and materials, so the other thread gets copies of what it needs from
-// them. Meshes are shared, so they mustn't change while light is baked. Call
-// WaitForBuild() before you change one.
+// them. Meshes are shared, so they mustn't change while light is baked. Code that changes the mesh of a
+// static object has to call WaitForBuild() first.
 void StaticBatch::StartBaking() {
     bakingRenderers_ = FindStaticRenderers();
     framesWithoutChange_ = 0;  // the next batch has to wait until the scene has been at rest again
@@ -312,7 +312,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
 
 // Finds the space that large objects hide from the camera. Uses only the nearest occluders, because each one
 // makes IsOccluded() slower. An occluder doesn't hide its own object, because the front of the object's box
-// isn't behind it.
+// isn't behind the occluder.
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
     constexpr float kMinHalfSize = 1.2f;  // metres; smaller occluders hide too little

@@ -132,7 +132,7 @@ VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject
                                                                      const InheritedState& objectState,
                                                                      std::vector<VisibleWidget>& visible) {
     InheritedState childState = objectState;
-    if (button) childState.FadeWithButton(*button);  // if it is disabled; its own widgets get a tint
+    if (button) childState.FadeWithButton(*button);  // only if the button is disabled
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     bool hasWidget = false, hasEnabledWidget = false;
