@@ -148,7 +148,7 @@ const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
 
     // A file without players gets this name, too, because its accounts were lost.
     const std::string replacedFile = UnusedFileName(file.string() + ".damaged").string();
-    MoveDatabase(file.string(), replacedFile);  // does nothing if the file is missing
+    MoveDatabase(file.string(), replacedFile);  // the file may be missing: that is no error
     if (hasBackup) CopyBackup(backup, file);
     log(RestoreMessage(state, hasBackup, replacedFile));
     return file;
@@ -327,7 +327,8 @@ void Accounts::BackUp() {
         // The backup contains the secret keys of all players. Therefore other users of this machine must not
         // be able to read it.
         fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
-        // Renames the old backup if it has players whom this database lacks. Otherwise it is overwritten.
+        // Renames the old backup if it is damaged, or has players whom this database lacks. Otherwise the new
+        // backup overwrites it.
         KeepBackupOfOtherDatabase(backup);
         fs::rename(unfinished, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays

@@ -85,7 +85,7 @@ sqlite3_stmt* Database::Prepare(std::string_view sql) {
 
 // Runs an SQL statement with these values in place of its question marks, and calls `onRow` for each row of
 // the result. `onRow` can run other statements, but not the same one, because it is still in use. `sql` must
-// be a string constant, because the compiled statement is kept for it.
+// be a string constant, because `statements_` goes on using its text as a key.
 void Database::Run(std::string_view sql, std::initializer_list<Value> values,
                    const std::function<void(const Row&)>& onRow) {
     sqlite3_stmt* statement = Prepare(sql);

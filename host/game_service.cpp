@@ -261,12 +261,12 @@ void GameService::SetMode(QivRoomInfo& info, int mode) {
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
 }
 
-// Sets the game mode with its default map and rules, because those of another mode may not fit it. The
-// mode needs no check, because it is team deathmatch or that of the player's last match.
+// Sets the game mode with its default map and rules, because those of another mode may not fit it. Clients
+// can't choose `mode` here: it is team deathmatch, or the mode of the player's last match.
 void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
     SetMode(info, mode);
     const auto* modeInfo = realm_.tables.FindMode(mode);
-    if (!modeInfo) return;  // the table lacks the mode: the room keeps its map and rules
+    if (!modeInfo) return;  // a mode that isn't in the table has no default map and rules
     info.MI = DefaultChoice(modeInfo->MapList);  // map
     // The table has one goal per mode, either kills or rounds. Both fields get it, and the match only reads
     // the one that its mode uses.
@@ -499,7 +499,7 @@ Room& GameService::CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver) {
 
     StopWaitingForRoom(player);  // otherwise he could be the one who waits in the next line
     // Players who train against bots while they wait can come to the new room. It gets the default rules,
-    // because they are no party.
+    // because only a party plays by those of its last match.
     if (IsAnyoneWaiting(playersWaitingInTraining_, now))
         return CreateRoomForQuickJoin(player, isPartyInLobby);
     // During the training, his client asks for the list of rooms, which extends this time.

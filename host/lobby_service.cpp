@@ -551,7 +551,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     // Determined before the mails count as seen, because the client should also show this box as unread if it
     // had new mails.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsSeen(player, box, mails, isFirstPage);  // the newest mail is on the first page
+    MarkMailsAsSeen(player, box, mails, isFirstPage);  // the first page also marks the box as read
     for (MailMessage& mail : mails) {
         ReplaceOwnedItemByGold(player, mail);
         TranslateMail(mail, player.language);
@@ -571,7 +571,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     // Determined before the notes count as seen, because the client should also show their box as unread if
     // it had new notes.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsSeen(player, kNotes, notes, isFirstPage);  // the newest note is on the first page
+    MarkMailsAsSeen(player, kNotes, notes, isFirstPage);  // the first page also marks the box as read
     ANS_NOTEBOX_LIST answer;
     answer.ML = std::move(notes);
     answer.NB = unreadBoxes;
@@ -626,7 +626,8 @@ ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& 
         // The player gets either an item, or more of a currency like gold.
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        // Negative if the player got an item. Clients ignore the index and the balance then.
+        // If the player got an item, `granted.currency` is negative, and clients ignore the index and the
+        // balance.
         const int currencyIndex = std::max(granted.currency, 0);
         answer.GI = currencyIndex;
         answer.C = granted.newBalance;  // how much the player has of that currency now

@@ -70,8 +70,9 @@ bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMiss
 bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day) const {
     const auto& table = realm_.tables.missions;
     if (definition.Class == kPermanent) {
-        // A mission that follows another one starts when the player claims that one's reward.
-        const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;  // the one before it
+        // A mission that follows another one starts when the player claims that one's reward. GetRinkItem()
+        // finds the mission before this one.
+        const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;
         return !followsAnother;
     }
     if (definition.group == 0) return true;  // belongs to no group, and is always available
@@ -122,8 +123,8 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
-        // An expired mission can still be completed by this. Then its reward is sent by mail, but it doesn't
-        // count for other missions.
+        // This can still complete an expired mission. Its reward is then sent by mail, but the mission
+        // doesn't count for those that ask to complete missions.
         const bool hasProgress = AddCompletedMissions(mission, expiredUnclaimedCount);
         const bool isShown = !HasExpired(mission, lastMissionReset);  // on the client
         if (hasProgress && isShown) update.MD.push_back(mission);     // missions with progress

@@ -138,7 +138,7 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
 Item Realm::GivePieces(Player& player, const Gift& newPieces) {
     const auto& pieceInfo = *tables.itemPieces.GetByItemID(newPieces.item);
     const int neededPieces = pieceInfo.NeedCount;
-    const bool canBeCompleted = pieceInfo.Use && neededPieces > 0;  // Use: can be exchanged
+    const bool canBeCompleted = pieceInfo.Use && neededPieces > 0;  // Use: pieces can be exchanged
     const Gift completeItem{.item = pieceInfo.GetItemCode,
                             .count = std::max(pieceInfo.Count, 1),
                             .hours = pieceInfo.Hour > 0 ? pieceInfo.Hour : kUnlimitedHours};

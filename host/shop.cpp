@@ -448,7 +448,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     packageForClient.LD = ownedPackage->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
-    const PackageRow* const reward = FindPackageReward(rewards, level);  // null if there is none
+    const PackageRow* const reward = FindPackageReward(rewards, level);
     const bool isMonthly =
         !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
     if (isMonthly)

@@ -112,7 +112,7 @@ void Match::RemoveSlowLoaders(double deadline) {
     constexpr double kInterval = 1;
     constexpr double kReconnectTime = 8;  // clients try to reconnect every two seconds
     if (phase_ != Phase::Loading) return;
-    std::vector<Player*> loadingPlayers;  // if there were none, the match would have started
+    std::vector<Player*> loadingPlayers;  // never empty, because the match starts when all have loaded
     for (const auto& fighter : fighters_)
         if (!fighter->isLoaded) loadingPlayers.push_back(fighter->player);
 

@@ -208,7 +208,7 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
     matchStats[kDeaths] = fighter.deaths;
     matchStats[kAssists] = fighter.assists;
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
-    AddVictoryOrDefeat(player.account.id, outcome, matchStats);  // takes back the account's earlier defeat
+    AddVictoryOrDefeat(player.account.id, outcome, matchStats);  // replaces an earlier defeat
 
     std::vector<int>& totalStats = player.account.baseLog;  // the sums of all matches that count
     std::vector<int>& totalAttackStats = player.account.weaponLog;
@@ -235,7 +235,8 @@ void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
 void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
-    if (!match_.hasStarted || !CountsForStatistics()) return;  // not if all opponents have left early
+    // A match doesn't count if it never began, or if all opponents left early.
+    if (!match_.hasStarted || !CountsForStatistics()) return;
     const std::vector<int>& stats = fighter.stats;
     // Missions ask for killed players. In a raid, the kills are monsters. The kills by weapon and the like
     // don't contain monsters anyway.
@@ -272,7 +273,7 @@ std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fight
     addEventsForMode(match_.mode);
     const bool isRaid = match_.mode == ModeIndex_AIRaid;  // players fight monsters, not each other
     if (!isRaid) addEventsForMode(static_cast<int>(eAllGame));
-    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});  // a won raid
+    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
     return events;
 }
 

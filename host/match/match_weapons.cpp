@@ -648,7 +648,7 @@ void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
     if (attacker.quickKills == 2) ++stats[kDoubleKills];
     if (attacker.quickKills == 3) ++stats[kTripleKills];
     if (attacker.killStreak == kKillsForStreak) ++stats[kKillStreaks];
-    if (!hasFirstKill_) ++stats[kFirstKills];  // once in a match
+    if (!hasFirstKill_) ++stats[kFirstKills];  // the first kill of the whole match
     hasFirstKill_ = true;
 }
 

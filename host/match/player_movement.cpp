@@ -52,7 +52,7 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
-    const bool canHaveTeleported = CanTeleportTo(target, now);  // at a spawn or a raid's new stage
+    const bool canHaveTeleported = CanTeleportTo(target, now);  // after a spawn, or to a raid's next stage
     const bool isReachable = canHaveRun || canHaveTeleported;
     if (!isReachable) {
         // While positions are rejected, UpdateTravelTimeBudget() allows more and more travel time, so that

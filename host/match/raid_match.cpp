@@ -1023,7 +1023,7 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
 
 // Damages a monster that an explosion has hit on the thrower's client, and returns whether that has ended the
 // stage. After a network delay, the report can arrive before the projectile explodes on the server. Then it
-// is checked again when the thrower's next projectile explodes. After the last one, the report is ignored.
+// is checked again when the thrower's next projectile explodes. If none is in the air, the report is ignored.
 bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return false;
