@@ -42,7 +42,7 @@ struct DecryptedTable {
 std::vector<DecryptedTable> PackAndDecryptTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
-    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // StartupFiles() needs it
+    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // chooses the file of texts
     std::vector<DecryptedTable> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
         const bool isTable = file.IsEncrypt;  // only tables are encrypted
@@ -160,7 +160,7 @@ public:
         }
         GameData::SetDataInfoTable(JoinRows(assetRows));
         AssetBundles::AssetBundleManager::SetManifest(manifest);
-        // The destructor removes this function, because it resets the state of the whole process.
+        // The destructor resets the state of the whole process, and so also removes this function.
         engine::Http::SetMockServer([this](const engine::HttpRequest& request) { return Answer(request); });
     }
     ~MockBundleServer() {

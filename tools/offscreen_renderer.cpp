@@ -101,8 +101,8 @@ glm::vec2 ProjectedTargetHalfSize(const ScreenshotSettings& settings) {
 }
 
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
-// of large and small models look alike. The camera starts so far away that all models are in front of it. It
-// comes closer in several steps, because each step changes the perspective, and so the size in the image.
+// of large and small models look alike. The camera starts so far away that all models are in front of it.
+// Then it comes closer in several steps. A single step wouldn't be exact, because it changes the perspective.
 Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
                  const std::vector<glm::vec3>& vertices) {
     Pose camera;
@@ -278,7 +278,8 @@ ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonN
     settings.fieldOfView = ReadClamped(source, kFieldOfView, settings.fieldOfView, 1, 150);
     settings.zoom = ReadClamped(source, kZoom, settings.zoom, 0.05, 10);
     settings.fadedFraction = ReadClamped(source, kFadedFraction, settings.fadedFraction, 0, 1);
-    settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);  // a double
+    // Not with ReadClamped(), because that returns a float, and this setting is a double.
+    settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
     CheckScreenshotSize(file, source, settings.size);
     return settings;

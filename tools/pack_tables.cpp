@@ -179,7 +179,7 @@ bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const Ro
         return ReportErrorsWithLines(builder, table, row, member.value);
     });
     const bool isReported = isInItem || isInMember;  // with the line of the item or member
-    // Rows that a source describes together, like { "ID": [7, 8] }, have the same error.
+    // Reported only once for rows that a source describes together, like { "ID": [7, 8] }.
     if (!isReported) ReportOnce(builder, SourceError(row.file, node.line, error).what());
     return true;
 }

@@ -261,7 +261,7 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
     const JsonNode* shapes = FindShapes(group, inherited.usage);
     if (!shapes)
         throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
-    InheritedSettings innerSettings = inherited.InsideGroup(source, colour);  // all except the pose
+    InheritedSettings innerSettings = inherited.InsideGroup(source, colour);  // still without the pose
     for (const Pose& copyPose : copyPoses) {
         innerSettings.pose = inherited.pose.FromLocal(copyPose);
         AppendPrimitives(result, group.file, *shapes, innerSettings);
@@ -748,8 +748,8 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
-    // Occluders are boxes that hide other objects, which then needn't be drawn. Decorations count even from
-    // afar, where they aren't drawn themselves, because larger boxes around them hide nearly the same.
+    // Occluders are boxes that hide other objects, which then needn't be drawn. They include decorations,
+    // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.
     mesh.occluders = SelectOccluders(allBoxes);
 
     // Adds the body and then the decorations to the list of indices for this level of detail. Returns how

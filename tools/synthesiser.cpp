@@ -549,8 +549,8 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
         const float side = SideOfVoice(i, voiceCount);
         constexpr float kSpread = 0.6f;
         const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
-        // Together, the voices are as loud as a single one. They are out of tune, so their powers add up, and
-        // not their amplitudes. That is why this is a square root.
+        // The square root makes all voices together as loud as a single one. The voices are out of tune, so
+        // their powers add up, and not their amplitudes.
         const float volume = note.volume / std::sqrt(static_cast<float>(voiceCount));
         const float leftVolume = volume * std::min(1 - pan, 1.0f);
         const float rightVolume = volume * std::min(1 + pan, 1.0f);
@@ -821,7 +821,7 @@ void AddMechanismLayers(const Shot& shot, std::vector<Layer>& layers) {
                       .decay = 0.05f,
                       .startHertz = mechanismHertz,
                       .fmDepth = 2,
-                      .fmRatio = 1.41f});  // no whole number, so the tone sounds metallic
+                      .fmRatio = 1.41f});  // not a whole number, so the tone sounds metallic
     layers.push_back({.wave = Layer::Wave::Noise,
                       .delay = kDelay,
                       .volume = 2 * mechanismVolume,
@@ -889,9 +889,9 @@ void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
 
 // ---- echoes and volume ----
 
-// Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. They
-// should be in ascending order, because each echo is softer and duller than the one before, as from farther
-// away.
+// Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. The
+// delays should be in ascending order, because each echo is softer and duller than the one before, as if it
+// came from farther away.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
     constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
     constexpr float kResonance = 0.6f;
@@ -1128,8 +1128,9 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
                                  const std::vector<Instrument>& instruments) {
     RandomNumbers random = RandomNumbersFor(name);  // the same each time, but different for each name
     StereoBuffer mix;
+    // These layers play no note of a melody. A layer without a pitch of its own is based on kDefaultHertz.
     for (const Layer& layer : description.layers)
-        RenderLayer(layer, {.seconds = layer.duration}, random, mix);  // at its own pitch, or kDefaultHertz
+        RenderLayer(layer, {.seconds = layer.duration}, random, mix);
     const Shot& gunshot = description.shot;
     if (gunshot.Exists()) RenderShot(gunshot, random, mix);
     RenderMusic(description, instruments, random, mix);

@@ -180,7 +180,7 @@ std::vector<TouchableWidget> FindTouchableWidgets() {
 // Lists buttons and texts in menus that a phone's notch or rounded corners hide. Leaves out what a popup
 // covers, because the player can't see that anyway.
 std::string DescribeWidgetsOutsideSafeArea() {
-    if (!CanNotchHideMenu()) return "";  // in a match, or on a screen without a notch
+    if (!CanNotchHideMenu()) return "";  // in a match, or if the whole screen is safe
     std::string list;
     const std::vector<VisibleWidget> widgets = FindVisibleWidgets();  // from the lowest to the one on top
     for (std::size_t i = 0; i < widgets.size(); ++i) {

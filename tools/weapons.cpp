@@ -169,8 +169,8 @@ private:
             if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
     }
 
-    // Returns a row of ShopTable for each offer. All offers of a weapon form a group, whose id is the ID of
-    // the first offer, because no other group can have that. An offer can also name a group itself.
+    // Returns a row of ShopTable for each offer. An offer can name its group under "ItemGroup". All other
+    // offers of the weapon form one group, whose id is the ID of the first offer, because that is unique.
     JsonNode ShopRows(const JsonNode& offers) const {
         std::vector<JsonNode> rows = offers.items;
         const JsonNode* groupId = offers.items.empty() ? nullptr : offers.items[0].Find("ID");
