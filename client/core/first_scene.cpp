@@ -118,7 +118,7 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
 Coroutine FirstScene::SetUp() {
     auto& service = ServiceManager::Instance();
     service.localizing.Setup();
-    service.SetupRegion();  // without a choice at this start: the region of an earlier one
+    service.SetupRegion();  // uses the saved region unless the player has just chosen one
     const auto* region = service.CurrentServiceRegion();
     if (!region) {
         QivLog::LogError("[ FirstScene::Start ] ip data is invalid");

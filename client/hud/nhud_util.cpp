@@ -146,7 +146,7 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     GamePlayer& me = *hud::LocalPlayer();
     const WEAPONINFO* weapon = me.CurWeaponInfo();
     if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
-    me.UpdateAssistTime();  // may pause aim assist; the enemy's name still shows
+    me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
 
     const Hit hitOnEnemy = FindEnemyUnderCrossHair(kMaxDistance);
     if (!hitOnEnemy) return false;

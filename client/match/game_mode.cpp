@@ -290,8 +290,8 @@ void SetUpCameras(SceneObject& playerObject) {
 // Prepares the match once the map is loaded: creates the local player and initialises the HUD, which stays
 // hidden until EnterWorld().
 void GameMode::Initialize() {
-    // The match goes on while another window is in front, because the other players don't wait. The setting
-    // also stays for the lobby.
+    // The match goes on while another window is in front, because the other players don't wait. This is also
+    // the default.
     Application::Instance().runsInBackground = true;
     const int mapIndex = Define::QivClient()->QivSceneManager().curMapIndex;
     const auto* mapTable = GameData::getMapInfoTable();

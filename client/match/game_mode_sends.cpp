@@ -68,7 +68,7 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 }
 
 // Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0. If the player
-// switches weapons before the answer, the new weapon may stay out of his hands, see ReceiveWeapon().
+// switches weapons before the answer arrives, ReceiveWeapon() may leave the new weapon in its slot.
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
                              int points) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives

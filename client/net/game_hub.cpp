@@ -54,8 +54,8 @@ void SendPositionAgain() {
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
 // Connects to the game server. If the connection is lost, `onLost` is called, or a popup tells the player if
-// there is no `onLost`. Neither happens when the client itself closes the connection, because `handleLoss` is
-// only called after a loss.
+// there is no `onLost`. Neither happens when the client itself closes the connection, because SignalR
+// doesn't report that.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
     const auto handleLoss = [onLost](bool /*stoppedByClient*/, SignalR::Reason reason) {

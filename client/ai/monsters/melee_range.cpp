@@ -176,7 +176,7 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
     std::optional<glm::vec3> leapThroughPlayer;
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
-        // Whether the monster can attack from where it stands is up to CanAttack().
+        // The monster's own position is skipped, because callers have already checked it with CanAttack().
         if (!position || IsSamePosition(*position, monsterPosition)) continue;
         if (!CanAttack(row, playerPosition, *position)) continue;
         // Once a leap through the player has been found, the monster takes that leap rather than walk to a

@@ -244,7 +244,7 @@ int Manager::StartStage(int stageID) {
     _stageStartTime = Now();
     const std::vector<int>& monsterUids = serverInfo->sml;
     for (const int uid : monsterUids) ActivateMonster(uid);
-    EnableBoxes(*serverInfo, *mapData, PointsToOpenBox(*mapData));  // with the price of a box
+    EnableBoxes(*serverInfo, *mapData, PointsToOpenBox(*mapData));
     return kSuccess;
 }
 
@@ -374,9 +374,9 @@ namespace {
 
 constexpr float kSpawnAreaRadius = 15;  // free of monsters when a player respawns
 
-// Returns where a monster goes that is too near to a respawning player: a position at the edge of the spawn
-// area, as near as possible to the preferred direction. The path there may not be much longer than the
-// radius, because the monster would otherwise end up behind a wall.
+// Finds a new position for a monster that is too near to a respawning player. The position is at the edge of
+// the spawn area, as near as possible to the preferred direction. The path there may not be much longer than
+// the radius, because the monster would otherwise end up behind a wall.
 std::optional<glm::vec3> FindEdgeOfSpawnArea(const glm::vec3& centre, const glm::quat& preferredDirection) {
     constexpr float kSearchRadius = 2;
     constexpr float kMaxPathLength = 1.5f * kSpawnAreaRadius;

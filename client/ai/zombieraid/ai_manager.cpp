@@ -122,7 +122,7 @@ void AIManager::OnExitWorld() {
 // all zombies of the last one are dead, or after a time limit.
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     constexpr double kDelay = 2;                               // seconds until the first wave
-    remainEnemy += static_cast<int>(announcedZombies.size());  // nothing reads this at present
+    remainEnemy += static_cast<int>(announcedZombies.size());  // at present, only tests read this
     const auto mapVariants = FindMapVariants();
     if (mapVariants.empty()) co_return;
     // The time limit is always that of the first variant, whichever variant Init() has chosen.

@@ -100,7 +100,7 @@ void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // that of the previous room; set again when the player leaves this one
+    GameRoom::onExitRoom() = {};  // LeaveCurrentRoom() sets it when the player leaves
     GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};

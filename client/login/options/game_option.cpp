@@ -141,7 +141,7 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     //
     // If touch was used here, touch takes any value. That includes the mouse's default, because the default
     // of touch used to be the same. On a new device, the mouse's default is left to the mouse. If both inputs
-    // were used, the value can belong to either, so both get it.
+    // were used, the value can belong to either, so usually both get it.
     const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
     // The mouse never takes the default of touch, which nobody has chosen for a mouse.
     const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
