@@ -53,7 +53,7 @@ std::string DurationText(const QivData::ShopItemInfo::Info& offer) {
 
 // Prints the price of each offer in the shop, and how many hours players have to play for it. The column
 // PriceType names the item with which players pay, such as gold.
-void PrintOffers(const BalanceAnalyser& analyser) {
+void PrintShopOffers(const BalanceAnalyser& analyser) {
     std::printf("\n%-28s %-9s %7s %-6s %6s\n", "offer", "lasts", "price", "", "hours");
     for (const auto& offer : analyser.tables.shop.Infos.Info) {
         const bool isInShop = offer.Use;
@@ -117,7 +117,7 @@ int main(int argc, char** argv) {
         PrintIncome(analyser);
         PrintLevels(analyser);
         PrintMissions(analyser);
-        PrintOffers(analyser);
+        PrintShopOffers(analyser);
         PrintWeapons(analyser, BalanceAnalyser::Armour::NoVest);
         PrintWeapons(analyser, BalanceAnalyser::Armour::Vest);
     } catch (const std::exception& error) {

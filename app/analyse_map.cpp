@@ -36,8 +36,8 @@ void PrintZFighting(const std::vector<maps::ZFighting>& overlaps) {
 }
 
 // Marks each position on the map's picture, from green (hidden) to red (seen from everywhere).
-void DrawVisibility(maps::MapPicture picture, const maps::MapReport& report,
-                    const std::filesystem::path& file) {
+void SaveVisibilityPicture(maps::MapPicture picture, const maps::MapReport& report,
+                           const std::filesystem::path& file) {
     constexpr float kHighVisibility = 0.5f;  // drawn in full red
     for (const auto& [point, visibility] : report.positions) {
         const auto red = static_cast<std::uint8_t>(255 * std::min(1.0f, visibility / kHighVisibility));
@@ -62,7 +62,7 @@ int main(int argc, char** argv) {
             const maps::MapReport report = maps::AnalyseMap(packedContent, map);
             PrintReport(map, report);
             PrintZFighting(maps::FindZFighting(packedContent, map));
-            DrawVisibility({packedContent, map}, report, pictureFolder / (map + ".png"));
+            SaveVisibilityPicture({packedContent, map}, report, pictureFolder / (map + ".png"));
             engine::ProcessState::ResetAll();
         }
     } catch (const std::exception& error) {

@@ -105,8 +105,9 @@ public:
 // shadows, models, transparency, particles, a trail, a second camera and texts.
 class DemoScene {
 public:
-    // Builds the whole scene. `content` is the folder with the font of the texts.
-    explicit DemoScene(const std::filesystem::path& content) : fontBundle_(tools::MakeSourceBundle(content)) {
+    // Builds the whole scene. `contentFolder` is the folder with the font of the texts.
+    explicit DemoScene(const std::filesystem::path& contentFolder)
+        : fontBundle_(tools::MakeSourceBundle(contentFolder)) {
         // The functions below look up shapes and layers by name, so that these have to be there first.
         namedShapes_.Add("demo", tools::ParseSource("demo", kShapes));
         World::current->layers[kWeaponLayer] = kWeaponLayerName;
@@ -161,9 +162,12 @@ private:
         std::vector<std::uint8_t> pixels;
         for (int y = 0; y < kSize; ++y)
             for (int x = 0; x < kSize; ++x) {
-                const float fromCentre = glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
-                const float fromEdge = Clamp01(1 - fromCentre);  // 0 at the edge, 1 in the centre
-                const float alpha = fromEdge * fromEdge * (3 - 2 * fromEdge);  // smoothstep
+                const float distanceFromCentre =
+                    glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
+                // 0 at the edge, 1 in the centre
+                const float distanceFromEdge = Clamp01(1 - distanceFromCentre);
+                // smoothstep
+                const float alpha = distanceFromEdge * distanceFromEdge * (3 - 2 * distanceFromEdge);
                 pixels.insert(pixels.end(), {255, 255, 255, static_cast<std::uint8_t>(255 * alpha)});
             }
         texture->WritePixels({0, 0}, glm::ivec2(kSize), pixels);
@@ -369,29 +373,29 @@ void PlaceDemoCamera(Camera& camera, const glm::vec3& position, const glm::vec3&
 }
 
 // Saves three pictures of the scene: from the player's position, from above, and of a character from near.
-void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& folder) {
-    std::filesystem::create_directories(folder);
+void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& screenshotFolder) {
+    std::filesystem::create_directories(screenshotFolder);
     RunDemoFor(program, 3);  // until the smoke and the trail have appeared
-    Save(folder / "yard.png", *program.Screenshot());
+    Save(screenshotFolder / "yard.png", *program.Screenshot());
 
     PlaceDemoCamera(*scene.camera, {-11, 5.5f, -2}, {2, 0.5f, 9});
     RunDemoFor(program, 0.5);  // because Screenshot() returns the last frame
-    Save(folder / "above.png", *program.Screenshot());
+    Save(screenshotFolder / "above.png", *program.Screenshot());
 
     PlaceDemoCamera(*scene.camera, {0.2f, 1.5f, 2.6f}, {1.7f, 1.15f, 5.2f});
     // Draws a new picture with this camera only, so that it lacks the weapon and the texts.
     const auto characterPicture = scene.camera->RenderToTexture();
-    Save(folder / "captured.png", *characterPicture);
+    Save(screenshotFolder / "captured.png", *characterPicture);
 }
 
-void Run(const std::filesystem::path& content, const std::filesystem::path& folder) {
-    Program program(
-        {.title = "What the engine draws", .kind = folder.empty() ? Window::Shown : Window::Headless});
-    DemoScene scene(content);
-    if (folder.empty())
+void Run(const std::filesystem::path& contentFolder, const std::filesystem::path& screenshotFolder) {
+    Program program({.title = "What the engine draws",
+                     .kind = screenshotFolder.empty() ? Window::Shown : Window::Headless});
+    DemoScene scene(contentFolder);
+    if (screenshotFolder.empty())
         program.Run();
     else
-        SaveScreenshots(program, scene, folder);
+        SaveScreenshots(program, scene, screenshotFolder);
 }
 
 }  // namespace

@@ -30,8 +30,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int kRoomSize = 10;
-constexpr double kMoveInterval = 0.05;  // seconds between two positions of a player
+constexpr int kMaxPlayersPerRoom = 10;
+constexpr double kUpdateInterval = 0.05;  // seconds between two positions of a player
 // How far a player moves between two positions. The servers refuse players who move faster than they can
 // walk.
 constexpr float kStepLength = 0.25f;
@@ -171,19 +171,20 @@ struct Client : Object {
 
     // Sends a position to the other players in the room. Its x coordinate numbers the message, and its y
     // coordinate holds the time, so that the receivers can measure losses and delays.
-    void SendMove() {
+    void SendPositionUpdate() {
         GameProtocol::UPDATE_VELOCITY_ROTATION move;
-        move.vPos.x = static_cast<float>(++sentMoves) * kStepLength;
+        move.vPos.x = static_cast<float>(++sentUpdateCount) * kStepLength;
         move.vPos.y = static_cast<float>(SecondsSinceStart());
-        move.vVel.x = kStepLength / static_cast<float>(kMoveInterval);  // velocity
+        move.vVel.x = kStepLength / static_cast<float>(kUpdateInterval);  // velocity
         move.rot.w = 1;
         Notify(move);
     }
 
-    // Receives a position that another player has sent with SendMove(), and adds it to the statistics.
+    // Receives a position that another player has sent with SendPositionUpdate(), and adds it to the
+    // statistics.
     void OnPlayerMoved(HubProxy&, const HubMessage& message) {
         const auto move = FromJson<GameProtocol::SYNC_VELOCITY_ROTATION>(message.arguments.at(0));
-        int& lastNumber = lastMoveNumbers.at(move.charIndex);
+        int& lastNumber = lastUpdateNumbers.at(move.charIndex);
         const int number = static_cast<int>(move.vPos.x / kStepLength);
         ++test.received;
         if (number <= lastNumber)
@@ -199,15 +200,15 @@ struct Client : Object {
     HubConnection authConnection, lobbyConnection;
     std::unique_ptr<HubConnection> gameConnection;
     std::string userKey;
-    int sentMoves = 0;
+    int sentUpdateCount = 0;
     bool isPlaying = false;
-    std::array<int, 32> lastMoveNumbers{};  // by the sender's index in the room
+    std::array<int, 32> lastUpdateNumbers{};  // by the sender's index in the room
 };
 using Clients = std::vector<std::unique_ptr<Client>>;
 
 struct ProcessUsage {
     double cpuSeconds = 0;
-    long kilobytes = 0;
+    long memoryInKilobytes = 0;
 };
 
 // Returns how much processor time a process has used, and how much memory it uses now.
@@ -219,7 +220,8 @@ ProcessUsage MeasureProcess(pid_t process) {
     for (int field = 1; field <= kResidentPages && stat >> value; ++field) {
         if (field == kUserTime || field == kSystemTime)
             usage.cpuSeconds += std::stod(value) / static_cast<double>(sysconf(_SC_CLK_TCK));
-        if (field == kResidentPages) usage.kilobytes = std::stol(value) * (sysconf(_SC_PAGESIZE) / 1024);
+        if (field == kResidentPages)
+            usage.memoryInKilobytes = std::stol(value) * (sysconf(_SC_PAGESIZE) / 1024);
     }
     return usage;
 }
@@ -242,7 +244,7 @@ void JoinRoom(Client& client, int roomNumber) {
 void FillRooms(const Clients& clients) {
     int roomNumber = 0;
     for (std::size_t i = 0; i < clients.size(); ++i) {
-        const bool isFirstInRoom = i % kRoomSize == 0;
+        const bool isFirstInRoom = i % kMaxPlayersPerRoom == 0;
         if (isFirstInRoom)
             roomNumber = CreateRoom(*clients[i]);
         else
@@ -269,8 +271,8 @@ void ReportCountdownEnd(Client& client, int roomNumber) {
 // countdown is over. The servers accept that, because each client counts for itself.
 void StartMatches(LoadTest& test, const Clients& clients) {
     for (std::size_t i = 0; i < clients.size(); ++i) {
-        const int roomNumber = static_cast<int>(i) / kRoomSize + 1;
-        const bool isFirstInRoom = i % kRoomSize == 0;
+        const int roomNumber = static_cast<int>(i) / kMaxPlayersPerRoom + 1;
+        const bool isFirstInRoom = i % kMaxPlayersPerRoom == 0;
         if (isFirstInRoom) BeginCountdown(*clients[i], roomNumber);
         ReportCountdownEnd(*clients[i], roomNumber);
     }
@@ -280,36 +282,37 @@ void StartMatches(LoadTest& test, const Clients& clients) {
 
 // All clients send their positions, evenly distributed over the time. Every ten seconds, prints how much
 // memory the process of the servers uses. The loop never sleeps, so that it keeps a processor core busy.
-void SendMoves(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
+void SendPositionUpdates(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
     const double start = SecondsSinceStart();
-    const double timeBetweenMoves = kMoveInterval / static_cast<double>(clients.size());
+    const double timeBetweenUpdates = kUpdateInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
-    long sentMoves = 0;  // moves sent by all clients, which take turns
-    const auto isNextMoveDue = [&] {
-        return start + static_cast<double>(sentMoves) * timeBetweenMoves <= SecondsSinceStart();
+    long sentUpdateCount = 0;  // updates sent by all clients, which take turns
+    const auto isNextUpdateDue = [&] {
+        return start + static_cast<double>(sentUpdateCount) * timeBetweenUpdates <= SecondsSinceStart();
     };
     while (SecondsSinceStart() < start + seconds) {
-        while (isNextMoveDue()) {
-            clients[static_cast<std::size_t>(sentMoves) % clients.size()]->SendMove();
-            ++sentMoves;
+        while (isNextUpdateDue()) {
+            clients[static_cast<std::size_t>(sentUpdateCount) % clients.size()]->SendPositionUpdate();
+            ++sentUpdateCount;
         }
         test.world.RunFrame(SecondsSinceStart());  // receives the positions of the others
         if (SecondsSinceStart() < nextPrint) continue;
         nextPrint += kPrintInterval;
         std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - start,
-                    MeasureProcess(serverProcess).kilobytes / 1024);
+                    MeasureProcess(serverProcess).memoryInKilobytes / 1024);
     }
 }
 
 // Returns how many positions would have arrived if none had been lost. Everybody in a room receives each
 // position of all others.
-long CountExpectedMoves(const Clients& clients) {
+long CountExpectedUpdates(const Clients& clients) {
     long expected = 0;
     for (std::size_t i = 0; i < clients.size(); ++i) {
-        const std::size_t firstInRoom = i / kRoomSize * kRoomSize;  // i, rounded down
-        const std::size_t playersInRoom = std::min<std::size_t>(clients.size() - firstInRoom, kRoomSize);
-        expected += static_cast<long>(clients[i]->sentMoves) * static_cast<long>(playersInRoom - 1);
+        const std::size_t firstInRoom = i / kMaxPlayersPerRoom * kMaxPlayersPerRoom;  // i, rounded down
+        const std::size_t playersInRoom =
+            std::min<std::size_t>(clients.size() - firstInRoom, kMaxPlayersPerRoom);
+        expected += static_cast<long>(clients[i]->sentUpdateCount) * static_cast<long>(playersInRoom - 1);
     }
     return expected;
 }
@@ -322,7 +325,7 @@ void PrintMessageStatistics(LoadTest& test, const Clients& clients) {
         return 1000 * test.delays.at(static_cast<std::size_t>(index));
     };
     std::printf("received %ld of %ld messages, %ld out of order\n", test.received,
-                CountExpectedMoves(clients), test.outOfOrder);
+                CountExpectedUpdates(clients), test.outOfOrder);
     std::printf("delay: half of them %.1f ms or less, 99 of 100 %.1f ms or less\n", delay(0.5), delay(0.99));
 }
 
@@ -344,7 +347,7 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
 
     const double start = SecondsSinceStart();
     const ProcessUsage before = MeasureProcess(serverProcess);
-    SendMoves(test, clients, seconds, serverProcess);
+    SendPositionUpdates(test, clients, seconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
     const double duration = SecondsSinceStart() - start;
 
@@ -352,8 +355,8 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
     test.Wait(kDeliveryTime);
     PrintMessageStatistics(test, clients);
     std::printf("the servers used %.0f %% of one processor core, and %ld MB before, %ld MB after\n",
-                100 * (after.cpuSeconds - before.cpuSeconds) / duration, before.kilobytes / 1024,
-                after.kilobytes / 1024);
+                100 * (after.cpuSeconds - before.cpuSeconds) / duration, before.memoryInKilobytes / 1024,
+                after.memoryInKilobytes / 1024);
 }
 
 // Runs the servers until the process is killed. Writes their address into the pipe.
@@ -404,26 +407,26 @@ int main(int argc, char** argv) {
     const int playerCount = argc > 1 ? std::atoi(argv[1]) : 200;
     const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
     // A single player in the last room would have nobody to send positions to.
-    const bool isLastPlayerAlone = playerCount % kRoomSize == 1;
+    const bool isLastPlayerAlone = playerCount % kMaxPlayersPerRoom == 1;
     if (playerCount < 2 || isLastPlayerAlone || seconds <= 0) {
         std::fprintf(stderr,
                      "load_test [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",
-                     kRoomSize);
+                     kMaxPlayersPerRoom);
         return 2;
     }
     const fs::path folder = fs::temp_directory_path() / ("load_test" + std::to_string(getpid()));
     WriteGameData(folder);
     const auto serverProcess = StartServerProcess(folder);
     if (!serverProcess) return 1;
-    int result = 0;
+    int exitCode = 0;
     try {
         RunLoadTest(ReadAddress(serverProcess->addressPipe), serverProcess->id, playerCount, seconds);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
-        result = 1;
+        exitCode = 1;
     }
     kill(serverProcess->id, SIGKILL);
     waitpid(serverProcess->id, nullptr, 0);
     fs::remove_all(folder);
-    return result;
+    return exitCode;
 }

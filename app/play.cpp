@@ -62,26 +62,26 @@ void IgnoreForeignRuntimeFolder() {
 }
 
 // Creates the data folder, in which the game keeps all its files. Throws if they can't be written there.
-void CreateDataFolder(const fs::path& data) {
+void CreateDataFolder(const fs::path& dataFolder) {
     std::error_code error;
-    fs::create_directories(data, error);
-    if (!error && access(data.c_str(), W_OK | X_OK) != 0) error = {errno, std::generic_category()};
+    fs::create_directories(dataFolder, error);
+    if (!error && access(dataFolder.c_str(), W_OK | X_OK) != 0) error = {errno, std::generic_category()};
     if (error)
-        throw std::runtime_error("The game can't keep its files in " + data.string() + ": " +
+        throw std::runtime_error("The game can't keep its files in " + dataFolder.string() + ": " +
                                  error.message() + ". You can name another folder in XDG_DATA_HOME.");
 }
 
 // The first start takes longer and needs more disk space, because it packs all of the content.
 bool IsFirstStart(const fs::path& packedContent) { return !fs::exists(packedContent / "state"); }
 
-void CheckDiskSpace(const fs::path& data, bool isFirstStart) {
+void CheckDiskSpace(const fs::path& dataFolder, bool isFirstStart) {
     constexpr std::uintmax_t kMegabyte = 1 << 20;
     const std::uintmax_t needed = (isFirstStart ? 100 : 5) * kMegabyte;
     std::error_code error;
-    const std::uintmax_t available = fs::space(data, error).available;
+    const std::uintmax_t available = fs::space(dataFolder, error).available;
     if (!error && available < needed)
         throw std::runtime_error("The disk is full: the game needs " + std::to_string(needed / kMegabyte) +
-                                 " MB in " + data.string() + ", and " +
+                                 " MB in " + dataFolder.string() + ", and " +
                                  std::to_string(available / kMegabyte) + " are free.");
 }
 
@@ -217,13 +217,13 @@ bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
 // Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
 // screenshots. Returns the exit code.
 int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
-    const fs::path data = tourFolder / "data";
+    const fs::path dataFolder = tourFolder / "data";
     PrepareTourFolder(tourFolder);
     Date::SetTimeZoneToNoon();  // keeps the date from changing during the tour
     tools::Tour tour(tourFolder);
     const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
     const auto startServers = [&](unsigned short port) {
-        return StartServers(packedContent, data, port, log);
+        return StartServers(packedContent, dataFolder, port, log);
     };
     constexpr unsigned short kAnyPort = 0;
     // The objects below are destroyed in reverse order, so that all games end before their servers.
@@ -232,7 +232,7 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
 
     // Starts the game, which the tour's steps control as long as this object exists. The screenshots can show
     // the game on a phone whose notch hides a part of the screen.
-    const TourSession game(tour, options.Path("content"), packedContent, data / "player", serverUrl,
+    const TourSession game(tour, options.Path("content"), packedContent, dataFolder / "player", serverUrl,
                            ParsePhoneShape(options["phone"]));
     AddServerActions(tour, servers, startServers);
 
@@ -322,11 +322,11 @@ void CloseWithNotice(host::Host& servers, sigset_t terminationSignals) {
 
 // Runs the servers until a signal ends them. If players are online, the first signal only announces the end,
 // and the servers close 20 seconds later or with the second signal.
-int RunServers(const fs::path& packedContent, const fs::path& data) {
+int RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     // Otherwise SIGPIPE would end the servers when the program that reads their output, like `tee`, ends.
     std::signal(SIGPIPE, SIG_IGN);
     const sigset_t terminationSignals = BlockTerminationSignals();  // before the servers start their threads
-    const Servers servers(packedContent, data, Servers::Permanent);
+    const Servers servers(packedContent, dataFolder, Servers::Permanent);
     const bool isAlreadyRunning = !servers.AreInThisProcess();  // in another process
     if (isAlreadyRunning) throw std::runtime_error("The servers run already, at " + servers.address);
     // What clients need to connect: where they download the content, and where they exchange messages.
@@ -388,18 +388,18 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them. If it ends early, another one takes over.
-int Play(const CommandLine& options, const fs::path& packedContent, const fs::path& data) {
-    const fs::path profile = data / "players" / ProfileName(options);
+int Play(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
+    const fs::path profileFolder = dataFolder / "players" / ProfileName(options);
     std::optional<Servers> servers;
-    if (!options.Has("server")) servers.emplace(packedContent, data, Servers::UntilLastGameEnds);
+    if (!options.Has("server")) servers.emplace(packedContent, dataFolder, Servers::UntilLastGameEnds);
     const std::string serverUrl = servers ? servers->address : options["server"];
     std::optional<GameSession> game;
     try {
-        game.emplace(packedContent, profile, serverUrl, Window::Shown);
+        game.emplace(packedContent, profileFolder, serverUrl, Window::Shown);
     } catch (const std::system_error&) {
         throw;  // the player's files can't be used, and a tour wouldn't help against that
     } catch (const std::exception& windowError) {  // or another error, which the notice shows, too
-        const fs::path screenshots = data / "tour";
+        const fs::path screenshots = dataFolder / "tour";
         PrintTourNotice(windowError.what(), screenshots);
         servers.reset();  // the tour starts its own
         return PlayTour(options, packedContent, screenshots);
@@ -414,10 +414,10 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 
 // Creates the data folder. If an administrator has started the game, the process changes to the player's user
 // first, so that all new files belong to the player.
-void PrepareProcess(const fs::path& data) {
-    DropRootToFolderOwner(data);
+void PrepareProcess(const fs::path& dataFolder) {
+    DropRootToFolderOwner(dataFolder);
     IgnoreForeignRuntimeFolder();  // the line above may have changed the user
-    CreateDataFolder(data);
+    CreateDataFolder(dataFolder);
 }
 
 // Whether this process plays one of the other players in a tour, see RunOtherPlayer().
@@ -429,45 +429,47 @@ bool HasWindow(const CommandLine& options) {
 }
 
 // Has to be called before the first window opens. Without a window, only the handling of signals matters.
-void PrepareWindowSystem(const fs::path& content, const fs::path& data, bool hasWindow) {
+void PrepareWindowSystem(const fs::path& content, const fs::path& dataFolder, bool hasWindow) {
     // By default, SDL would only close the window when a signal ends the program.
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    if (hasWindow) SetDesktopNameAndIcon(content, data);
+    if (hasWindow) SetDesktopNameAndIcon(content, dataFolder);
 }
 
 // Checks the disk space, and packs the content. Returns false if the game can't be played because of errors
 // in the content. `shaderWarmup` goes on compiling shaders until the caller destroys it.
-bool PrepareContent(const CommandLine& options, const fs::path& data, const fs::path& packedContent,
+bool PrepareContent(const CommandLine& options, const fs::path& dataFolder, const fs::path& packedContent,
                     std::optional<ShaderWarmup>& shaderWarmup) {
     const bool isFirstStart = IsFirstStart(packedContent);
-    CheckDiskSpace(data, isFirstStart);
+    CheckDiskSpace(dataFolder, isFirstStart);
     if (isFirstStart)
         std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
 
     const fs::path content = options.Path("content");
     const bool hasWindow = HasWindow(options);
-    PrepareWindowSystem(content, data, hasWindow);  // first, because PackContent() shows a loading window
+    // This comes first, because PackContent() shows a loading window.
+    PrepareWindowSystem(content, dataFolder, hasWindow);
     return PackContent(content, packedContent, hasWindow, shaderWarmup);
 }
 
 // Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
 // other players in a tour.
-int RunMode(const CommandLine& options, const fs::path& data, const fs::path& packedContent) {
+int RunMode(const CommandLine& options, const fs::path& dataFolder, const fs::path& packedContent) {
     if (IsOtherPlayerOfTour(options)) return RunOtherPlayer(options, packedContent);
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
     // Only tours read the original content again. The game and its servers give up the right to read all
     // files, which DropRootToFolderOwner() has kept.
     DropReadPrivilege();
-    return options.Has("host") ? RunServers(packedContent, data) : Play(options, packedContent, data);
+    return options.Has("host") ? RunServers(packedContent, dataFolder)
+                               : Play(options, packedContent, dataFolder);
 }
 
 // Returns the program's exit code.
 int Run(const CommandLine& options) {
-    const fs::path data = options.Path("data"), packedContent = data / "packed";
-    PrepareProcess(data);
+    const fs::path dataFolder = options.Path("data"), packedContent = dataFolder / "packed";
+    PrepareProcess(dataFolder);
     std::optional<ShaderWarmup> shaderWarmup;  // goes on while the player signs in
-    if (!PrepareContent(options, data, packedContent, shaderWarmup)) return 1;
-    return RunMode(options, data, packedContent);
+    if (!PrepareContent(options, dataFolder, packedContent, shaderWarmup)) return 1;
+    return RunMode(options, dataFolder, packedContent);
 }
 
 // Makes the allocator return the memory of a match to the system when the match ends. By default it would

@@ -443,7 +443,7 @@ private:
         const int monsterId = death.UID;
         const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
         auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-        if (!zombie) return;  // the monster isn't active
+        if (!zombie) return;                     // the monster isn't active
         constexpr double kDropLifetime = 15;     // seconds
         const int pickupId = death.DropItemUID;  // 0 if the monster drops none
         if (pickupId != 0)
@@ -699,10 +699,10 @@ private:
     // monster.
     Movement ChooseMovement(const SimulatedPlayer& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
-        const std::optional<glm::vec3> pickup = FindNeededPickup(player);
-        if (nearestVisibleMonster && IsThreatened(player, nearestVisibleMonster, pickup))
+        const std::optional<glm::vec3> pickupPosition = FindNeededPickup(player);
+        if (nearestVisibleMonster && IsThreatened(player, nearestVisibleMonster, pickupPosition))
             return Retreat(player, nearestVisibleMonster);
-        if (pickup) return {.goal = pickup, .speed = kRunSpeed};
+        if (pickupPosition) return {.goal = pickupPosition, .speed = kRunSpeed};
         constexpr Movement kStandStill{.goal = std::nullopt, .speed = 0};
         constexpr float kShootingRange = 40;
         const bool isAnyInRange =
@@ -776,17 +776,19 @@ private:
     // Returns a position to which the player can retreat from the monster at `monsterPosition`: the one
     // whose nearest monster is farthest away. Returns null if it is best to stay. Tries positions in a
     // circle around the player, and leaves out those that only a long detour leads to.
-    static std::optional<glm::vec3> FindRetreat(const glm::vec3& position, const glm::vec3& monsterPosition) {
+    static std::optional<glm::vec3> FindRetreat(const glm::vec3& playerPosition,
+                                                const glm::vec3& monsterPosition) {
         constexpr int kDirectionCount = 12;
-        constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kTwoPi = 6.2832f;
+        constexpr float kCircleRadius = 10, kMaxPathLength = 1.4f * kCircleRadius, kTwoPi = 6.2832f;
         constexpr float kMaxGroundDistance = 2;
         std::optional<glm::vec3> best;
-        float bestMonsterDistance = glm::distance(position, monsterPosition);
+        float bestMonsterDistance = glm::distance(playerPosition, monsterPosition);
         for (int i = 0; i < kDirectionCount; ++i) {
             const float angle = kTwoPi * static_cast<float>(i) / kDirectionCount;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
-            const auto candidate = NearestGround(position + kDistance * direction, kMaxGroundDistance);
-            if (!candidate || !HasShortPath(position, *candidate, kMaxPathLength)) continue;
+            const auto candidate =
+                NearestGround(playerPosition + kCircleRadius * direction, kMaxGroundDistance);
+            if (!candidate || !HasShortPath(playerPosition, *candidate, kMaxPathLength)) continue;
             // FindNearestMonster() never returns null here, because the player flees from a monster.
             const MonsterRef monster = FindNearestMonster(*candidate);
             const float monsterDistance = glm::distance(monster->GetPos(), *candidate);
@@ -884,21 +886,21 @@ private:
 
 // Plays raids with the same number of players and the same difficulty, and prints how many were won.
 void PlayRaids(const fs::path& packedContent, int raidCount, int playerCount, int difficulty) {
-    int won = 0, deaths = 0;
-    double seconds = 0;
+    int wonRaidCount = 0, deathCount = 0;
+    double totalSeconds = 0;
     std::string lostStages;
     for (int seed = 1; seed <= raidCount; ++seed) {
         const Result result =
             Raid(packedContent, static_cast<std::uint32_t>(seed), playerCount, difficulty).Play();
         ProcessState::ResetAll();  // the game's global objects still refer to this raid
-        won += result.isWon;
-        deaths += result.deaths;
-        seconds += result.seconds;
+        wonRaidCount += result.isWon;
+        deathCount += result.deaths;
+        totalSeconds += result.seconds;
         if (!result.isWon) lostStages += " " + std::to_string(result.stage);
     }
     std::printf("difficulty %d, %d players: won %d of %d, %.1f deaths each, %.0f s; lost in stage%s\n",
-                difficulty, playerCount, won, raidCount,
-                static_cast<double>(deaths) / raidCount / playerCount, seconds / raidCount,
+                difficulty, playerCount, wonRaidCount, raidCount,
+                static_cast<double>(deathCount) / raidCount / playerCount, totalSeconds / raidCount,
                 lostStages.empty() ? " none" : lostStages.c_str());
     std::fflush(stdout);
 }

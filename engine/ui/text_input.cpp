@@ -279,11 +279,11 @@ void TextInput::Press(int key, const ModifierKeys& held) {
     const bool byWord = held.control;
     if (key == keys::Backspace) return Erase(PreviousPosition(letters, byWord));
     if (key == keys::Delete) return Erase(NextPosition(letters, byWord));
-    if (held.control) PressShortcut(key, held.shift);
+    if (held.control) HandleShortcut(key, held.shift);
 }
 
 // Handles a key that was pressed together with Control.
-void TextInput::PressShortcut(int key, bool shift) {
+void TextInput::HandleShortcut(int key, bool shift) {
     switch (key) {
         case 'a':
             return SelectAll();
@@ -417,7 +417,7 @@ std::size_t TextInput::PositionAtOffsetFromCaret(float unitsRight, float linesBe
 }
 
 // Returns the position in the text that is nearest to a point of the screen, for example to a touch.
-std::size_t TextInput::PositionAt(const glm::vec2& screenPoint) {
+std::size_t TextInput::TextPositionAt(const glm::vec2& screenPoint) {
     const std::u32string letters = MakeDisplayedText().letters;
     const std::size_t firstVisible = std::min(firstVisibleLetter_, letters.size());
     const auto letterPoints =
@@ -447,12 +447,13 @@ void TextInput::OnTouch() {
     const bool isMouse = UiEvent::Current().fingerId == 0;
     dragSelects_ = !getsFocus || (!selectAll && isMouse);
     if (getsFocus && selectAll) return;
-    const std::size_t position = dragSelects_ ? PositionAt(UiEvent::Current().position) : Letters().size();
+    const std::size_t position =
+        dragSelects_ ? TextPositionAt(UiEvent::Current().position) : Letters().size();
     MoveCaret(position, /*selects=*/false);
 }
 
 void TextInput::OnDrag() {
-    if (dragSelects_) MoveCaret(PositionAt(UiEvent::Current().position), /*selects=*/true);
+    if (dragSelects_) MoveCaret(TextPositionAt(UiEvent::Current().position), /*selects=*/true);
 }
 
 // Selects the word around the caret.
@@ -502,30 +503,30 @@ void TextInput::UpdateLabel(bool isFocused) {
     const std::u32string letters = MakeDisplayedText().letters;
     label->markup = false;  // otherwise the brackets that players type would disappear
     label->alpha = letters.empty() ? kPlaceholderAlpha : 1;  // also applies to the caret
-    const float width = AvailableWidth();
+    const float availableWidth = AvailableWidth();
     if (letters.empty() && !placeholder.empty())
-        ShowUnscrolledText(placeholder, width, /*hasCaret=*/isFocused);
+        ShowUnscrolledText(placeholder, availableWidth, /*hasCaret=*/isFocused);
     else if (isFocused)
-        ShowEditedText(width);
+        ShowEditedText(availableWidth);
     else
-        ShowUnscrolledText(ToText(letters), width, /*hasCaret=*/false);
+        ShowUnscrolledText(ToText(letters), availableWidth, /*hasCaret=*/false);
 }
 
 // Shows the start of a text that isn't edited. If `hasCaret` is true, the caret blinks before its first
 // letter.
-void TextInput::ShowUnscrolledText(std::string shownText, float width, bool hasCaret) {
+void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth, bool hasCaret) {
     label->caret.reset();
     if (hasCaret) label->caret = Label::Caret{.isVisible = IsCaretShownInBlink(caretMoveTime_)};
-    label->maxWidth = width;
+    label->maxWidth = availableWidth;
     label->text = std::move(shownText);
     firstVisibleLetter_ = 0;
 }
 
-// Shows the part of the text that fits into the width and contains the caret. `width` is 0 if the text is
-// wrapped or centred. Then all of it is shown.
-void TextInput::ShowEditedText(float width) {
+// Shows the part of the text that fits into the available width and contains the caret. `availableWidth` is 0
+// if the text is wrapped or centred. Then all of it is shown.
+void TextInput::ShowEditedText(float availableWidth) {
     const auto [letters, caret, selectionAnchor] = MakeDisplayedText();
-    const LetterRange visible = FindVisibleRange(letters, caret, width);
+    const LetterRange visible = FindVisibleRange(letters, caret, availableWidth);
     firstVisibleLetter_ = visible.first;
     const std::size_t visibleAnchor = std::clamp(selectionAnchor, visible.first, visible.end);
     // The label only gets the visible letters, so that its positions are counted from the first of them.
@@ -537,19 +538,19 @@ void TextInput::ShowEditedText(float width) {
     label->text = ToText(letters.substr(visible.first, visible.end - visible.first));
 }
 
-// Returns the part of a single line that fits into the width. The line is only scrolled as far as necessary
-// to show the caret, and back if there is space behind the text. `width` is 0 if the text is wrapped or
-// centred. Such a text isn't scrolled, and its end isn't cut off.
+// Returns the part of a single line that fits into the available width. The line is only scrolled as far as
+// necessary to show the caret, and back if there is space behind the text. `availableWidth` is 0 if the text
+// is wrapped or centred. Such a text isn't scrolled, and its end isn't cut off.
 TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters, std::size_t caret,
-                                                   float width) const {
+                                                   float availableWidth) const {
     const std::size_t letterCount = letters.size();
-    const LetterRange unlimited{.first = firstVisibleLetter_, .end = letterCount};
-    if (width <= 0) return unlimited;
+    const LetterRange rangeToTextEnd{.first = firstVisibleLetter_, .end = letterCount};
+    if (availableWidth <= 0) return rangeToTextEnd;
     // Where each letter begins. The last element is the end of the text.
     const auto positions = label->LetterPositions(ToText(letters));
-    if (positions.empty()) return unlimited;  // the label has no font
+    if (positions.empty()) return rangeToTextEnd;  // the label has no font
     const auto fits = [&](std::size_t first, std::size_t end) {
-        return positions[end].x - positions[first].x <= width;
+        return positions[end].x - positions[first].x <= availableWidth;
     };
     std::size_t first = std::min(firstVisibleLetter_, caret);   // scrolls left until the caret is visible
     while (!fits(first, caret)) ++first;                        // scrolls right until the caret is visible

@@ -81,7 +81,7 @@ private:
     void Erase(std::size_t position);
     void EraseSelection() { Erase(caret_); }
     bool CopySelection();
-    void PressShortcut(int key, bool shift);
+    void HandleShortcut(int key, bool shift);
     void CommitComposition();
     char32_t FilterLetter(const std::u32string& letters, std::size_t position, char32_t letter) const;
 
@@ -95,7 +95,7 @@ private:
     std::size_t LineStart();
     std::size_t LineEnd();
     std::size_t PositionAtOffsetFromCaret(float unitsRight, float linesBelow);
-    std::size_t PositionAt(const glm::vec2& screenPoint);
+    std::size_t TextPositionAt(const glm::vec2& screenPoint);
 
     // The text as the label shows it: a password consists of dots, and composed letters replace the
     // selection.
@@ -107,12 +107,13 @@ private:
     std::size_t ToTextPosition(std::size_t displayedPosition) const;
     float AvailableWidth() const;
     void UpdateLabel(bool isFocused);
-    void ShowUnscrolledText(std::string shownText, float width, bool hasCaret);
-    void ShowEditedText(float width);
+    void ShowUnscrolledText(std::string shownText, float availableWidth, bool hasCaret);
+    void ShowEditedText(float availableWidth);
     struct LetterRange {
         std::size_t first, end;
     };
-    LetterRange FindVisibleRange(const std::u32string& letters, std::size_t caret, float width) const;
+    LetterRange FindVisibleRange(const std::u32string& letters, std::size_t caret,
+                                 float availableWidth) const;
 
     // Positions are counted in letters.
     std::size_t caret_ = 0;

@@ -64,12 +64,12 @@ struct GlyphAtlas::FreeType {
 // Returns the only atlas, which stays when the game restarts.
 GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::GetPersistent<GlyphAtlas>(); }
 
-GlyphAtlas::GlyphAtlas() : freeType_(new FreeType) { StartNewTexture(); }
+GlyphAtlas::GlyphAtlas() : freeType_(new FreeType) { ResetAtlas(); }
 GlyphAtlas::~GlyphAtlas() = default;
 
 // Starts an empty texture, and forgets all glyphs, which are rendered again when a label needs them. Labels
 // that were laid out before keep the old texture and stay readable.
-void GlyphAtlas::StartNewTexture() {
+void GlyphAtlas::ResetAtlas() {
     constexpr int kWhiteSquareSize = 3;  // pixels; kWhitePixel is the centre
     glyphs_.clear();
     texture_ =
@@ -156,11 +156,11 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontS
     hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
     hb_shape(face.hbFont, buffer, nullptr, 0);
 
-    unsigned length = 0;
-    const auto* infos = hb_buffer_get_glyph_infos(buffer, &length);
+    unsigned glyphCount = 0;
+    const auto* infos = hb_buffer_get_glyph_infos(buffer, &glyphCount);
     const auto* positions = hb_buffer_get_glyph_positions(buffer, nullptr);
     std::vector<ShapedGlyph> glyphs;
-    for (unsigned i = 0; i < length; ++i) {
+    for (unsigned i = 0; i < glyphCount; ++i) {
         const ShapedGlyph glyph = ConvertGlyph(infos[i], positions[i]);
         const bool isMissing = IsMissing(glyph.index, text[glyph.letterIndex]);
         glyphs.push_back(isMissing ? ReplacementGlyph(face, glyph.letterIndex).value_or(glyph) : glyph);
@@ -219,11 +219,11 @@ FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontSizeInPixels
 }
 
 // Copies the bitmap into the texture row by row, because FreeType may leave unused bytes between the rows.
-void CopyToTexture(const FT_Bitmap& bitmap, Texture& texture, const glm::ivec2& corner) {
+void CopyToTexture(const FT_Bitmap& bitmap, Texture& texture, const glm::ivec2& topLeft) {
     const auto width = static_cast<int>(bitmap.width), height = static_cast<int>(bitmap.rows);
     for (int y = 0; y < height; ++y) {
         const std::span row(bitmap.buffer + y * bitmap.pitch, static_cast<std::size_t>(width));
-        texture.WritePixels(corner + glm::ivec2(0, y), {width, 1}, row);
+        texture.WritePixels(topLeft + glm::ivec2(0, y), {width, 1}, row);
     }
 }
 
@@ -242,9 +242,9 @@ Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std
     const bool isEmpty = size.x <= 0 || size.y <= 0;  // for example a blank
     const bool isTooLarge = size.x >= kTextureWidth || size.y >= kMaxTextureHeight / 4;
     if (!isEmpty && !isTooLarge) {
-        const glm::ivec2 corner = ReserveSpace(size);
-        CopyToTexture(bitmap, *texture_, corner);
-        glyph = {.textureRect = {corner, corner + size}, .offset = {image->left, image->top}};
+        const glm::ivec2 topLeft = ReserveSpace(size);
+        CopyToTexture(bitmap, *texture_, topLeft);
+        glyph = {.textureRect = {topLeft, topLeft + size}, .bearing = {image->left, image->top}};
     }
     FT_Done_Glyph(rendered);
     return glyph;
@@ -260,7 +260,7 @@ glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
     }
     while (nextPosition_.y + size.y >= texture_->Size().y) {
         if (texture_->Size().y == kMaxTextureHeight) {
-            StartNewTexture();  // also forgets all glyphs
+            ResetAtlas();  // also forgets all glyphs
             return ReserveSpace(size);
         }
         texture_->Resize({kTextureWidth, texture_->Size().y * 2});  // the glyphs stay where they are

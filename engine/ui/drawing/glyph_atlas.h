@@ -18,8 +18,8 @@ namespace engine {
 struct Face;
 
 struct Glyph {
-    Rect textureRect;         // in the texture; empty for a blank
-    glm::ivec2 offset{0, 0};  // from the pen's position to the upper left pixel, y upwards
+    Rect textureRect;          // in the texture; empty for a blank
+    glm::ivec2 bearing{0, 0};  // from the pen's position to the upper left pixel, y upwards
 };
 
 class GlyphAtlas {
@@ -60,7 +60,7 @@ public:
 private:
     Face& FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold);
     std::unique_ptr<Face> OpenFace(const std::shared_ptr<const Font>& font, bool bold) const;
-    void StartNewTexture();
+    void ResetAtlas();
     Glyph Render(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex);
     glm::ivec2 ReserveSpace(const glm::ivec2& size);
 

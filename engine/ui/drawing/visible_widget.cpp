@@ -30,16 +30,16 @@ struct VisibleWidget::InheritedState {
     Widget* parentWidget = nullptr;
     int depth = 0;
     float alpha = 1;
-    glm::vec2 offset{0, 0};
+    glm::vec2 buttonOffset{0, 0};
     Rect clip;
 
     // A pressed button is drawn lower, together with everything on it.
-    void MoveWithButton(const Button& button) {
-        if (button.VisibleState() == Button::State::Pressed) offset.y -= button.pressedOffset;
+    void ApplyPressedOffset(const Button& button) {
+        if (button.VisibleState() == Button::State::Pressed) buttonOffset.y -= button.pressedOffset;
     }
 
     // The children of a disabled button become more transparent. The button's own widgets get a tint instead.
-    void FadeWithButton(const Button& button) {
+    void ApplyDisabledAlpha(const Button& button) {
         if (button.VisibleState() == Button::State::Disabled) alpha *= button.disabledAlpha;
     }
 
@@ -49,7 +49,7 @@ struct VisibleWidget::InheritedState {
         alpha *= widget.alpha;
         const auto* panel = dynamic_cast<const Panel*>(&widget);
         if (panel && panel->clipsChildren)
-            clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().WorldPose(), offset));
+            clip = clip.Intersection(ToPixels(widget.Area(), widget.Owner().WorldPose(), buttonOffset));
     }
 
     // Returns the entry of a widget in the list of visible widgets. `index` is the index of the entry: of two
@@ -63,7 +63,7 @@ struct VisibleWidget::InheritedState {
                 .touchArea = nullptr,
                 .drawOrder = drawOrder,
                 .tint = tint,
-                .offset = offset,
+                .buttonOffset = buttonOffset,
                 .clip = clip};
     }
 
@@ -79,7 +79,7 @@ struct VisibleWidget::InheritedState {
                 .touchArea = &area,
                 .drawOrder = drawOrder,
                 .tint = {},
-                .offset = offset,
+                .buttonOffset = buttonOffset,
                 .clip = clip};
     }
 };
@@ -112,7 +112,7 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
     TouchArea* const area = object.Get<TouchArea>().Get();
     const auto* button = dynamic_cast<Button*>(area);
     InheritedState objectState = parentState;  // for the object's own widgets and touch area
-    if (button) objectState.MoveWithButton(*button);
+    if (button) objectState.ApplyPressedOffset(*button);
 
     const bool isLayerVisible = IsLayerInMask(object.layer, layers);
     const InheritedState childState =
@@ -132,7 +132,7 @@ VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject
                                                                      const InheritedState& objectState,
                                                                      std::vector<VisibleWidget>& visible) {
     InheritedState childState = objectState;
-    if (button) childState.FadeWithButton(*button);  // only if the button is disabled
+    if (button) childState.ApplyDisabledAlpha(*button);  // only if the button is disabled
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     bool hasWidget = false, hasEnabledWidget = false;
@@ -174,7 +174,7 @@ CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
     return {.position = pose.position,
             .scale = pose.scale,
             .rotation = pose.rotation,
-            .buttonOffset = offset,
+            .buttonOffset = buttonOffset,
             .size = widget->size,
             .pivot = widget->pivot,
             .screenSize = Screen::Instance().size,
@@ -185,7 +185,7 @@ CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
 }
 
 CachedDrawing VisibleWidget::Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const {
-    canvas.BeginWidget(widget->Owner().WorldPose(), offset, tint, clip);
+    canvas.BeginWidget(widget->Owner().WorldPose(), buttonOffset, tint, clip);
     try {
         widget->Draw(canvas);
     } catch (...) {
@@ -214,14 +214,14 @@ std::optional<Rect> LocalTouchRect(const VisibleWidget& entry) {
 bool VisibleWidget::IsTouchedAt(const glm::vec2& screenPosition) const {
     if (!touchArea || !clip.Contains(screenPosition)) return false;
     const auto rect = LocalTouchRect(*this);
-    const glm::vec2 position = Screen::Instance().ToUnits(screenPosition) - offset;
+    const glm::vec2 position = Screen::Instance().ToUnits(screenPosition) - buttonOffset;
     return rect && rect->Contains(glm::vec2(touchArea->Owner().WorldPose().ToLocal({position, 0})));
 }
 
 Rect VisibleWidget::TouchRect() const {
     const auto rect = touchArea ? LocalTouchRect(*this) : std::nullopt;
     if (!rect) return {{0, 0}, {0, 0}};
-    return ToPixels(*rect, touchArea->Owner().WorldPose(), offset).Intersection(clip);
+    return ToPixels(*rect, touchArea->Owner().WorldPose(), buttonOffset).Intersection(clip);
 }
 
 }  // namespace engine

@@ -20,7 +20,7 @@ struct VisibleWidget {
     Colour tint;                            // multiplied with the widget's colour
     // How far the widget is moved from its normal position, in UI units. A pressed button lowers the widgets
     // on it.
-    glm::vec2 offset;
+    glm::vec2 buttonOffset;
     Rect clip;  // in pixels: only this part of the screen can show the widget
 
     // Returns the widgets of objects whose layer's bit is set in `layers`, from back to front.
