@@ -79,9 +79,9 @@ void ParseJsonOnly(benchmark::State& state) {
 }
 BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMicrosecond);
 
-constexpr int kRows = 10'000, kLookups = 1000;
+constexpr int kRowCount = 10'000, kLookups = 1000;
 // The ids of successive lookups are this far apart. So the lookups reach all parts of the table, as in the
-// game, and not only rows that are in the processor's cache already. This number and kRows must have no
+// game, and not only rows that are in the processor's cache already. This number and kRowCount must have no
 // common factor, because otherwise some rows would never be looked up.
 constexpr int kIdStep = 7;
 
@@ -95,7 +95,7 @@ std::string JoinRows(const std::vector<std::string>& rows) {
 // Measures how long the client needs to look up rows of the item table by their id.
 void LookUpItems(benchmark::State& state) {
     std::vector<std::string> rows;
-    for (int id = 0; id < kRows; ++id) rows.push_back(R"({"ID":)" + std::to_string(id) + "}");
+    for (int id = 0; id < kRowCount; ++id) rows.push_back(R"({"ID":)" + std::to_string(id) + "}");
     GameData::SetItemInfoTable(JoinRows(rows));
     const auto* items = GameData::getItemInfoTable();
     items->GetItem(0);  // the first lookup creates the table's index
@@ -103,7 +103,8 @@ void LookUpItems(benchmark::State& state) {
     for (auto _ : state)
         for (int i = 0; i < kLookups; ++i) {
             benchmark::DoNotOptimize(items->GetItem(id));
-            id = (id + kIdStep) % kRows;  // not the next row, which may be in the processor's cache already
+            // Not the next row, which may be in the processor's cache already.
+            id = (id + kIdStep) % kRowCount;
         }
 }
 BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");
@@ -111,25 +112,25 @@ BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");
 // Measures the lookups of LookUpItems() in a std::unordered_map, for comparison.
 void LookUpInMap(benchmark::State& state) {
     std::unordered_map<int, int> rows;
-    for (int id = 0; id < kRows; ++id) rows[id] = id;
+    for (int id = 0; id < kRowCount; ++id) rows[id] = id;
     int id = 0;
     for (auto _ : state)
         for (int i = 0; i < kLookups; ++i) {
             benchmark::DoNotOptimize(rows.find(id));
-            id = (id + kIdStep) % kRows;
+            id = (id + kIdStep) % kRowCount;
         }
 }
 BENCHMARK(LookUpInMap)->Name("1,000 lookups in a table/baseline");
 
 // ---- bundles ----
 
-std::string BundleName(int bundle) { return "b" + std::to_string(bundle); }
+std::string BundleName(int bundleIndex) { return "b" + std::to_string(bundleIndex); }
 
 // Returns up to five bundles that a bundle depends on. Only every tenth bundle is a dependency of others, so
 // that many bundles share the same dependencies.
-std::vector<std::string> DependenciesOf(int bundle) {
+std::vector<std::string> DependenciesOf(int bundleIndex) {
     std::vector<std::string> names;
-    for (int other = bundle / 2; other < bundle && names.size() < 5; ++other)
+    for (int other = bundleIndex / 2; other < bundleIndex && names.size() < 5; ++other)
         if (other % 10 == 0) names.push_back(BundleName(other));
     return names;
 }
@@ -151,17 +152,18 @@ public:
         engine::Application::Instance().dataFolder = clientFolder_;
         auto manifest = std::make_shared<engine::Manifest>();
         std::vector<std::string> assetRows;
-        for (int bundle = 0; bundle < bundleCount; ++bundle) {
-            const std::string bundleName = BundleName(bundle), assetName = "asset " + bundleName;
+        for (int bundleIndex = 0; bundleIndex < bundleCount; ++bundleIndex) {
+            const std::string bundleName = BundleName(bundleIndex), assetName = "asset " + bundleName;
             const std::string bundleBytes = engine::Bundle::Write({{assetName, "text", bundleName}});
-            manifest->directDependencies[bundleName] = DependenciesOf(bundle);
+            manifest->directDependencies[bundleName] = DependenciesOf(bundleIndex);
             assetRows.push_back(AssetRow(assetName, bundleName, engine::Bundle::ReadHash(bundleBytes)));
             bytesByBundleName_[bundleName] = bundleBytes;
         }
         GameData::SetDataInfoTable(JoinRows(assetRows));
         AssetBundles::AssetBundleManager::SetManifest(manifest);
         // The destructor resets the state of the whole process, and so also removes this function.
-        engine::Http::SetMockServer([this](const engine::HttpRequest& request) { return Answer(request); });
+        engine::Http::SetMockServer(
+            [this](const engine::HttpRequest& request) { return HandleRequest(request); });
     }
     ~MockBundleServer() {
         engine::ProcessState::ResetAll();
@@ -180,7 +182,7 @@ public:
 private:
     // Sends the bundle that the client asks for. No server has been configured, so the URL is only the
     // bundle's name and a query.
-    engine::HttpResponse Answer(const engine::HttpRequest& request) const {
+    engine::HttpResponse HandleRequest(const engine::HttpRequest& request) const {
         const std::string bundleName = request.url.substr(0, request.url.find('?'));
         return {.status = 200, .body = bytesByBundleName_.at(bundleName)};
     }

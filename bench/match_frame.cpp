@@ -133,8 +133,8 @@ private:
             viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
         };
         // Names of objects in the maps' scenes. Each map has some of them.
-        for (const char* startPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
-            addViewpoint(startPoint, kEyeHeight);
+        for (const char* spawnPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
+            addViewpoint(spawnPoint, kEyeHeight);
         for (const char* cameraPoint : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(cameraPoint, 0);
     }
 
@@ -267,13 +267,13 @@ constexpr char kDynamicVertexShader[] = R"(
 
 // A vertex array with its two buffers, all of them bound.
 struct BoundVertexArray {
-    GLuint array = 0, vertexBuffer = 0, indexBuffer = 0;
+    GLuint vertexArray = 0, vertexBuffer = 0, indexBuffer = 0;
 
     BoundVertexArray() {
-        glGenVertexArrays(1, &array);
+        glGenVertexArrays(1, &vertexArray);
         glGenBuffers(1, &vertexBuffer);
         glGenBuffers(1, &indexBuffer);
-        glBindVertexArray(array);
+        glBindVertexArray(vertexArray);
         glBindBuffer(GL_ARRAY_BUFFER, vertexBuffer);
         glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer);
     }
@@ -294,7 +294,7 @@ class BaselineRenderer {
 public:
     explicit BaselineRenderer(const StaticBatch& staticBatch) {
         UploadStaticGeometry(staticBatch);
-        glBindVertexArray(mergedMeshes_.array);
+        glBindVertexArray(mergedMeshes_.vertexArray);
         glBindBuffer(GL_ARRAY_BUFFER, mergedMeshes_.vertexBuffer);
         GpuResources::SetVertexAttributes();
         glGenVertexArrays(1, &singleMeshArray_);
@@ -321,7 +321,7 @@ private:
     void UploadStaticGeometry(const StaticBatch& staticBatch) {
         using Vertex = StaticBatch::Vertex;
         constexpr GLuint kPosition = 0, kColour = 2;  // as in the layout(location = …) of kStaticVertexShader
-        glBindVertexArray(staticGeometry_.array);
+        glBindVertexArray(staticGeometry_.vertexArray);
         glBindBuffer(GL_ARRAY_BUFFER, staticGeometry_.vertexBuffer);
         UploadBuffer(GL_ARRAY_BUFFER, staticBatch.Vertices(), GL_STATIC_DRAW);
         glEnableVertexAttribArray(kPosition);
@@ -344,7 +344,7 @@ private:
 
     void DrawStaticTriangles(const RecordedFrame& frame) {
         UseProgram(staticProgram_, frame.worldToClip);
-        glBindVertexArray(staticGeometry_.array);
+        glBindVertexArray(staticGeometry_.vertexArray);
         for (const auto& indices : frame.staticTriangles) {
             UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices, GL_STREAM_DRAW);
             DrawTriangles(indices);
@@ -361,7 +361,7 @@ private:
     void DrawMergedMeshes(const DrawList::DynamicBatch& batch) {
         constexpr DrawList::Instance kNoTransform{};  // the merged vertices are in world space already
         SetTransform(kNoTransform);
-        glBindVertexArray(mergedMeshes_.array);
+        glBindVertexArray(mergedMeshes_.vertexArray);
         glBindBuffer(GL_ARRAY_BUFFER, mergedMeshes_.vertexBuffer);
         UploadBuffer(GL_ARRAY_BUFFER, batch.vertices, GL_STREAM_DRAW);
         UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices, GL_STREAM_DRAW);

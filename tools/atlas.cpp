@@ -21,7 +21,7 @@ struct AtlasImage {
     std::string name;
     std::shared_ptr<Texture> texture = nullptr;
     // Widths of the strips at the left, top, right and bottom that layouts don't stretch.
-    std::array<int, 4> border{};
+    std::array<int, 4> nineSliceBorder{};
     glm::ivec2 position = {0, 0};  // in the atlas
 };
 
@@ -163,7 +163,7 @@ void DrawPanel(const JsonNode& source, AtlasImage& image) {
             break;
     }
     image.texture = canvas.ToTexture();
-    image.border = NineSliceBorder(panel);
+    image.nineSliceBorder = NineSliceBorder(panel);
 }
 
 // Draws a white icon, which layouts tint. The text holds the SVG path of the area to fill, "~", and the SVG
@@ -279,7 +279,7 @@ int ArrangeInRows(std::vector<AtlasImage>& images) {
 // Returns the JSON that tells the game where an image is in the atlas, and which edges mustn't be stretched.
 std::string SpriteToJson(const AtlasImage& image) {
     const glm::ivec2 size = image.texture->Size();
-    const auto& [left, top, right, bottom] = image.border;
+    const auto& [left, top, right, bottom] = image.nineSliceBorder;
     return Format("{{\"name\":\"{0}\",\"corner\":[{1},{2}],\"size\":[{3},{4}],\"border\":[{5},{6},{7},{8}]}}",
                   image.name, image.position.x, image.position.y, size.x, size.y, left, top, right, bottom);
 }

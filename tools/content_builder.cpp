@@ -60,21 +60,22 @@ std::string AssetRow(const Bundle::AssetToPack& asset, const std::string& bundle
 
 }  // namespace
 
-ContentBuilder::ContentBuilder(fs::path content, fs::path out)
-    : content(std::move(content)), out(std::move(out)) {}
+ContentBuilder::ContentBuilder(fs::path contentFolder, fs::path outputFolder)
+    : contentFolder(std::move(contentFolder)), outputFolder(std::move(outputFolder)) {}
 
 // ---- sources ----
 
 namespace {
 
 // Returns all files below a folder that have the given extension, sorted by their paths.
-std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& content, const std::string& folder,
+std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& contentFolder,
+                                                        const std::string& folder,
                                                         const std::string& extension) {
     std::vector<ContentBuilder::SourceFile> files;
     std::error_code ignored;  // the folder may be missing
-    for (const auto& entry : fs::recursive_directory_iterator(content / folder, ignored))
+    for (const auto& entry : fs::recursive_directory_iterator(contentFolder / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
-            const std::string contentPath = entry.path().lexically_relative(content);
+            const std::string contentPath = entry.path().lexically_relative(contentFolder);
             files.push_back({.nameInErrors = contentPath,
                              .contentPath = contentPath,
                              .stem = entry.path().stem(),
@@ -98,7 +99,7 @@ std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector
                                 .contentPath = contentPath,
                                 .stem = fs::path(contentPath).stem(),
                                 .path = {},
-                                .generated = &json});
+                                .generatedJson = &json});
     }
     return selected;
 }
@@ -110,7 +111,7 @@ std::string LayoutName(const ContentBuilder::SourceFile& file) {
 }
 
 JsonNode ContentBuilder::SourceFile::Read() const {
-    return generated ? *generated : ParseSource(nameInErrors, ReadFile(path));
+    return generatedJson ? *generatedJson : ParseSource(nameInErrors, ReadFile(path));
 }
 
 // Returns the sources in a folder. Sources that were generated from weapons come first, because the rows in a
@@ -118,7 +119,7 @@ JsonNode ContentBuilder::SourceFile::Read() const {
 std::vector<ContentBuilder::SourceFile> ContentBuilder::FindSources(const std::string& folder,
                                                                     const std::string& extension) const {
     std::vector<SourceFile> sources = SelectGeneratedSources(weaponSources_, folder, extension);
-    std::ranges::move(FindSourceFiles(content, folder, extension), std::back_inserter(sources));
+    std::ranges::move(FindSourceFiles(contentFolder, folder, extension), std::back_inserter(sources));
     return sources;
 }
 
@@ -127,7 +128,7 @@ void ContentBuilder::GenerateWeaponSources() {
     const auto onMissing = [this](const std::string& file, int line, const std::string& text) {
         ReportMissing(file, line, text);
     };
-    weaponSources_ = tools::GenerateWeaponFiles(content, {onError, onMissing});
+    weaponSources_ = tools::GenerateWeaponFiles(contentFolder, {onError, onMissing});
 }
 
 void ContentBuilder::RunAndCollectErrors(const std::string& file, const std::function<void()>& function) {
@@ -185,7 +186,7 @@ std::string ContentBuilder::BuildCached(const std::string& cacheKey,
                                         const std::function<std::string()>& make) {
     const std::string fileName = CacheFileName(cacheKey);
     KeepCacheFile(fileName);
-    const fs::path file = out / kCacheFolder / fileName;
+    const fs::path file = outputFolder / kCacheFolder / fileName;
     if (auto cachedResult = ReadCachedResult(file)) return std::move(*cachedResult);
     std::string result = make();
     WriteCachedResult(file, result);
@@ -267,14 +268,14 @@ void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
 
 // Returns the other bundles that clients have to load together with a bundle, because its assets refer to
 // assets in them. Leaves out the built-in bundle, because that is always loaded.
-std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundle) const {
+std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundleName) const {
     std::set<std::string> required;
-    for (const Asset& asset : bundles_.at(bundle))
+    for (const Asset& asset : bundles_.at(bundleName))
         for (const std::string& name : asset.possibleDependencies) {
             const auto found = bundleOfAsset_.find(ToLower(name));
             if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
-    required.erase(bundle);
+    required.erase(bundleName);
     required.erase(kBuiltInBundle);
     return {required.begin(), required.end()};
 }
@@ -386,8 +387,8 @@ void ContentBuilder::WriteFiles() {
     CheckDownloadSizes();
     if (!report.errors.empty()) return;
     report.hasPacked = true;  // even if all files are the same as before
-    for (const auto& [name, bytes] : downloads_) WriteIfChanged(out / kDownloadFolder / name, bytes);
-    for (const auto& [name, bytes] : localFiles_) WriteIfChanged(out / name, bytes);
+    for (const auto& [name, bytes] : downloads_) WriteIfChanged(outputFolder / kDownloadFolder / name, bytes);
+    for (const auto& [name, bytes] : localFiles_) WriteIfChanged(outputFolder / name, bytes);
     RemoveOldFiles();
 }
 
@@ -395,11 +396,11 @@ void ContentBuilder::WriteFiles() {
 void ContentBuilder::RemoveOldFiles() const {
     std::vector<fs::path> oldFiles;
     std::error_code ignored;
-    for (const auto& entry : fs::recursive_directory_iterator(out / kDownloadFolder, ignored)) {
-        const std::string name = entry.path().lexically_relative(out / kDownloadFolder);
+    for (const auto& entry : fs::recursive_directory_iterator(outputFolder / kDownloadFolder, ignored)) {
+        const std::string name = entry.path().lexically_relative(outputFolder / kDownloadFolder);
         if (entry.is_regular_file() && !downloads_.contains(name)) oldFiles.push_back(entry.path());
     }
-    for (const auto& entry : fs::directory_iterator(out / kCacheFolder, ignored))
+    for (const auto& entry : fs::directory_iterator(outputFolder / kCacheFolder, ignored))
         if (!usedCacheFiles_.contains(entry.path().filename())) oldFiles.push_back(entry.path());
     for (const auto& file : oldFiles) fs::remove(file, ignored);
 }

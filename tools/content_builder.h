@@ -18,9 +18,9 @@ namespace tools {
 
 class ContentBuilder {
 public:
-    ContentBuilder(std::filesystem::path content, std::filesystem::path out);
+    ContentBuilder(std::filesystem::path contentFolder, std::filesystem::path outputFolder);
 
-    const std::filesystem::path content, out;
+    const std::filesystem::path contentFolder, outputFolder;
     PackReport report;
 
     // ---- sources ----
@@ -34,7 +34,7 @@ public:
         std::string contentPath;
         std::string stem;  // the file name in `contentPath` without its extension
         std::filesystem::path path;
-        const JsonNode* generated = nullptr;  // null for files
+        const JsonNode* generatedJson = nullptr;  // null for files
 
         JsonNode Read() const;
     };
@@ -107,7 +107,7 @@ private:
     void CopyDependenciesIntoBuiltInBundle();
     void AddAssetTable();
     void AddManifest();
-    std::vector<std::string> RequiredBundles(const std::string& bundle) const;
+    std::vector<std::string> RequiredBundles(const std::string& bundleName) const;
     std::string AddLineNumber(const std::string& message) const;
     void LoadAllAssets() const;
     void ReportLogMessage(const std::string& message);

@@ -17,31 +17,31 @@ namespace {
 class Parser {
 public:
     Parser(const std::string& file, std::string_view text, DuplicateKeys duplicateKeys)
-        : file_(file), text_(text), duplicateKeys_(duplicateKeys) {}
+        : file_(file), json_(text), duplicateKeys_(duplicateKeys) {}
 
     JsonNode ParseFile() {
         JsonNode root = ParseValue(0);
         SkipWhitespace();
-        if (position_ < text_.size()) Fail("the file should end here, after its first value");
+        if (position_ < json_.size()) Fail("the file should end here, after its first value");
         return root;
     }
 
 private:
     [[noreturn]] void Fail(const std::string& text) const { throw SourceError(file_, line_, text); }
 
-    char Current() const { return position_ < text_.size() ? text_[position_] : '\0'; }
+    char CurrentChar() const { return position_ < json_.size() ? json_[position_] : '\0'; }
 
     void SkipWhitespace() {
         constexpr std::string_view kWhitespace = " \t\r\n";
-        while (position_ < text_.size() && kWhitespace.find(text_[position_]) != kWhitespace.npos) {
-            if (text_[position_] == '\n') ++line_;
+        while (position_ < json_.size() && kWhitespace.find(json_[position_]) != kWhitespace.npos) {
+            if (json_[position_] == '\n') ++line_;
             ++position_;
         }
     }
 
     void Expect(char c) {
         SkipWhitespace();
-        if (Current() != c) Fail(std::string("expected ") + c);
+        if (CurrentChar() != c) Fail(std::string("expected ") + c);
         ++position_;
     }
 
@@ -53,14 +53,14 @@ private:
         SkipWhitespace();
         JsonNode value;
         value.line = line_;
-        switch (Current()) {
+        switch (CurrentChar()) {
             case '{':
                 value.kind = JsonNode::Kind::Object;
-                ParseItems('}', [&] { ParseMember(value, childDepth); });
+                ParseCommaSeparatedItems('}', [&] { ParseMember(value, childDepth); });
                 break;
             case '[':
                 value.kind = JsonNode::Kind::List;
-                ParseItems(']', [&] { value.items.push_back(ParseValue(childDepth)); });
+                ParseCommaSeparatedItems(']', [&] { value.items.push_back(ParseValue(childDepth)); });
                 break;
             case '"':
                 value.kind = JsonNode::Kind::Text;
@@ -76,10 +76,10 @@ private:
     // closing bracket. `parseItem` parses a single item and the whitespace before it. It has to fail at a
     // closing bracket, because a comma after the last item is an error.
     template <class Function>
-    void ParseItems(char closingBracket, Function&& parseItem) {
+    void ParseCommaSeparatedItems(char closingBracket, Function&& parseItem) {
         ++position_;  // the opening bracket
         SkipWhitespace();
-        if (Current() == closingBracket) {
+        if (CurrentChar() == closingBracket) {
             ++position_;
             return;
         }
@@ -87,7 +87,7 @@ private:
         do {
             parseItem();
             SkipWhitespace();
-            separator = Current();
+            separator = CurrentChar();
             if (separator != ',' && separator != closingBracket)
                 Fail(std::string("expected , or ") + closingBracket);
             ++position_;
@@ -114,8 +114,8 @@ private:
                    std::string_view("+-._").find(c) != std::string_view::npos;
         };
         const std::size_t start = position_;
-        while (position_ < text_.size() && isPartOfLiteral(text_[position_])) ++position_;
-        value.text = text_.substr(start, position_ - start);
+        while (position_ < json_.size() && isPartOfLiteral(json_[position_])) ++position_;
+        value.text = json_.substr(start, position_ - start);
         if (value.text.empty()) Fail("a value is missing");
         if (value.text == "null")
             value.kind = JsonNode::Kind::Null;
@@ -138,11 +138,11 @@ private:
     // Parses a text in quotation marks.
     std::string ParseString() {
         SkipWhitespace();
-        if (Current() != '"') Fail("expected a text in quotation marks");
+        if (CurrentChar() != '"') Fail("expected a text in quotation marks");
         ++position_;
         std::string text;
-        while (position_ < text_.size()) {
-            const char c = text_[position_];
+        while (position_ < json_.size()) {
+            const char c = json_[position_];
             if (c == '\\') {
                 ParseEscape(text);
                 continue;
@@ -165,7 +165,7 @@ private:
         // The letters after a backslash, and the characters for which they stand, in the same order.
         constexpr std::string_view kLetters = "\"\\/bfnrt", kEscapedCharacters = "\"\\/\b\f\n\r\t";
         ++position_;  // the backslash
-        const char letter = Current();
+        const char letter = CurrentChar();
         ++position_;
         if (const auto index = kLetters.find(letter); index != kLetters.npos) {
             text += kEscapedCharacters[index];
@@ -180,8 +180,8 @@ private:
 
     // Returns the number that four hexadecimal digits stand for, or null if there aren't four digits.
     std::optional<unsigned> ReadHexDigits(std::size_t start) const {
-        if (start + kHexDigitCount > text_.size()) return std::nullopt;
-        const char *begin = text_.data() + start, *end = begin + kHexDigitCount;
+        if (start + kHexDigitCount > json_.size()) return std::nullopt;
+        const char *begin = json_.data() + start, *end = begin + kHexDigitCount;
         unsigned number = 0;
         const char* endOfNumber = std::from_chars(begin, end, number, 16).ptr;
         if (endOfNumber != end) return std::nullopt;
@@ -191,7 +191,7 @@ private:
     static constexpr std::size_t kHexDigitCount = 4;  // in an escape sequence like \u00e9
 
     const std::string& file_;
-    std::string_view text_;
+    std::string_view json_;
     std::size_t position_ = 0;
     int line_ = 1;
     simdjson::dom::parser numberParser_;

@@ -23,12 +23,12 @@ struct Triangles {
     std::vector<std::uint32_t> indices;
 };
 
-// Returns the position of one of the eight corners of a horizontal slice of a box. `bottom` and `top` of the
-// slice are fractions of the box's height. In the corner's index, bit 0 is set if the corner is at the upper
-// end of the x axis, bit 1 for the y axis, and bit 2 for the z axis.
-glm::vec3 CornerPosition(const BoxCollider& box, int corner, float bottom, float top) {
+// Returns the position of one of the eight corners of a horizontal slice of a box. The slice's
+// bottom and top are given as fractions of the box's height. In the corner's index, bit 0 is set if the
+// corner is at the upper end of the x axis, bit 1 for the y axis, and bit 2 for the z axis.
+glm::vec3 CornerPosition(const BoxCollider& box, int corner, float bottomFraction, float topFraction) {
     const bool isAtUpperX = corner & 1, isAtTop = corner & 2, isAtUpperZ = corner & 4;
-    const float height = isAtTop ? top : bottom;
+    const float height = isAtTop ? topFraction : bottomFraction;
     // The corner's position in a box that reaches from -1 to 1 on each axis.
     const glm::vec3 cornerInUnitBox(isAtUpperX ? 1 : -1, 2 * height - 1, isAtUpperZ ? 1 : -1);
     const glm::vec3 localPosition = box.centre + box.size / 2.0f * cornerInUnitBox;
@@ -41,9 +41,9 @@ void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
 }
 
 // Adds the six faces of a horizontal slice of a box to the triangles from which the navigation mesh is built.
-// `bottom` and `top` of the slice are fractions of the box's height. The vertices of each triangle are
+// The slice's bottom and top are given as fractions of the box's height. The vertices of each triangle are
 // clockwise as seen from outside. AddBox() says why boxes are cut into slices.
-void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
+void AddBoxSlice(const BoxCollider& box, float bottomFraction, float topFraction, Triangles& triangles) {
     // The indices of each face's four corners. In an index, bit 0 is set for a corner at the upper end of the
     // x axis, bit 1 for the y axis, and bit 2 for the z axis.
     static constexpr std::uint32_t kFaceCorners[6][4] = {
@@ -52,7 +52,7 @@ void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& tri
         {0, 2, 6, 4}, {1, 5, 7, 3}};  // lower and upper end of the x axis
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
     for (int corner = 0; corner < 8; ++corner)
-        triangles.vertices.push_back(CornerPosition(box, corner, bottom, top));
+        triangles.vertices.push_back(CornerPosition(box, corner, bottomFraction, topFraction));
     for (const auto& [a, b, c, d] : kFaceCorners)
         AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, triangles);
 }
@@ -64,9 +64,9 @@ void AddBox(const BoxCollider& box, Triangles& triangles) {
     const float maxSliceHeight = 0.8f * kPlayer.height;  // too low for a player
     const int slices = 1 + static_cast<int>(height / maxSliceHeight);
     for (int i = 0; i < slices; ++i) {
-        const float bottom = static_cast<float>(i) / static_cast<float>(slices);
-        const float top = static_cast<float>(i + 1) / static_cast<float>(slices);
-        AddBoxSlice(box, bottom, top, triangles);
+        const float bottomFraction = static_cast<float>(i) / static_cast<float>(slices);
+        const float topFraction = static_cast<float>(i + 1) / static_cast<float>(slices);
+        AddBoxSlice(box, bottomFraction, topFraction, triangles);
     }
 }
 

@@ -45,8 +45,8 @@ struct ProjectedBounds {
     float nearestDepth;  // depth of the vertex that is closest to the camera
 };
 
-// Returns the rectangle of the image that the vertices take up. FrameModels() moves the camera until this
-// rectangle is at the image's centre and fills the image.
+// Returns the rectangle of the image that the vertices take up. FitCameraToModels() moves the camera until
+// this rectangle is at the image's centre and fills the image.
 ProjectedBounds FindProjectedBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
     ProjectedBounds bounds{.min = glm::vec2(kFarAway), .max = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
@@ -70,12 +70,12 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
 // is how far they are in front of the camera now, and `sizeRatio` is their present size in the image, divided
 // by the right one. The size in the image is inversely proportional to the distance. So if the models look
 // twice as large as wanted, the camera moves back by `depth`, which doubles the distance.
-float ForwardDistanceToRightSize(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
+float ForwardDistanceToTargetSize(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
 
 // Returns how far the camera has to move along its own axes (right, up, forwards) until the models are at the
 // image's centre and fill the image. The result isn't exact, because the movement changes the perspective, so
-// FrameModels() repeats this. Sizes that are called "projected" are measured in the image, which is a plane
-// one unit in front of the camera.
+// FitCameraToModels() repeats this. Sizes that are called "projected" are measured in the image, which is a
+// plane one unit in front of the camera.
 glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& vertices,
                             const glm::vec3& modelCentre, const glm::vec2& projectedTargetHalfSize) {
     const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
@@ -85,7 +85,7 @@ glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& ve
     const float sizeRatio = std::max(sizeRatios.x, sizeRatios.y);
     const float depth = camera.ToLocal(modelCentre).z;
     const float maxForward = nearestDepth * 0.9f;  // keeps the camera out of the models
-    const float forward = std::min(ForwardDistanceToRightSize(depth, sizeRatio), maxForward);
+    const float forward = std::min(ForwardDistanceToTargetSize(depth, sizeRatio), maxForward);
     // What is one unit wide in the image is `depth` units wide at the distance of the models.
     const glm::vec2 rightAndUp = projectedCentre * depth;
     return {rightAndUp, forward};
@@ -103,14 +103,14 @@ glm::vec2 ProjectedTargetHalfSize(const ScreenshotSettings& settings) {
 // Returns a pose for the camera from which the models with these vertices fill the image, so that screenshots
 // of large and small models look alike. The camera starts so far away that all models are in front of it.
 // Then it comes closer in several steps. A single step wouldn't be exact, because it changes the perspective.
-Pose FrameModels(const ScreenshotSettings& settings, const glm::quat& rotation,
-                 const std::vector<glm::vec3>& vertices) {
+Pose FitCameraToModels(const ScreenshotSettings& settings, const glm::quat& rotation,
+                       const std::vector<glm::vec3>& vertices) {
     Pose camera;
     camera.rotation = rotation;
     if (vertices.empty()) return camera;
     const Aabb bounds = BoundsOf(vertices);
-    constexpr float kStartDistance = 4;  // times the size of the models
-    camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistance;
+    constexpr float kStartDistanceFactor = 4;  // times the size of the models
+    camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistanceFactor;
 
     constexpr int kSteps = 8;
     const glm::vec2 targetHalfSize = ProjectedTargetHalfSize(settings);
@@ -147,18 +147,19 @@ void AppendPixel(const glm::vec4& pixel, std::vector<std::uint8_t>& bytes) {
         bytes.push_back(static_cast<std::uint8_t>(std::clamp(std::lround(pixel[channel]), 0l, 255l)));
 }
 
-// Makes the screenshot from the rendered image, which is `supersampling` times as wide and high. Averaging
-// the pixels of the large image smooths the edges. If the settings ask for it, fills the models' silhouette
-// with a single colour, and fades out the lower edge.
+// Makes the screenshot from the rendered image, which is `supersamplingFactor` times as wide and high.
+// Averaging the pixels of the large image smooths the edges. If the settings ask for it, fills the models'
+// silhouette with a single colour, and fades out the lower edge.
 std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const ScreenshotSettings& settings,
-                                               int supersampling) {
+                                               int supersamplingFactor) {
     const glm::ivec2 size = settings.size;
     std::vector<std::uint8_t> pixels;
     pixels.reserve(static_cast<std::size_t>(size.x * size.y) * 4);
     for (int y = 0; y < size.y; ++y) {
         const float opacity = RowOpacity(settings, y);
         for (int x = 0; x < size.x; ++x) {
-            glm::vec4 pixel = AveragePixels(image, glm::ivec2(x, y) * supersampling, supersampling);
+            glm::vec4 pixel =
+                AveragePixels(image, glm::ivec2(x, y) * supersamplingFactor, supersamplingFactor);
             if (const auto& colour = settings.silhouetteColour)
                 pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
             pixel.a *= opacity;
@@ -207,7 +208,7 @@ double RunAnimations(World& world, double seconds) {
 Pose ChooseCameraPose(const ScreenshotSettings& settings, SceneObject& scene) {
     const glm::quat rotation = FromEuler({settings.cameraPitchAndYaw, 0});
     if (settings.cameraPosition) return Pose{*settings.cameraPosition, rotation, glm::vec3(1)};
-    return FrameModels(settings, rotation, CollectVerticesOfActiveMeshes(scene));
+    return FitCameraToModels(settings, rotation, CollectVerticesOfActiveMeshes(scene));
 }
 
 Ref<Camera> AddScreenshotCamera(const ScreenshotSettings& settings, const Pose& pose) {
@@ -302,7 +303,7 @@ bool IsHarmlessInPacker(const std::string& error) {
 
 // Returns how many times as wide and high as the screenshot the rendered image has to be. Small screenshots
 // are rendered twice as large, for smooth edges.
-int ChooseSupersampling(const ScreenshotSettings& settings) {
+int ChooseSupersamplingFactor(const ScreenshotSettings& settings) {
     constexpr int kLargeWidth = 640;  // pixels
     return settings.size.x > kLargeWidth ? 1 : 2;
 }
@@ -335,13 +336,13 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     if (!errors.empty()) throw std::runtime_error(errors);
 
     const Pose cameraPose = ChooseCameraPose(settings, world.Scene());
-    const int supersampling = ChooseSupersampling(settings);
-    const glm::ivec2 imageSize = settings.size * supersampling;
+    const int supersamplingFactor = ChooseSupersamplingFactor(settings);
+    const glm::ivec2 imageSize = settings.size * supersamplingFactor;
     Window& invisibleWindow = OpenWindow(imageSize);
     const auto image = CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, time);
     const bool needsPostProcessing =
-        supersampling != 1 || settings.silhouetteColour || settings.fadedFraction > 0;
-    return needsPostProcessing ? PostProcessScreenshot(*image, settings, supersampling) : image;
+        supersamplingFactor != 1 || settings.silhouetteColour || settings.fadedFraction > 0;
+    return needsPostProcessing ? PostProcessScreenshot(*image, settings, supersamplingFactor) : image;
 }
 
 }  // namespace tools

@@ -62,11 +62,11 @@ OtherPlayerProcess::OtherPlayerProcess(std::vector<std::string> command) {
     std::vector<char*> arguments;
     for (std::string& word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
-    process_ = fork();
-    if (process_ == 0) Execute(arguments.data(), otherPlayersSocket);
+    processId_ = fork();
+    if (processId_ == 0) Execute(arguments.data(), otherPlayersSocket);
     close(otherPlayersSocket);
     socket_ = ownSocket;
-    if (process_ < 0) throw std::runtime_error("can't start a process for another player");
+    if (processId_ < 0) throw std::runtime_error("can't start a process for another player");
 }
 
 OtherPlayerProcess::~OtherPlayerProcess() { Stop(); }
@@ -75,16 +75,16 @@ OtherPlayerProcess::~OtherPlayerProcess() { Stop(); }
 // process has ended by itself and without an error.
 bool OtherPlayerProcess::Stop() {
     if (socket_ < 0) return true;  // already stopped: the first call has returned the result
-    close(socket_);  // the process ends when its standard input is closed
+    close(socket_);                // the process ends when its standard input is closed
     socket_ = -1;
     constexpr int kMaxWait = 30'000, kCheckInterval = 100;  // milliseconds
     int status = -1;
     for (int waited = 0; waited < kMaxWait; waited += kCheckInterval) {
-        if (waitpid(process_, &status, WNOHANG) != 0) return status == 0;
+        if (waitpid(processId_, &status, WNOHANG) != 0) return status == 0;
         usleep(kCheckInterval * 1000);
     }
-    kill(process_, SIGKILL);
-    waitpid(process_, nullptr, 0);
+    kill(processId_, SIGKILL);
+    waitpid(processId_, nullptr, 0);
     return false;
 }
 

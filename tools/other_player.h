@@ -29,7 +29,7 @@ public:
 
 private:
     int socket_ = -1;  // connected to the process's standard input and output; -1 after Stop()
-    int process_ = -1;
+    int processId_ = -1;
     std::string buffer_;  // text that isn't a whole line yet
 };
 

@@ -25,12 +25,12 @@ std::string PathSizeAndDate(const fs::path& file) {
 // Returns a hash of the paths, sizes and dates of all sources, all packed files and the program. Reading the
 // files' contents would take longer. While the hash stays the same, nothing has to be packed. The hash
 // includes the packed files, because a full disk or a power cut may have damaged them.
-std::string HashOfSourcesAndPackedFiles(const fs::path& content, const fs::path& out) {
+std::string HashOfSourcesAndPackedFiles(const fs::path& contentFolder, const fs::path& outputFolder) {
     std::error_code ignored;
     const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
-    std::vector<std::string> fileStamps{PathSizeAndDate(program), PathSizeAndDate(out / "host.json"),
-                                        PathSizeAndDate(out / "builtin.bundle")};
-    for (const fs::path& folder : {content, out / "files"})
+    std::vector<std::string> fileStamps{PathSizeAndDate(program), PathSizeAndDate(outputFolder / "host.json"),
+                                        PathSizeAndDate(outputFolder / "builtin.bundle")};
+    for (const fs::path& folder : {contentFolder, outputFolder / "files"})
         for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
             if (entry.is_regular_file(ignored)) fileStamps.push_back(PathSizeAndDate(entry.path()));
     // The order of files in a folder is arbitrary, and the hash mustn't depend on it.
@@ -62,14 +62,14 @@ private:
 
 }  // namespace
 
-// Turns the sources in `content` into the files that the servers and clients read. Does nothing if nothing
-// has changed since the last time.
-PackReport Pack(const fs::path& content, const fs::path& out) {
-    const FileLock lock(out / "lock");
-    const fs::path hashFile = out / "state";  // has the hash after the last complete packing
-    if (engine::ReadFile(hashFile) == HashOfSourcesAndPackedFiles(content, out)) return {};
+// Turns the sources in `contentFolder` into the files that the servers and clients read. Does nothing if
+// nothing has changed since the last time.
+PackReport Pack(const fs::path& contentFolder, const fs::path& outputFolder) {
+    const FileLock lock(outputFolder / "lock");
+    const fs::path hashFile = outputFolder / "state";  // has the hash after the last complete packing
+    if (engine::ReadFile(hashFile) == HashOfSourcesAndPackedFiles(contentFolder, outputFolder)) return {};
 
-    ContentBuilder builder(content, out);
+    ContentBuilder builder(contentFolder, outputFolder);
     builder.GenerateWeaponSources();  // first, because it generates sounds, layouts and tables to pack
     PackFonts(builder);
     PackTextures(builder);
@@ -87,7 +87,7 @@ PackReport Pack(const fs::path& content, const fs::path& out) {
     // repeats the messages.
     const PackReport& report = builder.report;
     if (report.errors.empty() && report.missing.empty())
-        engine::WriteFile(hashFile, HashOfSourcesAndPackedFiles(content, out));
+        engine::WriteFile(hashFile, HashOfSourcesAndPackedFiles(contentFolder, outputFolder));
     return std::move(builder.report);
 }
 

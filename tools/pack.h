@@ -19,8 +19,8 @@ struct PackReport {
     bool hasPacked = false;            // false if all files were up to date
 };
 
-// Turns the sources in `content` into the files that clients and servers read. If nothing has changed since
-// the last time, this takes only some hundredths of a second.
-PackReport Pack(const std::filesystem::path& content, const std::filesystem::path& out);
+// Turns the sources in `contentFolder` into the files that clients and servers read. If nothing has changed
+// since the last time, this takes only some hundredths of a second.
+PackReport Pack(const std::filesystem::path& contentFolder, const std::filesystem::path& outputFolder);
 
 }  // namespace tools

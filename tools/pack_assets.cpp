@@ -67,7 +67,7 @@ public:
     // Reads all sources. Shapes and screenshots come before the layouts, because ReadLayout() turns shapes
     // into meshes, and takes the size of a minimap from its screenshot.
     explicit LayoutPacker(ContentBuilder& builder) : builder_(builder) {
-        const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.content / "tokens.json"));
+        const JsonNode tokens = ParseSource("tokens.json", ReadFile(builder.contentFolder / "tokens.json"));
         for (const auto& file : builder.FindSources("shapes", ".json"))
             builder.RunAndCollectErrors(file.nameInErrors,
                                         [&] { shapeGroups_.Add(file.nameInErrors, file.Read()); });
@@ -410,7 +410,7 @@ private:
     }
 
     // Returns a bundle with all assets that a layout needs.
-    std::string BundleDependencies(const Layout& layout) const {
+    std::string MakeBundleOfDependencies(const Layout& layout) const {
         std::set<std::string> names;
         CollectAllDependencies(layout, names);
         const auto assets = builder_.FindWithDependencies(std::move(names));
@@ -423,7 +423,7 @@ private:
     std::string RenderScreenshot(const ScreenshotSource& screenshot) {
         const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.json);
         const Layout layout = MakeScreenshotLayout(screenshot);
-        const std::string bundleBytes = BundleDependencies(layout);
+        const std::string bundleBytes = MakeBundleOfDependencies(layout);
         const std::string sceneBytes = SerialiseLayout("photo", layout);
         const std::string cacheKey =
             kRendererHash + screenshot.json.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
@@ -557,7 +557,7 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
 }  // namespace
 
 void PackAtlases(ContentBuilder& builder) {
-    const fs::path folder = builder.content / "atlas";
+    const fs::path folder = builder.contentFolder / "atlas";
     if (!fs::exists(folder)) return;
     for (const auto& atlas : fs::directory_iterator(folder))
         builder.RunAndCollectErrors("atlas", [&] { PackAtlas(builder, atlas); });
@@ -610,7 +610,7 @@ void AddMissingClips(const JsonNode& parentClips, JsonNode& clips) {
 // Reads the set of clips that a set in `file` names as its parent.
 JsonNode ReadParentSet(const ContentBuilder& builder, const ContentBuilder::SourceFile& file,
                        const JsonNode& parentName) {
-    const auto parentFile = builder.content / "animation" / (parentName.text + ".json");
+    const auto parentFile = builder.contentFolder / "animation" / (parentName.text + ".json");
     if (!fs::exists(parentFile))
         throw SourceError(file.nameInErrors, parentName.line,
                           "there is no animation \"" + parentName.text + '"');
@@ -700,7 +700,7 @@ void PackFont(ContentBuilder& builder, const std::string& name, const JsonNode& 
 
 // Packs the fonts that fonts.json lists.
 void PackFonts(ContentBuilder& builder) {
-    const auto file = builder.content / "fonts.json";
+    const auto file = builder.contentFolder / "fonts.json";
     if (!fs::exists(file)) return;
     builder.RunAndCollectErrors("fonts.json", [&] {
         const JsonNode source = ParseSource("fonts.json", ReadFile(file));

@@ -39,7 +39,7 @@ constexpr RowType RowTypeOf{&Row::Fields, [](std::string_view json) { FromJson<R
 struct Table {
     const char* name;
     const char* downloadName;  // the file name that clients ask for; null if only the servers use the table
-    const char* key;           // the column whose value is unique in each row; null if there is none
+    const char* keyColumn;     // the column whose value is unique in each row; null if there is none
     RowType rowType;
     bool isSingleObject = false;  // the table is a single object instead of a list of rows
 };
@@ -187,7 +187,7 @@ bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const Ro
 // Reports all errors in a row, with their lines. Clients reject a whole table if they can't read one of its
 // rows, and don't start without it.
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
-    const bool canInherit = table.key != nullptr;
+    const bool canInherit = table.keyColumn != nullptr;
     if (canInherit) row.value.Remove("like");  // not a column, see InheritColumns()
     ReportErrorsWithLines(builder, table, row, row.value);
 }
@@ -198,13 +198,13 @@ void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
 const Row& FindParentRow(const Table& table, const std::vector<Row>& earlierRows, const std::string& file,
                          const JsonNode& like) {
     const auto parent = std::ranges::find_if(earlierRows, [&](const Row& other) {
-        const JsonNode* key = other.value.Find(table.key);
+        const JsonNode* key = other.value.Find(table.keyColumn);
         return key && key->text == like.text;
     });
     if (parent == earlierRows.end())
-        throw SourceError(
-            file, like.line,
-            "\"like\" needs an earlier row, and none has the " + std::string(table.key) + " " + like.text);
+        throw SourceError(file, like.line,
+                          "\"like\" needs an earlier row, and none has the " + std::string(table.keyColumn) +
+                              " " + like.text);
     return *parent;
 }
 
@@ -212,7 +212,7 @@ const Row& FindParentRow(const Table& table, const std::vector<Row>& earlierRows
 // earlier row. In a table without a key, rows can't name each other, and CheckRow() reports "like" as
 // unknown.
 void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row& row) {
-    const JsonNode* like = table.key ? row.value.Find("like") : nullptr;
+    const JsonNode* like = table.keyColumn ? row.value.Find("like") : nullptr;
     if (!like) return;
     const Row& parent = FindParentRow(table, earlierRows, row.file, *like);
     row.value.Remove("like");
@@ -229,12 +229,12 @@ void InheritColumns(const Table& table, const std::vector<Row>& earlierRows, Row
 //
 //     { "ID": [7, 8], "Price": 100 }
 std::vector<Row> MakeRowForEachKey(const Table& table, const Row& row) {
-    const JsonNode* keys = table.key ? row.value.Find(table.key) : nullptr;
+    const JsonNode* keys = table.keyColumn ? row.value.Find(table.keyColumn) : nullptr;
     if (!keys || keys->kind != JsonNode::Kind::List) return {row};
     std::vector<Row> rows;
     for (const JsonNode& key : keys->items) {
         rows.push_back(row);
-        rows.back().value[table.key] = key;
+        rows.back().value[table.keyColumn] = key;
     }
     return rows;
 }
@@ -250,7 +250,7 @@ void AppendRows(ContentBuilder& builder, const std::string& file, const Table& t
         // An item with several keys, like { "ID": [7, 8] }, becomes several rows.
         std::vector<Row> newRows = MakeRowForEachKey(table, {file, std::move(item)});
         for (Row& row : newRows) {
-            CheckRow(builder, table, row);  // first, because inherited columns have been checked already
+            CheckRow(builder, table, row);     // first, because inherited columns have been checked already
             InheritColumns(table, rows, row);  // from an earlier row, which "like" names
         }
         std::ranges::move(newRows, std::back_inserter(rows));
@@ -292,28 +292,28 @@ void ReportError(ContentBuilder& builder, const std::string& file, int line, con
 // Returns the error message for a row whose key `other` has already. Suggests a key that no row has.
 std::string DuplicateKeyMessage(const Table& table, const std::string& key, const Row& other,
                                 const std::map<std::string, const Row*>& rowsByKey) {
-    return std::string(table.name) + " already has a row with the " + table.key + " " + key + ", in " +
+    return std::string(table.name) + " already has a row with the " + table.keyColumn + " " + key + ", in " +
            other.file + ":" + std::to_string(other.value.line) + SuggestId(key, rowsByKey);
 }
 
 // Reports a row whose key another row has, and suggests a free key.
 void ReportDuplicateKey(ContentBuilder& builder, const Table& table, const Row& row,
                         const std::map<std::string, const Row*>& rowsByKey) {
-    const JsonNode& key = *row.value.Find(table.key);
+    const JsonNode& key = *row.value.Find(table.keyColumn);
     const Row& other = *rowsByKey.at(key.text);
     ReportError(builder, row.file, key.line, DuplicateKeyMessage(table, key.text, other, rowsByKey));
 }
 
 // Reports rows without a key, and rows whose key another row has.
 void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
-    if (!table.key) return;
+    if (!table.keyColumn) return;
     std::map<std::string, const Row*> rowsByKey;
     std::vector<const Row*> duplicates;
     for (const Row& row : rows) {
-        const JsonNode* key = row.value.Find(table.key);
+        const JsonNode* key = row.value.Find(table.keyColumn);
         if (!key) {
             ReportError(builder, row.file, row.value.line,
-                        "the row needs the column " + std::string(table.key));
+                        "the row needs the column " + std::string(table.keyColumn));
             continue;
         }
         const bool isNew = rowsByKey.emplace(key->text, &row).second;
@@ -456,13 +456,13 @@ private:
     void ReadTexts(const ContentBuilder::SourceFile& file) {
         // DuplicateKeys::Keep also keeps a second text with the same id, so that ReportDuplicates() can
         // suggest a free id for it.
-        const JsonNode texts = file.generated
-                                   ? *file.generated
+        const JsonNode texts = file.generatedJson
+                                   ? *file.generatedJson
                                    : ParseSource(file.nameInErrors, ReadFile(file.path), DuplicateKeys::Keep);
         for (const auto& [id, text] : texts.members) {
             builder_.RunAndCollectErrors(file.nameInErrors, [&] { AddText(file.nameInErrors, id, text); });
             // For weapons, tools::GenerateWeaponFiles() has reported missing translations already.
-            if (!file.generated) ReportMissingTranslations(file.nameInErrors, id, text);
+            if (!file.generatedJson) ReportMissingTranslations(file.nameInErrors, id, text);
         }
     }
 

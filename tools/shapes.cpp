@@ -406,15 +406,16 @@ void AddHorizontalRectangle(MeshBuilder& builder, const glm::vec3& min, const gl
 // because a line that is thinner than a pixel would break into dashes.
 void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int widthAxis) {
     constexpr float kMaxPieceLength = 3;
-    const glm::vec3 half = line.size / 2.0f;
+    const glm::vec3 halfSize = line.size / 2.0f;
     const std::size_t firstVertex = builder.mesh.vertices.size();
-    const int pieces = static_cast<int>(line.size[lengthAxis] / kMaxPieceLength) + 1;
+    const int pieceCount = static_cast<int>(line.size[lengthAxis] / kMaxPieceLength) + 1;
     // Converts a fraction of the length to a coordinate: 0 to the line's lower end, and 1 to its upper end.
-    const auto positionAt = [&](float fraction) { return half[lengthAxis] * (2.0f * fraction - 1); };
-    for (int i = 0; i < pieces; ++i) {
-        const float begin = static_cast<float>(i) / static_cast<float>(pieces);  // fractions of the length
-        const float end = static_cast<float>(i + 1) / static_cast<float>(pieces);
-        glm::vec3 min = -half, max = half;  // two opposite corners of the piece
+    const auto positionAt = [&](float fraction) { return halfSize[lengthAxis] * (2.0f * fraction - 1); };
+    for (int i = 0; i < pieceCount; ++i) {
+        // Where the piece begins and ends, as fractions of the length.
+        const float begin = static_cast<float>(i) / static_cast<float>(pieceCount);
+        const float end = static_cast<float>(i + 1) / static_cast<float>(pieceCount);
+        glm::vec3 min = -halfSize, max = halfSize;  // two opposite corners of the piece
         min[lengthAxis] = positionAt(begin);
         max[lengthAxis] = positionAt(end);
         AddHorizontalRectangle(builder, min, max);  // at the line's upper side
@@ -448,14 +449,14 @@ float BevelWidth(const Shape& shape) {
 // A box with bevelled edges. A corner is given by -1 or 1 on each axis. Because the bevels cut off each
 // corner, a corner has three vertices, one on each of its three sides.
 struct BevelledBox {
-    glm::vec3 half;
+    glm::vec3 halfSize;
     float bevel, bottomScale;
 
     // Returns the vertex of a corner that is on the side perpendicular to `sideAxis`.
     glm::vec3 VertexOnSide(const glm::ivec3& corner, int sideAxis) const {
         glm::vec3 position;
         for (int i = 0; i < 3; ++i)
-            position[i] = static_cast<float>(corner[i]) * (half[i] - (i == sideAxis ? 0 : bevel));
+            position[i] = static_cast<float>(corner[i]) * (halfSize[i] - (i == sideAxis ? 0 : bevel));
         if (position.y < 0) {
             position.x *= bottomScale;
             position.z *= bottomScale;
@@ -587,7 +588,7 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
     const auto rectangleAt = [&](float y, float inset) {  // smaller than the box by `inset` on each side
-        const auto [x, z] = HalfCrossSection(shape, y);  // smaller at the lower end of a tapered box
+        const auto [x, z] = HalfCrossSection(shape, y);   // smaller at the lower end of a tapered box
         return Polygon{{inset - x, y, inset - z},
                        {x - inset, y, inset - z},
                        {x - inset, y, z - inset},
@@ -655,11 +656,11 @@ void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
 // Checks the eight corners of the shape's bounding box.
 bool IsNearlyInside(const Shape& shape, const Shape& box) {
     constexpr float kMaxOverhang = 0.07f;  // how far the shape may stick out, in the box's own space
-    const glm::vec3 half = shape.HalfExtents(), limit = box.HalfExtents() + kMaxOverhang;
+    const glm::vec3 halfSize = shape.HalfExtents(), limit = box.HalfExtents() + kMaxOverhang;
     for (int corner = 0; corner < 8; ++corner) {
         // The three bits of a corner's number tell at which end of each axis the corner is.
         const glm::vec3 signs(corner & 1 ? 1 : -1, corner & 2 ? 1 : -1, corner & 4 ? 1 : -1);
-        const glm::vec3 position = shape.pose.FromLocal(half * signs);
+        const glm::vec3 position = shape.pose.FromLocal(halfSize * signs);
         const glm::vec3 offsetInBox = glm::abs(box.pose.ToLocal(position));
         if (offsetInBox.x > limit.x || offsetInBox.y > limit.y || offsetInBox.z > limit.z) return false;
     }
@@ -703,8 +704,9 @@ std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
     for (const Shape& shape : shapes) {
         if (shape.kind != Shape::Kind::Box || shape.bottomScale != 1) continue;
         constexpr float kInset = 0.67f;  // how much smaller on each side, as a fraction of the bevel
-        const glm::vec3 half = (shape.size / 2.0f - BevelWidth(shape) * kInset) * glm::abs(shape.pose.scale);
-        boxes.push_back({shape.pose.position, half, shape.pose.rotation});
+        const glm::vec3 halfSize =
+            (shape.size / 2.0f - BevelWidth(shape) * kInset) * glm::abs(shape.pose.scale);
+        boxes.push_back({shape.pose.position, halfSize, shape.pose.rotation});
     }
     return boxes;
 }

@@ -278,7 +278,7 @@ public:
             const float time = static_cast<float>(sampleIndex_) * kSampleDuration;
             UpdateVolume(time);
             // During the attack, a layer is silent at first, too, but becomes louder.
-            const bool hasFaded = intervalStartVolume_ < kSilence && time > layer_.attack;
+            const bool hasFaded = intervalStartVolume_ < kSilenceThreshold && time > layer_.attack;
             if (hasFaded) return false;
             UpdatePitchAndFilters(time);
         }
@@ -289,7 +289,7 @@ public:
 
 private:
     static constexpr int kControlInterval = 16;  // samples after which volume, pitch and filters are updated
-    static constexpr float kSilence = 0.0007f;
+    static constexpr float kSilenceThreshold = 0.0007f;
     static constexpr float kDecayRate = 5;  // exp(-5) is 0.7 %, so a layer is silent when its decay ends
 
     // Computes the volumes at the beginning and at the end of the control interval that starts now.
@@ -393,7 +393,7 @@ private:
                 return SquareSample(phaseStep);
             case Layer::Wave::Triangle:
                 return 4 * std::abs(phase_ - 0.5f) - 1;  // has no jump to correct
-            case Layer::Wave::String:  // a plucked string
+            case Layer::Wave::String:                    // a plucked string
                 return NextStringSample(phaseStep);
             case Layer::Wave::Speech:
                 return SpeechSample();
@@ -536,7 +536,7 @@ float NoteLength(const Layer& layer, const Note& note) {
 }
 
 // Returns a number from -1 for the first voice to 1 for the last one. A single voice has 0.
-float SideOfVoice(int voice, int voiceCount) {
+float VoiceOffset(int voice, int voiceCount) {
     if (voiceCount == 1) return 0;
     return 2 * static_cast<float>(voice) / static_cast<float>(voiceCount - 1) - 1;
 }
@@ -546,15 +546,15 @@ float SideOfVoice(int voice, int voiceCount) {
 void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
     for (int i = 0; i < voiceCount; ++i) {
-        const float side = SideOfVoice(i, voiceCount);
+        const float voiceOffset = VoiceOffset(i, voiceCount);
         constexpr float kSpread = 0.6f;
-        const float pan = std::clamp(layer.pan + side * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
+        const float pan = std::clamp(layer.pan + voiceOffset * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
         // The square root makes all voices together as loud as a single one. The voices are out of tune, so
         // their powers add up, and not their amplitudes.
         const float volume = note.volume / std::sqrt(static_cast<float>(voiceCount));
         const float leftVolume = volume * std::min(1 - pan, 1.0f);
         const float rightVolume = volume * std::min(1 + pan, 1.0f);
-        const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * side);
+        const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * voiceOffset);
         MixVoice(Voice(layer, hertz, note.seconds, random), note.start, leftVolume, rightVolume, mix);
     }
 }
@@ -691,10 +691,11 @@ float ReadChordLength(std::string_view chord, float previousLength) {
     const auto slash = chord.find('/');
     if (slash == chord.npos) return previousLength;
     const std::string_view text = chord.substr(slash + 1);
-    float beats = 0;
-    std::from_chars(text.data(), text.data() + text.size(), beats);
-    if (!(beats > 0)) throw JsonError('"' + std::string(chord) + "\" needs a length above 0 after the slash");
-    return beats;
+    float lengthInBeats = 0;
+    std::from_chars(text.data(), text.data() + text.size(), lengthInBeats);
+    if (!(lengthInBeats > 0))
+        throw JsonError('"' + std::string(chord) + "\" needs a length above 0 after the slash");
+    return lengthInBeats;
 }
 
 // Returns the chords of a part, like "C4/2", "E4+G4" and "-". Each text in the part's `notes` has several of
@@ -716,11 +717,11 @@ void RenderNotes(const MusicPart& part, const Instrument& instrument, float seco
     float start = part.startBeat * secondsPerBeat;
     // The length of the previous chord. In a repetition, a first chord without a length is as long as the
     // last chord of the repetition before.
-    float beats = 1;
+    float lengthInBeats = 1;
     for (int repetition = 0; repetition < repetitions; ++repetition)
         for (const std::string_view chord : chords) {
-            beats = ReadChordLength(chord, beats);
-            const float seconds = beats * secondsPerBeat;
+            lengthInBeats = ReadChordLength(chord, lengthInBeats);
+            const float seconds = lengthInBeats * secondsPerBeat;
             const std::string_view notes = chord.substr(0, chord.find('/'));
             RenderChord(notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume},
                         random, mix);
@@ -889,26 +890,26 @@ void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
 
 // ---- echoes and volume ----
 
-// Adds an echo for each of `delays`, which are the seconds between the original sound and the echo. The
-// delays should be in ascending order, because each echo is softer and duller than the one before, as if it
-// came from farther away.
-void AddEchoes(StereoBuffer& mix, const std::vector<float>& delays) {
-    constexpr float kVolumeFactor = 0.65f, kHertzFactor = 0.7f;  // from one echo to the next
+// Adds an echo for each delay, which is the time between the original sound and the echo. The delays should
+// be in ascending order, because each echo is softer and duller than the one before, as if it came from
+// farther away.
+void AddEchoes(StereoBuffer& mix, const std::vector<float>& delaysInSeconds) {
+    constexpr float kVolumeFactor = 0.65f, kLowPassHertzFactor = 0.7f;  // from one echo to the next
     constexpr float kResonance = 0.6f;
     const StereoBuffer original = mix;
     float volume = 0.3f, lowPassHertz = 2400;  // volume and filter of the first echo
-    for (const float delay : delays) {
-        const auto offset = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
-        mix.GrowTo(original.left.size() + offset);
+    for (const float delay : delaysInSeconds) {
+        const auto delayInSamples = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
+        mix.GrowTo(original.left.size() + delayInSamples);
         Filter left, right;
         left.Set(lowPassHertz, kResonance);
         right.Set(lowPassHertz, kResonance);
         for (std::size_t i = 0; i < original.left.size(); ++i) {
-            mix.left[offset + i] += volume * left.LowPass(original.left[i]);
-            mix.right[offset + i] += volume * right.LowPass(original.right[i]);
+            mix.left[delayInSamples + i] += volume * left.LowPass(original.left[i]);
+            mix.right[delayInSamples + i] += volume * right.LowPass(original.right[i]);
         }
         volume *= kVolumeFactor;
-        lowPassHertz *= kHertzFactor;
+        lowPassHertz *= kLowPassHertzFactor;
     }
 }
 
@@ -933,21 +934,21 @@ struct DelayLine {
     }
 };
 
-constexpr std::size_t kDelayLines = 8;
+constexpr std::size_t kDelayLineCount = 8;
 
-// Creates the delay lines for a reverb that is heard for `seconds`.
-std::array<DelayLine, kDelayLines> MakeDelayLines(float seconds) {
+// Creates the delay lines for a reverb that is heard for `reverbSeconds`.
+std::array<DelayLine, kDelayLineCount> MakeDelayLines(float reverbSeconds) {
     // In samples. These are primes, so that the echoes of different lines rarely coincide.
-    constexpr std::array<std::size_t, kDelayLines> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
+    constexpr std::array<std::size_t, kDelayLineCount> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
     constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
-    std::array<DelayLine, kDelayLines> lines;
-    for (std::size_t i = 0; i < kDelayLines; ++i) {
-        lines[i].samples.resize(kLengths[i]);
-        // After `seconds`, all rounds through the line together have left only kFinalVolume.
-        lines[i].feedback =
-            std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / seconds);
+    std::array<DelayLine, kDelayLineCount> delayLines;
+    for (std::size_t i = 0; i < kDelayLineCount; ++i) {
+        delayLines[i].samples.resize(kLengths[i]);
+        // After `reverbSeconds`, all rounds through the line together have left only kFinalVolume.
+        delayLines[i].feedback =
+            std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / reverbSeconds);
     }
-    return lines;
+    return delayLines;
 }
 
 struct StereoSample {
@@ -956,14 +957,15 @@ struct StereoSample {
 
 // Mixes the outputs of the delay lines to a stereo signal. The even lines go to the left channel, and the odd
 // ones to the right.
-StereoSample MixToStereo(const std::array<DelayLine, kDelayLines>& lines) {
+StereoSample MixToStereo(const std::array<DelayLine, kDelayLineCount>& delayLines) {
     // Half of each channel's lines are inverted, so that a sound that all lines repeat at once cancels out.
-    constexpr std::array<bool, kDelayLines> kIsInverted{false, false, true, true, false, false, true, true};
+    constexpr std::array<bool, kDelayLineCount> kIsInverted{false, false, true, true,
+                                                            false, false, true, true};
     StereoSample mixed;
-    for (std::size_t i = 0; i < kDelayLines; ++i) {
+    for (std::size_t i = 0; i < kDelayLineCount; ++i) {
         const bool isRight = i % 2 == 1;
         float& channel = isRight ? mixed.right : mixed.left;
-        channel += kIsInverted[i] ? -lines[i].output : lines[i].output;
+        channel += kIsInverted[i] ? -delayLines[i].output : delayLines[i].output;
     }
     return mixed;
 }
@@ -971,38 +973,38 @@ StereoSample MixToStereo(const std::array<DelayLine, kDelayLines>& lines) {
 // Writes the next sample of the input into all delay lines, together with what comes out of them. Each line
 // gets a mixture of all outputs, so that every echo causes eight new ones, and the echoes soon are as dense
 // as in a room.
-void FeedDelayLines(std::array<DelayLine, kDelayLines>& lines, float input) {
+void FeedDelayLines(std::array<DelayLine, kDelayLineCount>& delayLines, float input) {
     float outputSum = 0;
-    for (const DelayLine& line : lines) outputSum += line.output;
-    for (DelayLine& line : lines) {
+    for (const DelayLine& line : delayLines) outputSum += line.output;
+    for (DelayLine& line : delayLines) {
         // This mixture (a Householder matrix) keeps the total energy, so that the reverb fades evenly.
-        const float mixedOutput = line.output - 2 * outputSum / kDelayLines;
+        const float mixedOutput = line.output - 2 * outputSum / kDelayLineCount;
         line.Write(input + mixedOutput * line.feedback);
     }
 }
 
-// Adds the reverb of a room, which is heard for `seconds`. Uses a feedback delay network: eight delay lines,
-// which are the paths of sound through the room, feed back into each other and lose high frequencies each
-// time.
-void AddReverb(StereoBuffer& mix, float volume, float seconds) {
+// Adds the reverb of a room, which is heard for `reverbSeconds`. Uses a feedback delay network: eight delay
+// lines, which are the paths of sound through the room, feed back into each other and lose high frequencies
+// each time.
+void AddReverb(StereoBuffer& mix, float volume, float reverbSeconds) {
     constexpr float kBassHertz = 180;
-    auto lines = MakeDelayLines(seconds);
-    mix.GrowTo(mix.left.size() + static_cast<std::size_t>(seconds * kSampleRate));
+    auto delayLines = MakeDelayLines(reverbSeconds);
+    mix.GrowTo(mix.left.size() + static_cast<std::size_t>(reverbSeconds * kSampleRate));
     Filter bassCut;  // removes the bass, because its reverb sounds muddy
     bassCut.Set(kBassHertz, kFlatResonance);
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
         const float input = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
-        for (DelayLine& line : lines) line.UpdateOutput();
-        FeedDelayLines(lines, input);
-        const StereoSample reverb = MixToStereo(lines);
+        for (DelayLine& line : delayLines) line.UpdateOutput();
+        FeedDelayLines(delayLines, input);
+        const StereoSample reverb = MixToStereo(delayLines);
         mix.left[i] += volume * reverb.left;
         mix.right[i] += volume * reverb.right;
     }
 }
 
-// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. `momentLength`
-// is in samples. Leaves out the lowest tones, because people hardly hear them.
-float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLength) {
+// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. Leaves out the
+// lowest tones, because people hardly hear them.
+float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLengthInSamples) {
     constexpr float kBassHertz = 200;
     Filter bassCut;
     bassCut.Set(kBassHertz, kFlatResonance);
@@ -1012,20 +1014,20 @@ float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLength)
         const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
         squares[i] = sample * sample;
         sum += squares[i];
-        if (i >= momentLength) sum -= squares[i - momentLength];
+        if (i >= momentLengthInSamples) sum -= squares[i - momentLengthInSamples];
         highestSum = std::max(highestSum, sum);
     }
-    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(momentLength)));
+    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(momentLengthInSamples)));
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
 // level seem equally loud. Stereo sounds are music and ambience, so their loudness is measured over a longer
 // time than the loudness of short noises.
-void SetLevel(const SoundDescription& description, StereoBuffer& mix) {
+void SetVolume(const SoundDescription& description, StereoBuffer& mix) {
     // Limits the gain, because deep sounds seem soft, and would be amplified until their peaks rattle.
     constexpr float kMaxPeak = 1.2f;
-    const int momentLength = kSampleRate / (description.stereo ? 3 : 20);  // 1/3 or 1/20 of a second
-    const float loudness = LoudnessOfLoudestMoment(mix, momentLength);
+    const int momentLengthInSamples = kSampleRate / (description.stereo ? 3 : 20);  // 1/3 or 1/20 of a second
+    const float loudness = LoudnessOfLoudestMoment(mix, momentLengthInSamples);
     const float wantedLoudness = std::pow(10.0f, description.level / 20);  // converted from decibels
     const float maxGain = kMaxPeak / mix.Peak();
     const float gain = loudness > 0 ? std::min(wantedLoudness / loudness, maxGain) : 0;
@@ -1043,9 +1045,9 @@ void WrapLoop(StereoBuffer& mix, std::size_t length) {
 
 // Returns the number of samples up to the last one that can be heard.
 std::size_t LengthWithoutSilence(const StereoBuffer& mix) {
-    constexpr float kSilence = 0.001f;
+    constexpr float kSilenceThreshold = 0.001f;
     const auto isSilent = [&](std::size_t i) {
-        return std::max(std::abs(mix.left[i]), std::abs(mix.right[i])) <= kSilence;
+        return std::max(std::abs(mix.left[i]), std::abs(mix.right[i])) <= kSilenceThreshold;
     };
     std::size_t length = mix.left.size();
     while (length > 1 && isSilent(length - 1)) --length;
@@ -1102,11 +1104,11 @@ RandomNumbers RandomNumbersFor(const std::string& name) {
 }
 
 // Gives a sound its length and volume. Without a given length, the sound ends with its last audible sample.
-void SetLengthAndLevel(const SoundDescription& description, StereoBuffer& mix) {
+void SetLengthAndVolume(const SoundDescription& description, StereoBuffer& mix) {
     auto length = static_cast<std::size_t>(std::clamp(description.seconds, 0.0f, kMaxSeconds) * kSampleRate);
     // Before the volume is measured, because the beginning of a loop gets louder here.
     if (description.loop && length > 0) WrapLoop(mix, length);
-    SetLevel(description, mix);
+    SetVolume(description, mix);
     if (length == 0) length = LengthWithoutSilence(mix);
     mix.left.resize(length);
     mix.right.resize(length);
@@ -1139,7 +1141,7 @@ std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription
     const bool hasReverb = description.reverbVolume > 0;
     if (hasReverb)
         AddReverb(mix, description.reverbVolume, std::clamp(description.reverbSeconds, 0.05f, 8.0f));
-    SetLengthAndLevel(description, mix);
+    SetLengthAndVolume(description, mix);
     const int channelCount = description.stereo ? 2 : 1;
     return std::make_shared<Sound>(name, kSampleRate, channelCount, ToSamples(mix, description.stereo));
 }

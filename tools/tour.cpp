@@ -47,16 +47,16 @@ constexpr double kSlowFrameSeconds = 0.03;
 
 // Converts a position in pixels to fractions of the window. Positions in pixels measure y from the bottom,
 // and SDL's events from the top.
-glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& pixels) {
-    const glm::vec2 fraction = pixels / glm::vec2(program.window.Size());
+glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& positionInPixels) {
+    const glm::vec2 fraction = positionInPixels / glm::vec2(program.window.Size());
     return {fraction.x, 1 - fraction.y};
 }
 
 // Sends a movement, press or release of the left mouse button at a position in pixels, with y upwards.
-void PushMouseEvent(Program& program, unsigned type, const glm::vec2& pixels) {
+void PushMouseEvent(Program& program, unsigned type, const glm::vec2& positionInPixels) {
     glm::ivec2 windowSize;  // in the operating system's units, which aren't always pixels
     SDL_GetWindowSize(program.window.Handle(), &windowSize.x, &windowSize.y);
-    const glm::ivec2 position = ToWindowFraction(program, pixels) * glm::vec2(windowSize);
+    const glm::ivec2 position = ToWindowFraction(program, positionInPixels) * glm::vec2(windowSize);
     SDL_Event event{};
     event.type = type;
     if (type == SDL_MOUSEMOTION) {
@@ -80,8 +80,8 @@ void PushMouseMovement(const glm::ivec2& movement) {
     SDL_PushEvent(&event);
 }
 
-void PushFingerEvent(Program& program, unsigned type, std::size_t finger, const glm::vec2& pixels) {
-    const glm::vec2 position = ToWindowFraction(program, pixels);
+void PushFingerEvent(Program& program, unsigned type, std::size_t finger, const glm::vec2& positionInPixels) {
+    const glm::vec2 position = ToWindowFraction(program, positionInPixels);
     SDL_Event event{};
     event.type = type;
     event.tfinger.fingerId = static_cast<SDL_FingerID>(finger);
@@ -256,7 +256,8 @@ bool Tour::Fail(const std::string& reason) {
 
 // Runs frames until the function returns true. Fails after the timeout, which is in seconds. The description
 // says in the log what was waited for.
-bool Tour::Wait(double timeout, const std::string& description, const std::function<bool()>& isFinished) {
+bool Tour::WaitUntil(double timeout, const std::string& description,
+                     const std::function<bool()>& isFinished) {
     const double end = World::current->clock.realTime + timeout;
     while (!isFinished()) {
         if (World::current->clock.realTime >= end) return Fail("waited in vain for " + description);
@@ -280,11 +281,11 @@ bool Tour::WaitForObjects(const TourStep& step) {
     const std::string &newObject = step.objectToAppear, &oldObject = step.objectToDisappear;
     if (!newObject.empty()) {
         const auto hasAppeared = [&] { return IsVisible(newObject); };
-        if (!Wait(step.timeout, Quote(newObject) + " to appear", hasAppeared)) return false;
+        if (!WaitUntil(step.timeout, Quote(newObject) + " to appear", hasAppeared)) return false;
     }
     if (oldObject.empty()) return true;
     const auto hasDisappeared = [&] { return !IsVisible(oldObject); };
-    return Wait(step.timeout, Quote(oldObject) + " to disappear", hasDisappeared);
+    return WaitUntil(step.timeout, Quote(oldObject) + " to disappear", hasDisappeared);
 }
 
 // Waits until a text has appeared, and the text of a label isn't `oldText` any more. A step can expect both,
@@ -293,20 +294,20 @@ bool Tour::WaitForTexts(const TourStep& step, const std::string& oldText) {
     const std::string &newText = step.textToAppear, &label = step.labelToChange;
     if (!newText.empty()) {
         const auto hasAppeared = [&] { return IsTextVisible(newText, step.textObject); };
-        if (!Wait(step.timeout, "the text " + Quote(newText), hasAppeared)) return false;
+        if (!WaitUntil(step.timeout, "the text " + Quote(newText), hasAppeared)) return false;
     }
     if (label.empty()) return true;
     const auto hasChanged = [&] { return IsVisible(label) && TextOf(label) != oldText; };
-    return Wait(step.timeout, "the text " + Quote(oldText) + " of " + Quote(label) + " to change",
-                hasChanged);
+    return WaitUntil(step.timeout, "the text " + Quote(oldText) + " of " + Quote(label) + " to change",
+                     hasChanged);
 }
 
 // Waits until the program meets a condition, and a sound is heard. A step can expect both, one or none.
 bool Tour::WaitForConditionAndSound(const TourStep& step) {
     const std::string &condition = step.conditionToMeet, &sound = step.soundToHear;
-    if (!condition.empty() && !Wait(step.timeout, condition, conditions.at(condition))) return false;
+    if (!condition.empty() && !WaitUntil(step.timeout, condition, conditions.at(condition))) return false;
     if (sound.empty()) return true;
-    return Wait(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
+    return WaitUntil(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
 }
 
 // Closes `objectToDisappear`, like a popup or a cut scene, by touching the step's close buttons until the
@@ -321,7 +322,7 @@ bool Tour::CloseObject(const TourStep& step) {
         // `objectToAppear`.
         return step.objectToAppear.empty() || IsVisible(step.objectToAppear);
     };
-    return Wait(step.timeout, "a way to close " + Quote(step.objectToDisappear), tryToClose);
+    return WaitUntil(step.timeout, "a way to close " + Quote(step.objectToDisappear), tryToClose);
 }
 
 // Touches the first of the step's close buttons that is visible, or presses the step's key if none is. Then
@@ -404,33 +405,33 @@ bool Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& tur
         return std::abs(std::remainder(deviation.x, 360.0f)) < kTolerance &&
                std::abs(std::remainder(deviation.y, 360.0f)) < kTolerance;
     };
-    return Wait(kTurnTimeout, "the camera to turn", hasTurned);
+    return WaitUntil(kTurnTimeout, "the camera to turn", hasTurned);
 }
 
 // Waits until an object can be touched and doesn't move any more, as a player would. Returns the point to
 // touch in pixels, or nothing after the timeout, which is in seconds.
-std::optional<glm::vec2> Tour::WaitForTouchPoint(const std::string& name, double timeout) {
+std::optional<glm::vec2> Tour::WaitForTouchPoint(const std::string& objectName, double timeout) {
     constexpr float kTolerance = 0.5f;  // pixels
     std::optional<glm::vec2> point, previousPoint;
     const auto hasStopped = [&] {  // compares the object's points in two successive frames
         previousPoint = point;
-        point = FindTouchPoint(name);
+        point = FindTouchPoint(objectName);
         return point && previousPoint && glm::distance(*point, *previousPoint) < kTolerance;
     };
-    const bool canBeTouched = Wait(timeout, "a chance to touch " + Quote(name), hasStopped);
+    const bool canBeTouched = WaitUntil(timeout, "a chance to touch " + Quote(objectName), hasStopped);
     return canBeTouched ? point : std::nullopt;
 }
 
 // Presses the mouse button on an object, drags the object by a distance in units of the layout, and releases
 // the button. Without a distance, this is a click. Fails if the object can't be clicked before the timeout.
-bool Tour::ClickOrDrag(const std::string& name, const glm::vec2& drag, double timeout) {
-    const std::optional<glm::vec2> start = WaitForTouchPoint(name, timeout);
+bool Tour::ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout) {
+    const std::optional<glm::vec2> start = WaitForTouchPoint(objectName, timeout);
     if (!start) return false;
     PushMouseEvent(program(), SDL_MOUSEMOTION, *start);
     RunFrame();
     PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *start);
     RunForSeconds(kTapSeconds);
-    const glm::vec2 dragInPixels = drag * Screen::Instance().PixelsPerUnit();
+    const glm::vec2 dragInPixels = dragDistance * Screen::Instance().PixelsPerUnit();
     DragMouse(*start, dragInPixels);
     PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *start + dragInPixels);
     RunFrame();
@@ -459,7 +460,7 @@ bool Tour::PutFingersDown(const TourStep& step) {
             touchPoint = FindTouchPoint(finger.object);
             return touchPoint.has_value();
         };
-        if (!Wait(step.timeout, "a chance to touch " + Quote(finger.object), canBeTouched)) return false;
+        if (!WaitUntil(step.timeout, "a chance to touch " + Quote(finger.object), canBeTouched)) return false;
         const std::size_t fingerIndex = fingerPositions_.size();
         PushFingerEvent(program(), SDL_FINGERDOWN, fingerIndex, *touchPoint);
         fingerPositions_.push_back(*touchPoint);

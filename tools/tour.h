@@ -124,11 +124,11 @@ private:
     bool PlayErrorCheck(const std::string& player);
 
     void RunForSeconds(double seconds);
-    bool Wait(double timeout, const std::string& description, const std::function<bool()>& isFinished);
+    bool WaitUntil(double timeout, const std::string& description, const std::function<bool()>& isFinished);
     bool Fail(const std::string& reason);
 
-    std::optional<glm::vec2> WaitForTouchPoint(const std::string& name, double timeout);
-    bool ClickOrDrag(const std::string& name, const glm::vec2& drag, double timeout);
+    std::optional<glm::vec2> WaitForTouchPoint(const std::string& objectName, double timeout);
+    bool ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout);
     void DragMouse(const glm::vec2& from, const glm::vec2& distance);
     bool PutFingersDown(const TourStep& step);
     void DragFingers(const TourStep& step);

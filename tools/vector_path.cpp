@@ -54,7 +54,7 @@ public:
             } else if (command == 'Z' || command == 'z') {
                 RejectCommand(text_[position_]);
             }
-            AppendSegment(command);  // also reads the command's numbers, and so moves `position_` on
+            ReadSegment(command);  // also reads the command's numbers, and so moves `position_` on
             // Further points after a "move to" are lines.
             if (command == 'M') command = 'L';
             if (command == 'm') command = 'l';
@@ -89,41 +89,42 @@ private:
 
     glm::vec2 ReadPoint(bool isRelative) {
         const float x = ReadNumber(), y = ReadNumber();
-        return isRelative ? pen_ + glm::vec2(x, y) : glm::vec2(x, y);
+        return isRelative ? currentPoint_ + glm::vec2(x, y) : glm::vec2(x, y);
     }
 
     void MoveTo(const glm::vec2& start) {
-        pen_ = start;
-        subPaths_.push_back({pen_, {}, false});
+        currentPoint_ = start;
+        subPaths_.push_back({currentPoint_, {}, false});
     }
 
     void CurveTo(const glm::vec2& control1, const glm::vec2& control2, const glm::vec2& end) {
-        if (subPaths_.empty() || subPaths_.back().isClosed) MoveTo(pen_);
+        if (subPaths_.empty() || subPaths_.back().isClosed) MoveTo(currentPoint_);
         subPaths_.back().curves.push_back({control1, control2, end});
         lastControl_ = control2;
-        pen_ = end;
+        currentPoint_ = end;
     }
 
-    void LineTo(const glm::vec2& end) { CurveTo(pen_, end, end); }
+    void LineTo(const glm::vec2& end) { CurveTo(currentPoint_, end, end); }
 
     // Appends a quadratic curve as a cubic curve. Each control point of the cubic curve lies two thirds of
     // the way from an end to the single control point of the quadratic curve.
     void QuadraticCurveTo(const glm::vec2& control, const glm::vec2& end) {
-        CurveTo(pen_ + (control - pen_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f), end);
+        CurveTo(currentPoint_ + (control - currentPoint_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f),
+                end);
     }
 
     // Closes the sub-path with a line to its start.
     void ClosePath() {
         subPaths_.back().isClosed = true;
-        pen_ = subPaths_.back().start;
+        currentPoint_ = subPaths_.back().start;
     }
 
     // Returns the first control point for a curve that continues the previous one smoothly: the last control
-    // point of the previous curve, mirrored at the pen. After other commands, the control point is the pen's
-    // position.
+    // point of the previous curve, mirrored at the current point. After other commands, the control point is
+    // the current point.
     glm::vec2 SmoothControl(char previousCommand) const {
         const bool followsCurve = previousCommand == 'C' || previousCommand == 'S';
-        return followsCurve ? pen_ * 2.0f - lastControl_ : pen_;
+        return followsCurve ? currentPoint_ * 2.0f - lastControl_ : currentPoint_;
     }
 
     [[noreturn]] static void RejectCommand(char letter) {
@@ -131,11 +132,11 @@ private:
     }
 
     // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
-    // lower case have coordinates relative to the pen. SVG's command "T" isn't supported.
+    // lower case have coordinates relative to the current point. SVG's command "T" isn't supported.
     //
     // If a command has several numbers or points, variables store all except the last one, because C++
     // doesn't say in which order a function's arguments are evaluated.
-    void AppendSegment(char letter) {
+    void ReadSegment(char letter) {
         const bool isRelative = std::islower(static_cast<unsigned char>(letter));
         const char command = static_cast<char>(std::toupper(letter)), previousCommand = lastCommand_;
         lastCommand_ = command;
@@ -146,11 +147,11 @@ private:
                 return LineTo(ReadPoint(isRelative));
             case 'H': {  // a horizontal line
                 const float x = ReadNumber();
-                return LineTo({isRelative ? pen_.x + x : x, pen_.y});
+                return LineTo({isRelative ? currentPoint_.x + x : x, currentPoint_.y});
             }
             case 'V': {  // a vertical line
                 const float y = ReadNumber();
-                return LineTo({pen_.x, isRelative ? pen_.y + y : y});
+                return LineTo({currentPoint_.x, isRelative ? currentPoint_.y + y : y});
             }
             case 'C': {  // a cubic Bézier curve
                 const glm::vec2 control1 = ReadPoint(isRelative), control2 = ReadPoint(isRelative);
@@ -165,9 +166,11 @@ private:
                 return QuadraticCurveTo(control, ReadPoint(isRelative));
             }
             case 'A': {  // an arc of an ellipse
-                const float radiusX = ReadNumber(), radiusY = ReadNumber(), ellipseDegrees = ReadNumber();
+                const float radiusX = ReadNumber(), radiusY = ReadNumber(),
+                            ellipseRotationDegrees = ReadNumber();
                 const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
-                return ArcTo({radiusX, radiusY}, ellipseDegrees, isLarge, isClockwise, ReadPoint(isRelative));
+                return ArcTo({radiusX, radiusY}, ellipseRotationDegrees, isLarge, isClockwise,
+                             ReadPoint(isRelative));
             }
             case 'Z':
                 if (subPaths_.empty()) RejectCommand(letter);  // a path can't begin with this command
@@ -194,10 +197,10 @@ private:
     // down.
     static float SweepAngle(float startAngle, float endAngle, bool isClockwise) {
         constexpr float kFullCircle = 2 * std::numbers::pi_v<float>;
-        const float sweep = endAngle - startAngle;
-        if (isClockwise && sweep < 0) return sweep + kFullCircle;
-        if (!isClockwise && sweep > 0) return sweep - kFullCircle;
-        return sweep;
+        const float sweepAngle = endAngle - startAngle;
+        if (isClockwise && sweepAngle < 0) return sweepAngle + kFullCircle;
+        if (!isClockwise && sweepAngle > 0) return sweepAngle - kFullCircle;
+        return sweepAngle;
     }
 
     // An ellipse on which an arc of a path lies. Arcs are easier to compute on a circle with the radius 1,
@@ -229,17 +232,17 @@ private:
     struct Arc {
         Ellipse ellipse;
         glm::vec2 circleCentre;
-        float startAngle, sweep;
+        float startAngle, sweepAngle;
     };
 
-    // Appends an arc of an ellipse. `radii` are the ellipse's radii along its own axes, and `ellipseDegrees`
-    // is how far these axes are rotated.
-    void ArcTo(const glm::vec2& radii, float ellipseDegrees, bool isLarge, bool isClockwise,
+    // Appends an arc of an ellipse. `radii` are the ellipse's radii along its own axes, and
+    // `ellipseRotationDegrees` is how far these axes are rotated.
+    void ArcTo(const glm::vec2& radii, float ellipseRotationDegrees, bool isLarge, bool isClockwise,
                const glm::vec2& end) {
-        const glm::vec2 start = pen_;
+        const glm::vec2 start = currentPoint_;
         if (start == end) return;
         if (radii.x == 0 || radii.y == 0) return LineTo(end);
-        AddArcCurves(FindArc(start, end, radii, ellipseDegrees, isLarge, isClockwise), end);
+        AddArcCurves(FindArc(start, end, radii, ellipseRotationDegrees, isLarge, isClockwise), end);
     }
 
     static Ellipse RotatedEllipse(const glm::vec2& origin, const glm::vec2& radii, float degrees) {
@@ -255,10 +258,10 @@ private:
     // appendix F.6.5). First converts the ends to coordinates in which the ellipse is a circle with the
     // radius 1, and then finds the centre and the angles there.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
-                       float ellipseDegrees, bool isLarge, bool isClockwise) {
+                       float ellipseRotationDegrees, bool isLarge, bool isClockwise) {
         // The origin is halfway between start and end, so their coordinates only differ in the sign. The
         // centre of the circle through both points can be elsewhere.
-        Ellipse ellipse = RotatedEllipse((start + end) / 2.0f, radii, ellipseDegrees);
+        Ellipse ellipse = RotatedEllipse((start + end) / 2.0f, radii, ellipseRotationDegrees);
         // SVG enlarges an ellipse that is too small to reach both points.
         const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
         const float enlargement = RequiredEnlargement(startBeforeEnlargement);
@@ -276,9 +279,9 @@ private:
     void AddArcCurves(const Arc& arc, const glm::vec2& arcEnd) {
         constexpr float kQuarterTurn = std::numbers::pi_v<float> / 2;
         constexpr float kTolerance = 1e-3f;  // in quarters, so that a rounding error doesn't add a curve
-        const float quarterCount = std::abs(arc.sweep) / kQuarterTurn;
+        const float quarterCount = std::abs(arc.sweepAngle) / kQuarterTurn;
         const int curveCount = std::max(1, static_cast<int>(std::ceil(quarterCount - kTolerance)));
-        const float anglePerCurve = arc.sweep / static_cast<float>(curveCount);
+        const float anglePerCurve = arc.sweepAngle / static_cast<float>(curveCount);
         for (int i = 0; i < curveCount; ++i) {
             const float startAngle = arc.startAngle + anglePerCurve * static_cast<float>(i);
             const Curve curve = ArcCurve(arc.ellipse, arc.circleCentre, startAngle, anglePerCurve);
@@ -290,12 +293,12 @@ private:
     // Returns the Bézier curve that comes closest to an arc, which is a quarter of the ellipse or less. The
     // curve leaves and reaches the arc's ends in the direction of the tangents there.
     static Curve ArcCurve(const Ellipse& ellipse, const glm::vec2& circleCentre, float startAngle,
-                          float sweep) {
-        const float endAngle = startAngle + sweep;
+                          float sweepAngle) {
+        const float endAngle = startAngle + sweepAngle;
         const glm::vec2 startOffset(std::cos(startAngle), std::sin(startAngle));  // from the centre
         const glm::vec2 endOffset(std::cos(endAngle), std::sin(endAngle));
         const glm::vec2 startTangent(-startOffset.y, startOffset.x), endTangent(-endOffset.y, endOffset.x);
-        const float controlDistance = std::tan(sweep / 4) * 4 / 3;  // from the ends, along the tangents
+        const float controlDistance = std::tan(sweepAngle / 4) * 4 / 3;  // from the ends, along the tangents
         return {.control1 = ellipse.ToPath(circleCentre + startOffset + startTangent * controlDistance),
                 .control2 = ellipse.ToPath(circleCentre + endOffset - endTangent * controlDistance),
                 .end = ellipse.ToPath(circleCentre + endOffset)};
@@ -303,8 +306,8 @@ private:
 
     std::string_view text_;
     std::size_t position_ = 0;
-    char lastCommand_ = 0;                     // in upper case
-    glm::vec2 pen_{0, 0}, lastControl_{0, 0};  // end of the last curve, and its second control point
+    char lastCommand_ = 0;                              // in upper case
+    glm::vec2 currentPoint_{0, 0}, lastControl_{0, 0};  // end of the last curve, and its second control point
     std::vector<SubPath> subPaths_;
 };
 
@@ -363,10 +366,10 @@ struct FreeTypeConverter {
 
 // Returns whether a sub-path is only a point: all ends of its curves, and the control points before them, are
 // at its start after rounding to FreeType's units.
-bool IsSinglePoint(const SubPath& subPath, const FreeTypeConverter& convert) {
-    const FT_Vector start = convert(subPath.start);
+bool IsSinglePoint(const SubPath& subPath, const FreeTypeConverter& toFreeType) {
+    const FT_Vector start = toFreeType(subPath.start);
     const auto isAtStart = [&](const glm::vec2& point) {
-        const FT_Vector converted = convert(point);
+        const FT_Vector converted = toFreeType(point);
         return converted.x == start.x && converted.y == start.y;
     };
     return std::ranges::all_of(subPath.curves, [&](const Curve& curve) {
@@ -376,13 +379,13 @@ bool IsSinglePoint(const SubPath& subPath, const FreeTypeConverter& convert) {
 
 // Passes a sub-path to FreeType's stroker, which computes the outline around the line, because FreeType can
 // only draw filled areas. Leaves out single points, which FreeType can't stroke.
-void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConverter& convert) {
-    if (IsSinglePoint(subPath, convert)) return;
-    FT_Vector start = convert(subPath.start);
+void AddStroke(FT_Stroker stroker, const SubPath& subPath, const FreeTypeConverter& toFreeType) {
+    if (IsSinglePoint(subPath, toFreeType)) return;
+    FT_Vector start = toFreeType(subPath.start);
     FT_Stroker_BeginSubPath(stroker, &start, !subPath.isClosed);
     for (const Curve& curve : subPath.curves) {
-        FT_Vector control1 = convert(curve.control1), control2 = convert(curve.control2),
-                  end = convert(curve.end);
+        FT_Vector control1 = toFreeType(curve.control1), control2 = toFreeType(curve.control2),
+                  end = toFreeType(curve.end);
         if (curve.IsLine())
             FT_Stroker_LineTo(stroker, &end);
         else
@@ -407,25 +410,25 @@ Outline ExportStroke(FT_Stroker stroker) {
 }
 
 // Returns the outline of lines with this width along the path. The width is in the path's units.
-Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& convert,
+Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& toFreeType,
                           float lineWidth) {
     FT_Stroker stroker = FreeType::Instance().stroker;
     constexpr float kHalfPixel = 32;  // FreeType counts in 64ths of a pixel
-    const long radius = std::lround(lineWidth * static_cast<float>(convert.pixelsPerUnit) * kHalfPixel);
+    const long radius = std::lround(lineWidth * static_cast<float>(toFreeType.pixelsPerUnit) * kHalfPixel);
     // FT_Stroker_Set() also removes the lines of the previous path from the stroker.
     FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_ROUND, FT_STROKER_LINEJOIN_ROUND, 0);
-    for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, convert);
+    for (const SubPath& subPath : subPaths) AddStroke(stroker, subPath, toFreeType);
     return ExportStroke(stroker);
 }
 
-// Returns the outline of the area that a path encloses. With `evenOdd`, an area that the path encloses twice
-// is a hole, like with SVG's fill rule "evenodd". Each point gets a tag, which tells points on the outline
-// ("on") from control points of curves.
-Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& convert,
-                        bool evenOdd) {
+// Returns the outline of the area that a path encloses. With `usesEvenOddRule`, an area that the path
+// encloses twice is a hole, like with SVG's fill rule "evenodd". Each point gets a tag, which tells points on
+// the outline ("on") from control points of curves.
+Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& toFreeType,
+                        bool usesEvenOddRule) {
     Outline outline;
     const auto addPoint = [&](const glm::vec2& point, char tag) {
-        outline.points.push_back(convert(point));
+        outline.points.push_back(toFreeType(point));
         outline.tags.push_back(tag);
     };
     for (const SubPath& subPath : subPaths) {
@@ -439,7 +442,7 @@ Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConv
         }
         outline.contourEnds.push_back(static_cast<short>(outline.points.size() - 1));
     }
-    outline.flags = evenOdd ? FT_OUTLINE_EVEN_ODD_FILL : 0;
+    outline.flags = usesEvenOddRule ? FT_OUTLINE_EVEN_ODD_FILL : 0;
     return outline;
 }
 
@@ -465,12 +468,12 @@ VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
 
 // Converts the path to an outline, lets FreeType compute which pixels the outline covers, and colours these
 // pixels.
-void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool evenOdd) {
+void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool usesEvenOddRule) {
     const auto subPaths = PathReader(path).Read();
-    const FreeTypeConverter convert{pixelsPerUnit_, size_.y};
+    const FreeTypeConverter toFreeType{pixelsPerUnit_, size_.y};
     const bool isStroked = lineWidth > 0;  // otherwise, the path's area is filled
-    Outline outline = isStroked ? MakeStrokeOutline(subPaths, convert, lineWidth)
-                                : MakeFillOutline(subPaths, convert, evenOdd);
+    Outline outline = isStroked ? MakeStrokeOutline(subPaths, toFreeType, lineWidth)
+                                : MakeFillOutline(subPaths, toFreeType, usesEvenOddRule);
     std::vector<unsigned char> coverage(pixels_.size());
     if (!Rasterise(outline, size_, coverage))
         throw std::runtime_error("FreeType can't draw the path " + std::string(path));

@@ -16,7 +16,8 @@ public:
 
     // Draws a path of SVG. With a line width, strokes the path with round ends and corners. With the width 0,
     // fills the area that the path encloses. Throws if the path has a command that isn't supported.
-    void Draw(std::string_view path, const engine::Colour& colour, float lineWidth = 0, bool evenOdd = false);
+    void Draw(std::string_view path, const engine::Colour& colour, float lineWidth = 0,
+              bool usesEvenOddRule = false);
 
     std::shared_ptr<engine::Texture> ToTexture() const;
 
