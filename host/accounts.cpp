@@ -118,7 +118,7 @@ void MoveDatabase(const std::string& from, const std::string& to) {
     for (const char* suffix : {"", "-wal", "-shm"}) fs::rename(from + suffix, to + suffix, ignored);
 }
 
-// Describes for the log what RestoreIfNeeded() has done.
+// Describes for the log what RestoreDatabaseIfNeeded() has done.
 std::string RestoreMessage(FileState state, bool hasBackup, const std::string& replacedFile) {
     std::string message = "the accounts database was ";
     message += state == FileState::Damaged ? "damaged" : "missing";
@@ -130,16 +130,16 @@ std::string RestoreMessage(FileState state, bool hasBackup, const std::string& r
 // Copies the backup to the place of the missing database. The copy gets its name only when it is complete: if
 // the program is killed before that, the next start finds no database, and copies the backup again.
 void CopyBackup(const fs::path& backup, const fs::path& file) {
-    const fs::path unfinished = file.string() + ".new";
-    fs::copy_file(backup, unfinished, fs::copy_options::overwrite_existing);
-    fs::rename(unfinished, file);
+    const fs::path temporaryFile = file.string() + ".new";
+    fs::copy_file(backup, temporaryFile, fs::copy_options::overwrite_existing);
+    fs::rename(temporaryFile, file);
 }
 
 // Makes sure that the database can be opened. If the file is damaged or has no players, it is replaced by
 // its backup. Without a backup, the server starts with an empty database. The damaged file is kept under
 // another name. Returns `file`, so that the constructor can call this in its initializer list, before it
 // opens the database.
-const fs::path& RestoreIfNeeded(const fs::path& file, const Log& log) {
+const fs::path& RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return file;
     const fs::path backup = BackupPathFor(file);
@@ -180,7 +180,7 @@ MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
     const auto number = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
     // The server's clock may have been ahead when the mail was sent.
     const std::int64_t sentAt = std::min(row.Number(SentAt), now);
-    const int attachedItem = number(ItemId);  // 0 if there is none
+    const int attachedItemId = number(ItemId);  // 0 if there is none
     const bool isTaken = number(IsTaken) != 0;
     MailMessage mail;
     mail.UID = number(Uid);
@@ -188,17 +188,17 @@ MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
     mail.TT = row.Text(Title);
     mail.DES = row.Text(Text);
     mail.RD = FormatDay(sentAt);  // day on which the mail was sent
-    mail.ID = attachedItem;
+    mail.ID = attachedItemId;
     mail.C = number(ItemCount);
     mail.IEH = number(ItemHours);                               // how many hours the item lasts
     mail.ERT = static_cast<int>(sentAt + kMailLifetime - now);  // seconds until the mail expires
-    mail.IT = isTaken || attachedItem == 0;                     // whether nothing is left to take
+    mail.IT = isTaken || attachedItemId == 0;                   // whether nothing is left to take
     return mail;
 }
 
 // Removes the last mails of a page if all together have too much text. A page is sent as one message, which
 // has to fit into the buffer for sent messages. The first mail always stays.
-void LimitTextOfPage(std::vector<MailMessage>& mails) {
+void TrimPageToMaxTextLength(std::vector<MailMessage>& mails) {
     std::size_t textLength = 0;
     for (std::size_t i = 0; i < mails.size(); ++i) {
         const std::string &title = mails[i].TT, &text = mails[i].DES;
@@ -272,7 +272,10 @@ InventoryItem Item::ToMessage(std::int64_t now) const {
 }
 
 Accounts::Accounts(const fs::path& folder, const GameTables& tables, const Log& log)
-    : file_(RestoreIfNeeded(folder / "accounts.db", log)), database_(file_), tables_(tables), log_(log) {
+    : file_(RestoreDatabaseIfNeeded(folder / "accounts.db", log)),
+      database_(file_),
+      tables_(tables),
+      log_(log) {
     MigrateDatabase(database_, file_);
     ReplaceFormerItems();
 }
@@ -295,9 +298,9 @@ void Accounts::BackUpIfDue() {
     const bool hasBackup = !error;
     // The date of the last backup can be in the future, if the machine's clock was wrong then.
     const auto now = fs::file_time_type::clock::now();
-    const bool isOld = !hasBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
+    const bool isDailyBackupDue = !hasBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
     const bool hasPlayerCountDoubled = playerCount >= 2 * playerCountAtLastBackup_;
-    if (!isOld && !hasPlayerCountDoubled) return;
+    if (!isDailyBackupDue && !hasPlayerCountDoubled) return;
     BackUp();  // if this fails and the last backup is old, the next call tries it again
     playerCountAtLastBackup_ = playerCount;
 }
@@ -305,7 +308,7 @@ void Accounts::BackUpIfDue() {
 // Keeps the old backup under another name if it has players whom the present database doesn't have, because
 // it may be the only copy of their accounts. That happens if somebody has replaced the database file by
 // another one. To be called before a new backup overwrites the old one.
-void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
+void Accounts::RenameBackupIfItHasOtherPlayers(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -319,20 +322,20 @@ void Accounts::KeepBackupOfOtherDatabase(const fs::path& backup) {
 
 // Makes a backup. It is written under another name first, so that the old one stays if this fails.
 void Accounts::BackUp() {
-    const fs::path backup = BackupPathFor(file_), unfinished = backup.string() + ".new";
+    const fs::path backup = BackupPathFor(file_), temporaryFile = backup.string() + ".new";
     std::error_code ignored;
-    fs::remove(unfinished, ignored);
+    fs::remove(temporaryFile, ignored);
     try {
-        database_.Run("VACUUM INTO ?", {std::string_view(unfinished.native())});
+        database_.Run("VACUUM INTO ?", {std::string_view(temporaryFile.native())});
         // The backup contains the secret keys of all players. Therefore other users of this machine must not
         // be able to read it.
-        fs::permissions(unfinished, fs::perms::owner_read | fs::perms::owner_write);
+        fs::permissions(temporaryFile, fs::perms::owner_read | fs::perms::owner_write);
         // Renames the old backup if it is damaged, or has players whom this database lacks. Otherwise the new
         // backup overwrites it.
-        KeepBackupOfOtherDatabase(backup);
-        fs::rename(unfinished, backup);
+        RenameBackupIfItHasOtherPlayers(backup);
+        fs::rename(temporaryFile, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
-        fs::remove(unfinished, ignored);
+        fs::remove(temporaryFile, ignored);
         log_(std::string("can't back up the accounts: ") + error.what());
     }
 }
@@ -664,7 +667,7 @@ void Accounts::UpdateNewItemFlags(std::int64_t accountId, const std::vector<std:
 // Makes room for one more mail. A box keeps only as many mails as fit on its first page, because clients
 // show only that page. Mails with an item that the player hasn't taken are never deleted. Nothing is deleted
 // because of its date, which may be wrong.
-void Accounts::MakeSpaceInBox(std::int64_t accountId, int box) {
+void Accounts::DeleteOldMailsIfBoxFull(std::int64_t accountId, int box) {
     database_.Run(
         "DELETE FROM mail WHERE account = ?1 AND box = ?2 AND (item = 0 OR taken != 0) AND uid <="
         " (SELECT uid FROM mail WHERE account = ?1 AND box = ?2 ORDER BY uid DESC LIMIT 1 OFFSET ?3)",
@@ -679,7 +682,7 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
     if (mail.box == kClanMail)
         database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                       {accountId, mail.box, mail.title});
-    MakeSpaceInBox(accountId, mail.box);
+    DeleteOldMailsIfBoxFull(accountId, mail.box);
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
@@ -694,16 +697,16 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;
     const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
-    const std::int64_t oldestDate = now - kMailLifetime;  // earlier mails have expired
+    const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier mails have expired
     std::vector<MailMessage> mails;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
         // on the first page, mails with an untaken item come first
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
-        {accountId, box, endUid, oldestDate, std::int64_t{isFirstPage}, kMailsPerPage},
+        {accountId, box, endUid, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
         [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
-    LimitTextOfPage(mails);  // leaves out the last mails if the page is too long for one message
+    TrimPageToMaxTextLength(mails);  // leaves out the last mails if the page is too long for one message
     std::ranges::sort(mails, std::greater(), &MailMessage::UID);  // the newest first
     return mails;
 }
@@ -753,16 +756,16 @@ void Accounts::MarkMailTaken(std::int64_t accountId, const MailMessage& taken) {
 // Sets the date of two kinds of expired mails to now, so that the player sees them again: those with an item
 // that he hasn't taken, and those that got a wrong date because the machine's clock was behind.
 void Accounts::RenewExpiredMails(const Account& account, std::int64_t now) {
-    const std::int64_t oldestDate = now - kMailLifetime;  // earlier mails have expired
+    const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier mails have expired
     database_.Run("UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3 AND item != 0 AND taken = 0",
-                  {now, account.id, oldestDate});
+                  {now, account.id, earliestUnexpiredDate});
 
     const std::int64_t lastVisit = account.latest, newestUidThen = account.newestMail;
     const bool isClockBehind = now < lastVisit;
     if (isClockBehind) return;
     // A mail that came after the last visit can't have an earlier date than that visit.
     database_.Run("UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3 AND uid > ?4 AND sent < ?5",
-                  {now, account.id, oldestDate, newestUidThen, lastVisit});
+                  {now, account.id, earliestUnexpiredDate, newestUidThen, lastVisit});
 }
 
 // Remembers the day of a player's visit, and which mail was his newest. At the next visit,
@@ -779,12 +782,12 @@ void Accounts::RecordVisit(Account& account, std::int64_t now) {
 // Returns false if a player has too many unread notes, from this sender or altogether, to get another one.
 bool Accounts::CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now) {
     const std::int64_t newestReadUid = receiver.readMail[kNotes];
-    const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
+    const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier notes have expired
     bool canReceive = true;
     database_.Run(
         "SELECT COUNT(*), COUNT(*) FILTER (WHERE sender = ?) FROM mail"
         " WHERE account = ? AND box = ? AND uid > ? AND sent >= ?",
-        {sender, receiver.id, kNotes, newestReadUid, oldestDate}, [&](const Database::Row& row) {
+        {sender, receiver.id, kNotes, newestReadUid, earliestUnexpiredDate}, [&](const Database::Row& row) {
             const std::int64_t unread = row.Number(0), unreadFromSender = row.Number(1);
             canReceive = unread < kMaxUnreadNotes && unreadFromSender < kMaxUnreadNotesPerSender;
         });
@@ -796,7 +799,7 @@ bool Accounts::CanReceiveNote(const Account& receiver, const std::string& sender
 bool Accounts::SendNote(const Account& receiver, const std::string& sender, const std::string& text,
                         std::int64_t now) {
     if (!CanReceiveNote(receiver, sender, now)) return false;
-    MakeSpaceInBox(receiver.id, kNotes);
+    DeleteOldMailsIfBoxFull(receiver.id, kNotes);
     database_.Run("INSERT INTO mail (account, box, sender, text, sent) VALUES (?, ?, ?, ?, ?)",
                   {receiver.id, kNotes, sender, text, now});
     return true;
@@ -806,13 +809,13 @@ bool Accounts::SendNote(const Account& receiver, const std::string& sender, cons
 // `beforeUid`, or the first page if that is 0.
 std::vector<NoteMessage> Accounts::ListNotes(std::int64_t accountId, std::int64_t now,
                                              std::int64_t beforeUid) {
-    const std::int64_t oldestDate = now - kMailLifetime;  // earlier notes have expired
+    const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier notes have expired
     std::vector<NoteMessage> notes;
     database_.Run(
         "SELECT uid, sender, text, sent FROM mail"
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5",
-        {accountId, kNotes, beforeUid, oldestDate, kMailsPerPage},
+        {accountId, kNotes, beforeUid, earliestUnexpiredDate, kMailsPerPage},
         [&](const Database::Row& row) { notes.push_back(DescribeNote(row, now)); });
     return notes;
 }

@@ -218,14 +218,14 @@ public:
 
 private:
     void BackUp();
-    void KeepBackupOfOtherDatabase(const std::filesystem::path& backup);
+    void RenameBackupIfItHasOtherPlayers(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
     Account Create(std::string_view device, std::string_view email, std::string_view passwordHash);
     void AddStarterItems(Account& account);
     void SendWelcomeMails(std::int64_t accountId, std::int64_t now);
     void KeepFormerName(const Account& account);
-    void MakeSpaceInBox(std::int64_t accountId, int box);
+    void DeleteOldMailsIfBoxFull(std::int64_t accountId, int box);
     bool CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now);
 
     const std::filesystem::path file_;

@@ -8,8 +8,8 @@ namespace host {
 
 namespace {
 
-constexpr double kNewsInterval = 300;    // seconds
-constexpr int kPauseBetweenPasses = 10;  // seconds until a text scrolls over the screen again
+constexpr double kNewsInterval = 300;       // seconds
+constexpr int kSecondsBetweenScrolls = 10;  // seconds until a text scrolls over the screen again
 enum NoticeType : int { kNews = 0, kClosing = 1, kClosingCancelled = 3 };
 
 void Send(Player& player, const SYNC_NOTICE& notice) {
@@ -31,19 +31,19 @@ void Announcements::Update() {
     const int request = requestedClosing_.exchange(kNoRequest);
     if (request != kNoRequest) ScheduleClosing(request);
     const double now = realm_.timers.Now();
-    if (IsClosing() && now >= closingTime_) Close();
-    if (!IsClosing() && now >= nextNewsTime_) SendNextNews();
+    if (IsClosingScheduled() && now >= closingTime_) Close();
+    if (!IsClosingScheduled() && now >= nextNewsTime_) SendNextNews();
 }
 
 // Tells all players when the servers will close, or, for 0 seconds, that they stay open after all.
 void Announcements::ScheduleClosing(int seconds) {
-    const bool wasClosing = IsClosing();
+    const bool wasClosingScheduled = IsClosingScheduled();
     closingTime_ = seconds > 0 ? realm_.timers.Now() + seconds : 0;
     SYNC_NOTICE cancellation;
     cancellation.NT = kClosingCancelled;  // type of notice
     for (const PlayerPtr& player : realm_.players.All()) {
         if (seconds > 0) SendNotice(*player, text_id::kServersCloseSoon);
-        if (seconds == 0 && wasClosing) Send(*player, cancellation);
+        if (seconds == 0 && wasClosingScheduled) Send(*player, cancellation);
     }
 }
 
@@ -59,7 +59,7 @@ void Announcements::Close() {
 }
 
 void Announcements::OnPlayerEntered(Player& player) {
-    if (IsClosing()) SendNotice(player, text_id::kServersCloseSoon);
+    if (IsClosingScheduled()) SendNotice(player, text_id::kServersCloseSoon);
 }
 
 // Shows a text to a player. Clients show a countdown to the closing of the servers, and each notice
@@ -69,9 +69,9 @@ void Announcements::SendNotice(Player& player, const std::string& text) const {
     SYNC_NOTICE notice;
     const std::string localisedText = realm_.tables.LocalisedText(text, player.language);
     notice.M = localisedText;
-    notice.I = kPauseBetweenPasses;
+    notice.I = kSecondsBetweenScrolls;
     notice.PlayCnt = 1;  // how often the text scrolls over the screen
-    if (IsClosing()) {
+    if (IsClosingScheduled()) {
         const int secondsLeft = static_cast<int>(closingTime_ - realm_.timers.Now());
         notice.NT = kClosing;                             // type of notice
         notice.ClosingRemain = std::max(secondsLeft, 1);  // 0 would mean that the servers close now

@@ -28,7 +28,7 @@ private:
     void ScheduleClosing(int seconds);
     void Close();
     void SendNextNews();
-    bool IsClosing() const { return closingTime_ > 0; }
+    bool IsClosingScheduled() const { return closingTime_ > 0; }
 
     Realm& realm_;
     std::function<void()> closeServers_;

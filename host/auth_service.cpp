@@ -221,9 +221,9 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
 std::string AuthService::RunInBackgroundAndRestartCall(Connection& connection,
                                                        std::function<std::string()> work) {
     const bool isFirstRun = !connection.backgroundResult.has_value();
-    const std::string limitKey = "passwords of " + connection.address;
+    const std::string rateLimitKey = "passwords of " + connection.address;
     // Only the first run counts for the limit, because the second one only gets the result.
-    if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWorkLimit, limitKey))
+    if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWorkLimit, rateLimitKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
     return connection.RunInBackground(std::move(work));
 }
@@ -281,13 +281,13 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
 PlayerPtr AuthService::SignInAndRememberDevice(Connection& connection, Account account) {
     const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
     const std::string device = DeviceIdOf(connection);
-    auto& devices = player->account.devices;  // the one that was used last is at the end
-    const bool isMostRecentDevice = !devices.empty() && devices.back() == device;
+    auto& knownDevices = player->account.devices;  // the one that was used last is at the end
+    const bool isMostRecentDevice = !knownDevices.empty() && knownDevices.back() == device;
     if (device.empty() || isMostRecentDevice) return player;
     realm_.TryChangeAccount(*player, "can't save the device of an account", [&] {
-        std::erase(devices, device);
-        devices.push_back(device);
-        if (devices.size() > kMaxKnownDevices) devices.erase(devices.begin());
+        std::erase(knownDevices, device);
+        knownDevices.push_back(device);
+        if (knownDevices.size() > kMaxKnownDevices) knownDevices.erase(knownDevices.begin());
     });
     return player;
 }
@@ -309,22 +309,23 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
 // call runs again from its start. Therefore nothing is changed here.
 std::string AuthService::CheckNewAccountAndHashPassword(Connection& connection,
                                                         const REQ_XJ_REGISTER& request,
-                                                        const std::string& limitKey) {
+                                                        const std::string& rateLimitKey) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     CheckNewAccount(email, password, name);
-    if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, limitKey)) throw Refusal{eRtn_DB_Too_Many_Request};
+    if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
+        throw Refusal{eRtn_DB_Too_Many_Request};
     return RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
 }
 
 // Creates an account with an email address, a password and a nickname, and signs the player in.
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &name = request.NN;
-    const std::string limitKey = "new accounts from " + connection.address;
+    const std::string rateLimitKey = "new accounts from " + connection.address;
     // The call is interrupted here until the password is hashed, and then runs again from its start.
-    const std::string hash = CheckNewAccountAndHashPassword(connection, request, limitKey);
-    realm_.rateLimiter.Consume(kNewAccountLimit, limitKey);
+    const std::string passwordHash = CheckNewAccountAndHashPassword(connection, request, rateLimitKey);
+    realm_.rateLimiter.Consume(kNewAccountLimit, rateLimitKey);
     // The address is free, because CheckNewAccount() has run again after the password was hashed.
-    Account account = realm_.accounts.CreateForEmail(email, hash, name).value();
+    Account account = realm_.accounts.CreateForEmail(email, passwordHash, name).value();
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
     ANS_XJ_REGISTER answer;
     AddLobbyCredentials(answer, *player);

@@ -14,7 +14,7 @@ namespace {
 constexpr int kMaxFriends = 100;
 constexpr std::size_t kMaxRecommendations = 10, kMaxRequests = 50;
 // Limits spam, because every friend request is shown to a player who may not know the sender.
-constexpr RateLimit kRequestLimit{.burst = 20, .secondsPerUse = 10};
+constexpr RateLimit kFriendRequestRateLimit{.burst = 20, .secondsPerUse = 10};
 constexpr auto kOtherFriendListFull = eRtn_DB_Max_Request_Buddy;  // result code
 constexpr double kUpdateInterval = 1;                             // seconds
 
@@ -29,8 +29,8 @@ constexpr eBuddyState kBlocked = eBuddyState::BlockList;
 }  // namespace
 
 BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::ListBuddies, &BuddyService::FindBuddy,
-                &BuddyService::Profile, &BuddyService::RefreshRecommendations,
+    methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::ListRelatedPlayers,
+                &BuddyService::FindBuddy, &BuddyService::Profile, &BuddyService::RefreshRecommendations,
                 &BuddyService::SendFriendRequest, &BuddyService::RequestAllRecommended,
                 &BuddyService::AnswerFriendRequest, &BuddyService::RemoveBuddy, &BuddyService::Block);
     realm_.players.onRenamed = [this](Player& player) { SendInfoToOthers(player.account.id); };
@@ -45,7 +45,7 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
 
 // Returns all players who are in one of this player's lists: friends, blocked players, recommended players
 // and so on. Recommends new players if there are none left.
-ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) {
+ANS_BUDDY_LIST BuddyService::ListRelatedPlayers(Player& player, const REQ_BUDDY_LIST&) {
     std::vector<QivBuddyInfo> buddies;
     bool hasRecommendations = false;
     for (const auto& [buddyId, state] : realm_.friends.RelationsFrom(player.account.id)) {
@@ -55,7 +55,7 @@ ANS_BUDDY_LIST BuddyService::ListBuddies(Player& player, const REQ_BUDDY_LIST&) 
         if (state == kRecommended) hasRecommendations = true;
     }
     if (!hasRecommendations) {
-        const std::vector<QivBuddyInfo> recommended = RecommendNewPlayers(player);
+        const std::vector<QivBuddyInfo> recommended = RecommendFriends(player);
         buddies.insert(buddies.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
@@ -73,16 +73,16 @@ std::int64_t BuddyService::FindOtherPlayer(const Player& player, const std::stri
 }
 
 // Describes another player for a client. Returns null if his account can't be read.
-std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId, eBuddyState state) {
+std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId, eBuddyState friendState) {
     const auto account = realm_.accounts.FindById(accountId);
     if (!account) return std::nullopt;
     const std::string& nickname = account->name;
-    const eUserState onlineState = StateOf(accountId);
+    const eUserState onlineState = OnlineStateOf(accountId);
     const int level = realm_.tables.LevelForExperience(account->Counter(eFixedItem::Exp));
     QivBuddyInfo info;
     info.UKey = PublicKey(accountId);  // the other player's own key is secret
     info.NN = nickname;
-    info.BS = state;
+    info.BS = friendState;
     info.US = onlineState;
     info.E = level;
     return info;
@@ -133,7 +133,7 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
 // Recommends other players to this one as friends, instead of those who were recommended before. They are
 // stored, because the player can ask all of them at once with RequestAllRecommended(). If storing fails, for
 // example because the disk is full, that is only logged: the player can still ask each of them by name.
-std::vector<QivBuddyInfo> BuddyService::RecommendNewPlayers(Player& player) {
+std::vector<QivBuddyInfo> BuddyService::RecommendFriends(Player& player) {
     const std::int64_t ownId = player.account.id;
     std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
@@ -151,7 +151,7 @@ std::vector<QivBuddyInfo> BuddyService::RecommendNewPlayers(Player& player) {
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
                                                                   const REQ_REFRESH_RECOMMEND_FRIEND&) {
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    answer.bi = RecommendNewPlayers(player);  // the recommended players
+    answer.bi = RecommendFriends(player);  // the recommended players
     return answer;
 }
 
@@ -183,7 +183,7 @@ bool BuddyService::IsFriendListFull(std::int64_t accountId) {
 
 // Asks another player to become a friend, and returns a result code. If the other player has already asked
 // this one, both become friends at once.
-int BuddyService::RequestFriendship(const Player& player, std::int64_t otherId) {
+int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId) {
     const std::int64_t ownId = player.account.id;
     // A friend request is stored in the list of the player who has received it.
     const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
@@ -210,10 +210,10 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
     if (stateInReceiversList == kBlocked) return kOtherFriendListFull;
     if (IsFriendListFull(receiverId)) return kOtherFriendListFull;
     // New players behind one IP address share a limit for requests to the same receiver.
-    const bool isWithinRateLimit =
-        realm_.TryConsumeRateLimit(sender, kRequestLimit, "friend requests", std::to_string(receiverId));
+    const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
+                                                              "friend requests", std::to_string(receiverId));
     if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;
-    MakeSpaceForRequest(receiverId);  // deletes an old request if the receiver has too many
+    DeleteFriendRequestIfListFull(receiverId);  // deletes an old request if the receiver has too many
     SetStateAndNotify(receiverId, senderId, kRequestReceived);
     return eRtn_Success;
 }
@@ -221,7 +221,7 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
 // Deletes one of the friend requests that a player has received if he has too many, so that there is space
 // for a new one. Chooses the oldest request of a sender who has never finished a match against others, or the
 // oldest of all if there is none.
-void BuddyService::MakeSpaceForRequest(std::int64_t accountId) {
+void BuddyService::DeleteFriendRequestIfListFull(std::int64_t accountId) {
     auto requests = realm_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });
@@ -233,7 +233,7 @@ void BuddyService::MakeSpaceForRequest(std::int64_t accountId) {
 ANS_REQUEST_BUDDY BuddyService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
     const std::string& otherName = request.NN;
     ANS_REQUEST_BUDDY answer;
-    answer.RS = RequestFriendship(player, FindOtherPlayer(player, otherName));  // result code
+    answer.RS = SendOrAcceptFriendRequest(player, FindOtherPlayer(player, otherName));  // result code
     return answer;
 }
 
@@ -244,7 +244,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& playe
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
     for (const auto& [otherId, state] : realm_.friends.RelationsFrom(player.account.id)) {
         if (state != kRecommended) continue;
-        const int result = RequestFriendship(player, otherId);
+        const int result = SendOrAcceptFriendRequest(player, otherId);
         if (result == eRtn_My_Buddy_Max) throw Refusal{result};
         if (const auto info = DescribePlayer(otherId, state)) answer.isn.push_back(info->NN);  // nicknames
     }
@@ -318,7 +318,7 @@ void BuddyService::SendInfoToOthers(std::int64_t accountId) {
         if (const PlayerPtr player = realm_.players.FindById(otherId)) SendInfo(*player, accountId, state);
 }
 
-eUserState BuddyService::StateOf(std::int64_t accountId) const {
+eUserState BuddyService::OnlineStateOf(std::int64_t accountId) const {
     const PlayerPtr player = realm_.players.FindById(accountId);
     if (!player || !player->hasEnteredLobby) return eUserState::LogOut;
     const Room* room = player->room;
@@ -348,7 +348,7 @@ void BuddyService::SendLevelChange(const Player& player) {
 // Tells others when a player comes online, starts to play, or leaves. When he starts to play, also adds the
 // other players of the match to his list of players from the last match.
 void BuddyService::HandleStateChange(Player& player) {
-    const eUserState state = StateOf(player.account.id);
+    const eUserState state = OnlineStateOf(player.account.id);
     eUserState& sentState = sentStates_[player.account.id];
     if (sentState == state) return;
     sentState = state;

@@ -16,7 +16,7 @@ public:
 
 private:
     buddy::ANS_LOGIN LogIn(Connection& connection, const buddy::REQ_LOGIN& request);
-    buddy::ANS_BUDDY_LIST ListBuddies(Player& player, const buddy::REQ_BUDDY_LIST& request);
+    buddy::ANS_BUDDY_LIST ListRelatedPlayers(Player& player, const buddy::REQ_BUDDY_LIST& request);
 
     // ---- finding players ----
     buddy::ANS_FIND_BUDDY FindBuddy(Player& player, const buddy::REQ_FIND_BUDDY& request);
@@ -35,11 +35,11 @@ private:
 
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t accountId);
-    std::vector<buddy::QivBuddyInfo> RecommendNewPlayers(Player& player);
+    std::vector<buddy::QivBuddyInfo> RecommendFriends(Player& player);
     bool IsFriendListFull(std::int64_t accountId);
-    int RequestFriendship(const Player& player, std::int64_t otherId);
+    int SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId);
     int DeliverFriendRequest(const Player& sender, std::int64_t receiverId);
-    void MakeSpaceForRequest(std::int64_t accountId);
+    void DeleteFriendRequestIfListFull(std::int64_t accountId);
     void AddFriendToMissions(std::int64_t accountId);
     void BecomeFriends(std::int64_t accountId, std::int64_t otherId);
 
@@ -47,8 +47,8 @@ private:
     void SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfo(Player& player, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfoToOthers(std::int64_t accountId);
-    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t accountId, buddy::eBuddyState state);
-    buddy::eUserState StateOf(std::int64_t accountId) const;
+    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t accountId, buddy::eBuddyState friendState);
+    buddy::eUserState OnlineStateOf(std::int64_t accountId) const;
 
     void SendChanges();
     void SendLevelChange(const Player& player);

@@ -19,14 +19,14 @@ bool IsPlayerChatType(int chatType) { return chatType < kSystemMessage; }
 constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
 // connection can deliver several of them together.
-constexpr RateLimit kMessageLimit{.burst = ChatLimit::kMaxMessages + 10,
-                                  .secondsPerUse = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
+constexpr RateLimit kChatRateLimit{.burst = ChatLimit::kMaxMessages + 10,
+                                   .secondsPerUse = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
 
 // Ids of the texts that tell a player why his message wasn't sent.
 constexpr int kTooManyMessagesTextId = 200172, kUnknownPlayerTextId = 1759, kPlayerIsOfflineTextId = 1760;
-// Seconds until the player can write again, inserted into the first of these texts. With kMessageLimit, it is
-// always less than one, which is rounded up.
-constexpr const char* kShownWaitingTime = "1";
+// Seconds until the player can write again, inserted into the first of these texts. With kChatRateLimit, it
+// is always less than one, which is rounded up.
+constexpr const char* kSecondsUntilNextMessage = "1";
 
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
@@ -92,7 +92,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
         case kClanChat: {
             const auto membership = realm_.clans.MembershipOf(sender.account.id);
             if (!membership || membership->IsApplicant()) break;
-            for (const ClanMembership& member : realm_.clans.MembersOf(membership->clan))
+            for (const ClanMembership& member : realm_.clans.MembersOf(membership->clanId))
                 if (const PlayerPtr player = realm_.players.FindById(member.account))
                     receivers.push_back(player);
             break;
@@ -109,7 +109,8 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 // Returns a text that identifies a message's receivers for the rate limit: the type of the chat, and the
 // number of a room or player. The receivers matter because new players behind one IP address share a limit
 // for messages to the same ones: see Realm::TryConsumeRateLimit().
-std::string ChatService::ReceiversKeyFor(const Player& sender, const UPDATE_USER_CHAT& message) const {
+std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
+                                                  const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
     const std::string& receiverName = message.UN;  // only used if the message is whispered
     std::int64_t number = 0;
@@ -149,9 +150,10 @@ void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& messag
         IsPlayerChatType(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
     // New players behind one IP address share a limit for messages to the same receivers.
-    const bool isWithinRateLimit =
-        realm_.TryConsumeRateLimit(sender, kMessageLimit, "chat messages", ReceiversKeyFor(sender, message));
-    if (!isWithinRateLimit) return SendSystemMessage(sender, kTooManyMessagesTextId, kShownWaitingTime);
+    const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",
+                                                              RateLimitKeyForReceivers(sender, message));
+    if (!isWithinRateLimit)
+        return SendSystemMessage(sender, kTooManyMessagesTextId, kSecondsUntilNextMessage);
     const std::vector<PlayerPtr> receivers = ReceiversOf(sender, message);
     if (chatType == kWhisper && receivers.empty()) return ReportMissingReceiver(sender, receiverName);
     Deliver(sender, message, receivers);

@@ -22,7 +22,7 @@ private:
     void Deliver(const Player& sender, const chat::UPDATE_USER_CHAT& message,
                  const std::vector<PlayerPtr>& receivers);
     PlayerPtr FindOnlineByName(const std::string& name);
-    std::string ReceiversKeyFor(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
+    std::string RateLimitKeyForReceivers(const Player& sender, const chat::UPDATE_USER_CHAT& message) const;
     void ReportMissingReceiver(Player& sender, const std::string& receiverName);
     void SendSystemMessage(Player& player, int textId, const std::string& argument = "");
 

@@ -82,8 +82,8 @@ ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     const auto membership = realm_.clans.MembershipOf(player.account.id);
     if (!membership) return answer;
     membershipState = membership->IsMember() ? kJoined : kApplied;
-    answer.ci = realm_.clans.FindById(membership->clan).value_or(ClanInfo());  // the clan
-    answer.cm = DescribeMember(player, *membership).value();                   // the player as a member
+    answer.ci = realm_.clans.FindById(membership->clanId).value_or(ClanInfo());  // the clan
+    answer.cm = DescribeMember(player, *membership).value();                     // the player as a member
     if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
     return answer;
 }
@@ -200,7 +200,7 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
 ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& request) {
     const std::string& memberKey = request.MU;
     const ClanMembership ownMembership = RequireClanRank(player, kMember);
-    const ClanMembership removed = FindMemberOrApplicant(player, memberKey, ownMembership.clan);
+    const ClanMembership removed = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
     const bool leavesHimself = removed.account == ownMembership.account;
     if (leavesHimself && ownMembership.rank == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
     if (!leavesHimself && removed.rank >= ownMembership.rank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
@@ -212,11 +212,11 @@ ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& 
 // Disbands the clan, which is only possible when the leader is the last member.
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
-    if (realm_.clans.MembersOf(ownMembership.clan).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    if (realm_.clans.MembersOf(ownMembership.clanId).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
     // Reads the name and the applicants before the clan is deleted, because the mails below need them.
     const std::string clanName = ClanNameOf(ownMembership);
-    const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clan);
-    realm_.clans.Delete(ownMembership.clan);
+    const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clanId);
+    realm_.clans.Delete(ownMembership.clanId);
     for (const ClanMembership& applicant : applicants)
         SendClanMail(applicant.account, clanName, kApplicationRejected);
     return {};
@@ -260,7 +260,7 @@ ClanMembership ClanService::FindMemberOrApplicant(const Player& player, const st
     else if (key.starts_with('p'))  // another player's key: see PublicKey()
         std::from_chars(key.data() + 1, key.data() + key.size(), accountId);
     const auto membership = realm_.clans.MembershipOf(accountId);
-    if (!membership || membership->clan != clanId) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    if (!membership || membership->clanId != clanId) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
     return *membership;
 }
 
@@ -275,7 +275,7 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
     const std::string& nickname = account->name;
     const int experience = account->Counter(eFixedItem::Exp);
     const int shownRank = std::max(member.rank, int{kMember});  // applicants are shown as members
-    const std::string joinDay = FormatDay(member.since), lastVisitDay = FormatDay(member.lastSeen);
+    const std::string joinDay = FormatDay(member.joinedAt), lastVisitDay = FormatDay(member.lastSeen);
     const int matchesForClan = member.matches;
 
     clan::ClanMember message;
@@ -298,15 +298,15 @@ ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEM
     const bool listsApplicants = request.T == kListApplicants;  // type of list
     const std::int64_t lastSentJoinNumber = request.LI;         // the last member that the client has got
     const int requiredRank = listsApplicants ? kSubLeader : kMember;
-    const std::int64_t clanId = RequireClanRank(player, requiredRank).clan;
+    const std::int64_t clanId = RequireClanRank(player, requiredRank).clanId;
     const std::vector<ClanMembership> members =
         listsApplicants ? realm_.clans.ApplicantsOf(clanId) : realm_.clans.MembersOf(clanId);
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
         if (page.size() >= kMembersPerPage) break;
         if (member.joinNumber <= lastSentJoinNumber) continue;
-        const std::optional<clan::ClanMember> description = DescribeMember(player, member);
-        if (description) page.push_back(*description);
+        const std::optional<clan::ClanMember> memberInfo = DescribeMember(player, member);
+        if (memberInfo) page.push_back(*memberInfo);
     }
     ANS_CLAN_MEMBER_LIST answer;
     answer.ml = std::move(page);  // the members
@@ -319,7 +319,7 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
     const ClanMembership ownMembership = RequireClanRank(player, kMember);
     const auto account = realm_.accounts.FindIdByName(memberName);
     const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
-    const bool isInOwnClan = found && found->clan == ownMembership.clan && found->IsMember();
+    const bool isInOwnClan = found && found->clanId == ownMembership.clanId && found->IsMember();
     ANS_CLAN_FIND_MEMBER answer;
     if (isInOwnClan) answer.mu = DescribeMember(player, *found).value();  // the member
     return answer;
@@ -331,10 +331,10 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
     const ClanMembership ownMembership = RequireClanRank(player, kSubLeader);
-    const ClanMembership applicant = FindMemberOrApplicant(player, applicantKey, ownMembership.clan);
+    const ClanMembership applicant = FindMemberOrApplicant(player, applicantKey, ownMembership.clanId);
     // A member's application was accepted before, so that there is nothing left to decide.
     if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    const auto clan = realm_.clans.FindById(ownMembership.clan);
+    const auto clan = realm_.clans.FindById(ownMembership.clanId);
     if (isRejected)
         realm_.clans.RemoveApplicant(applicant.account);
     else if (IsClanFull(*clan))
@@ -361,11 +361,11 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
     const std::string& memberKey = request.MU;
     const int newRank = request.MG;
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
-    const ClanMembership target = FindMemberOrApplicant(player, memberKey, ownMembership.clan);
+    const ClanMembership target = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
     const bool isValidRank = newRank == kMember || newRank == kSubLeader || newRank == kLeader;
     const bool isOtherMember = target.IsMember() && target.account != ownMembership.account;
     if (!isValidRank || !isOtherMember) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newRank == kSubLeader) CheckSubLeaderLimit(ownMembership.clan);
+    if (newRank == kSubLeader) CheckSubLeaderLimit(ownMembership.clanId);
     realm_.accounts.Transaction([&] {
         if (newRank == kLeader) realm_.clans.SetRank(ownMembership.account, kMember);
         realm_.clans.SetRank(target.account, newRank);

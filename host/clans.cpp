@@ -55,9 +55,9 @@ constexpr std::string_view kCreateRankings[] = {
 ClanMembership ReadMembership(const Database::Row& row) {
     return {.joinNumber = row.Number(0),
             .account = row.Number(1),
-            .clan = row.Number(2),
+            .clanId = row.Number(2),
             .rank = static_cast<int>(row.Number(3)),
-            .since = row.Number(4),
+            .joinedAt = row.Number(4),
             .lastSeen = row.Number(5),
             .matches = static_cast<int>(row.Number(6))};
 }
@@ -83,7 +83,7 @@ Clans::Clans(Database& database) : database_(database) {
 
 // Runs an SQL query that selects all columns of the view `shown_clan`, which contains what clients show of a
 // clan. `sqlParameter` is the value for the "?" in the query.
-std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Value& sqlParameter) {
+std::vector<ClanInfo> Clans::QueryClans(std::string_view sql, const Database::Value& sqlParameter) {
     // The first columns of the view, in their order.
     enum Column : int {
         Id,
@@ -99,7 +99,7 @@ std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Val
         WonMatches,
         LostMatches,
         Points,
-        Rank
+        LeaderboardRank
     };
     std::vector<ClanInfo> clans;
     database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
@@ -121,24 +121,24 @@ std::vector<ClanInfo> Clans::ReadClans(std::string_view sql, const Database::Val
         clan.MN = row.Text(LeaderName);
         clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
         clan.CP = points;
-        clan.CR = number(Rank);  // by points, among all clans
+        clan.CR = number(LeaderboardRank);  // by points, among all clans
         clan.L = level;
     });
     return clans;
 }
 
 std::optional<ClanInfo> Clans::FindById(std::int64_t id) {
-    return FirstOrNull(ReadClans("SELECT * FROM shown_clan WHERE id = ?", id));
+    return FirstOrNull(QueryClans("SELECT * FROM shown_clan WHERE id = ?", id));
 }
 std::optional<ClanInfo> Clans::FindByName(const std::string& name) {
     const std::string lowerCaseName = engine::ToLower(name);
-    return FirstOrNull(ReadClans("SELECT * FROM shown_clan WHERE plain_name = ?", lowerCaseName));
+    return FirstOrNull(QueryClans("SELECT * FROM shown_clan WHERE plain_name = ?", lowerCaseName));
 }
 std::optional<ClanInfo> Clans::FindByLeader(const std::string& playerName) {
     return FirstOrNull(
-        ReadClans("SELECT * FROM shown_clan WHERE id = (SELECT clan FROM clan_member"
-                  " JOIN account ON account.id = account WHERE plain_name = ? AND grade = 250)",
-                  engine::ToLower(playerName)));
+        QueryClans("SELECT * FROM shown_clan WHERE id = (SELECT clan FROM clan_member"
+                   " JOIN account ON account.id = account WHERE plain_name = ? AND grade = 250)",
+                   engine::ToLower(playerName)));
 }
 
 // Whether a clan has this name or one that looks the same.
@@ -151,8 +151,8 @@ bool Clans::IsNameTaken(const std::string& name) {
 }
 
 std::vector<ClanInfo> Clans::ListClansWithSpace() {
-    return ReadClans("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
-                     std::int64_t{kMaxMembers});
+    return QueryClans("SELECT * FROM shown_clan WHERE members < ? ORDER BY members DESC, id LIMIT 20",
+                      std::int64_t{kMaxMembers});
 }
 
 std::optional<ClanMembership> Clans::MembershipOf(std::int64_t accountId) {

@@ -16,10 +16,10 @@ enum ClanRank : int { kApplicant = -1, kMember = 0, kSubLeader = 10, kLeader = 2
 struct ClanMembership {
     // Every new member or applicant gets the next higher number. Lists of members are sorted by it.
     std::int64_t joinNumber = 0;
-    std::int64_t account = 0, clan = 0;
+    std::int64_t account = 0, clanId = 0;
     int rank = kApplicant;
-    std::int64_t since = 0, lastSeen = 0;  // seconds since 1970
-    int matches = 0;                       // played as a member of this clan
+    std::int64_t joinedAt = 0, lastSeen = 0;  // seconds since 1970
+    int matches = 0;                          // played as a member of this clan
 
     bool IsApplicant() const { return rank == kApplicant; }
     bool IsMember() const { return !IsApplicant(); }
@@ -55,7 +55,7 @@ public:
     void Delete(std::int64_t clanId);  // with all memberships
 
 private:
-    std::vector<Info> ReadClans(std::string_view sql, const Database::Value& sqlParameter);
+    std::vector<Info> QueryClans(std::string_view sql, const Database::Value& sqlParameter);
     std::vector<ClanMembership> ReadMemberships(std::int64_t clanId, bool areApplicants);
 
     Database& database_;

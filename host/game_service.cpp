@@ -54,7 +54,7 @@ constexpr std::uint8_t kObserverPermission = Observer, kLateJoinPermission = Int
 // Clients know these reasons for the end of a countdown.
 enum CancelReason : int {
     kCancelledByOwner = 0,
-    kCountdownTimeout = 0,  // the same, because clients show no message for it
+    kCountdownTimedOut = 0,  // the same, because clients show no message for it
     kPlayerLeft = 1,
     kTooFewPlayers = 3
 };
@@ -113,10 +113,10 @@ SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
 }
 
 // Tells clients that observers, or joining the running match, are allowed or forbidden now.
-SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permission, bool isAllowed) {
+SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permissionType, bool isAllowed) {
     SYNC_CHANGE_ROOM_ALLOW_TYPE push;
-    push.RAT = permission;  // what is allowed or forbidden
-    push.AF = isAllowed;    // whether it is allowed
+    push.RAT = permissionType;  // what is allowed or forbidden
+    push.AF = isAllowed;        // whether it is allowed
     return push;
 }
 
@@ -153,9 +153,9 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
         &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
         &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onLeft = [this](Player& player) {
-        playersSearching_.erase(&player);
-        playersWaitingInTraining_.erase(&player);
-        RemoveFromRoom(player, /*canReturn=*/true);
+        quickJoinDeadlines_.erase(&player);
+        trainingWaitDeadlines_.erase(&player);
+        RemoveFromRoom(player, /*canRejoin=*/true);
     };
 }
 
@@ -165,20 +165,20 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 // waits for others. To be called when his client asks for the list of rooms, which shows that he is still
 // there.
 void GameService::ExtendWaitDuringTraining(Player& player) {
-    const auto waiting = playersWaitingInTraining_.find(&player);
-    if (waiting != playersWaitingInTraining_.end())
+    const auto waiting = trainingWaitDeadlines_.find(&player);
+    if (waiting != trainingWaitDeadlines_.end())
         waiting->second = realm_.timers.Now() + kTrainingPresenceTimeout;
 }
 
-// Describes a room for the list, and how this player can join it. `canReturn` says that the player was
+// Describes a room for the list, and how this player can join it. `canRejoin` says that the player was
 // disconnected from the room's match.
-RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool canReturn) const {
+RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool canRejoin) const {
     RoomSimpleInfo listed;
     listed.Set(room.UpdateAndGetInfo());  // updates the number of players and the match's progress
     std::uint8_t& canJoinRunningMatch = listed.AI;
     std::uint8_t& needsPassword = listed.HasPW;
     int& joinOption = listed.GST;  // an eRoomJoinOption
-    if (canReturn) {
+    if (canRejoin) {
         canJoinRunningMatch = true;
         needsPassword = false;
         joinOption = CanRejoin;
@@ -195,14 +195,14 @@ RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room,
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     ExtendWaitDuringTraining(player);
     std::vector<RoomSimpleInfo> listedRooms;
-    Room* const roomToReturnTo = RoomToReturnTo(player);
+    Room* const roomToRejoin = RoomToRejoin(player);
     for (auto& [number, room] : rooms_) {
-        const bool canReturn = &room == roomToReturnTo;
+        const bool canRejoin = &room == roomToRejoin;
         // An empty room only exists for the disconnected players of its match.
-        if (room.seats.empty() && !canReturn) continue;
-        listedRooms.push_back(DescribeListedRoom(player, room, canReturn));
+        if (room.seats.empty() && !canRejoin) continue;
+        listedRooms.push_back(DescribeListedRoom(player, room, canRejoin));
     }
-    if (roomToReturnTo) roomToReturnTo->match->ExtendReturnTime(player);
+    if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
     ANS_ROOM_LIST answer;
     answer.RC = static_cast<int>(listedRooms.size());  // number of rooms
     answer.RIL = std::move(listedRooms);               // the rooms
@@ -282,7 +282,7 @@ void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
 // ---- joining rooms ----
 
 // Returns the room whose match the player was disconnected from, and can return to, or null.
-Room* GameService::RoomToReturnTo(const Player& player) {
+Room* GameService::RoomToRejoin(const Player& player) {
     for (auto& [number, room] : rooms_)
         if (room.match && room.match->TeamToReturnTo(player)) return &room;
     return nullptr;
@@ -304,17 +304,17 @@ void GameService::CheckCanJoinAsNewcomer(const Player& player, const Room& room,
     if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
 }
 
-// Throws if the player can't enter the room now. `isReturning` says that he was disconnected from its match:
+// Throws if the player can't enter the room now. `isRejoining` says that he was disconnected from its match:
 // then he needs no password, and the match can't refuse him.
-void GameService::CheckCanEnter(const Player& player, const Room& room, bool isReturning,
+void GameService::CheckCanEnter(const Player& player, const Room& room, bool isRejoining,
                                 const std::string& password) {
     // A room without players is only kept for those who were disconnected from its match.
-    if (room.seats.empty() && !isReturning) throw Refusal{eRtn_JoinRoom_EmptyRoom};
+    if (room.seats.empty() && !isRejoining) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     // This never refuses a returning player, because his match is running, and nobody is locked out then.
     if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
         throw Refusal{eRtn_JoinRoom_Already_Started};
-    if (!isReturning) CheckCanJoinAsNewcomer(player, room, password);
+    if (!isRejoining) CheckCanJoinAsNewcomer(player, room, password);
 }
 
 // Lets the player enter the room that he has chosen, and answers with the room and its players.
@@ -324,8 +324,8 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     const auto found = rooms_.find(roomNumber);
     if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
-    const bool isReturning = RoomToReturnTo(player) == &room;  // to the match that he was disconnected from
-    CheckCanEnter(player, room, isReturning, password);
+    const bool isRejoining = RoomToRejoin(player) == &room;  // to the match that he was disconnected from
+    CheckCanEnter(player, room, isRejoining, password);
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
     answer.RI = room.UpdateAndGetInfo();    // the room
@@ -338,7 +338,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
 // was disconnected, except that in `newRoom`.
 void GameService::LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom) {
     RemoveFromRoom(player);
-    playersWaitingInTraining_.erase(&player);
+    trainingWaitDeadlines_.erase(&player);
     DeclineReturnToMatches(player, newRoom);
 }
 
@@ -444,7 +444,7 @@ std::set<std::int64_t> GameService::FriendsOf(const Player& player) const {
 // Returns the room of the match that the player was disconnected from. If there is none, returns the open
 // room with the best rating, or null if no room is open.
 Room* GameService::FindRoomForQuickJoin(const Player& player) {
-    if (Room* const room = RoomToReturnTo(player)) return room;
+    if (Room* const room = RoomToRejoin(player)) return room;
     const std::set<std::int64_t> friends = FriendsOf(player);
     Room* bestRoom = nullptr;
     QuickJoinRating bestRating;
@@ -465,7 +465,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     constexpr double kSearchTime = 1.5;  // seconds
     const double now = realm_.timers.Now();
     // If the player disconnects during the search, realm_.players.onLeft removes him from the list.
-    const auto [search, isNewSearch] = playersSearching_.try_emplace(&player, now + kSearchTime);
+    const auto [search, isNewSearch] = quickJoinDeadlines_.try_emplace(&player, now + kSearchTime);
     if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
     const double searchDeadline = search->second;
 
@@ -490,7 +490,7 @@ ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
 Room& GameService::CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver) {
     const double now = realm_.timers.Now();
     const bool isPartyInLobby = IsPartyInLobby(player);
-    if (isPartyInLobby || IsAnyoneWaiting(playersSearching_, now, &player)) {
+    if (isPartyInLobby || IsAnyoneWaiting(quickJoinDeadlines_, now, &player)) {
         StopWaitingForRoom(player);
         return CreateRoomForQuickJoin(player, isPartyInLobby);
     }
@@ -500,17 +500,16 @@ Room& GameService::CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver) {
     StopWaitingForRoom(player);  // otherwise he could be the one who waits in the next line
     // Players who train against bots while they wait can come to the new room. It gets the default rules,
     // because only a party plays by those of its last match.
-    if (IsAnyoneWaiting(playersWaitingInTraining_, now))
-        return CreateRoomForQuickJoin(player, isPartyInLobby);
+    if (IsAnyoneWaiting(trainingWaitDeadlines_, now)) return CreateRoomForQuickJoin(player, isPartyInLobby);
     // During the training, his client asks for the list of rooms, which extends this time.
-    playersWaitingInTraining_[&player] = now + kTrainingPresenceTimeout;
+    trainingWaitDeadlines_[&player] = now + kTrainingPresenceTimeout;
     throw Refusal{eRtn_Room_User_Go_To_Training};
 }
 
 // The player no longer waits for others, neither in a search nor while he trains against bots.
 void GameService::StopWaitingForRoom(Player& player) {
-    playersSearching_.erase(&player);
-    playersWaitingInTraining_.erase(&player);
+    quickJoinDeadlines_.erase(&player);
+    trainingWaitDeadlines_.erase(&player);
 }
 
 // Creates a room for a player who searches for others. A party plays by the rules of its last match again,
@@ -533,21 +532,21 @@ void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& rep
     RemoveFromRoom(player);
 }
 
-// Removes the player from his room and its match, if there are any, and tells the others. `canReturn` says
+// Removes the player from his room and its match, if there are any, and tells the others. `canRejoin` says
 // that he has lost his connection, and may come back.
-void GameService::RemoveFromRoom(Player& player, bool canReturn) {
+void GameService::RemoveFromRoom(Player& player, bool canRejoin) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
         RememberParty(player, room);  // for a quick join to the same players again
-        room.match->Leave(player, canReturn);
+        room.match->Leave(player, canRejoin);
     }
     const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
     room.Remove(player);  // if he was the owner, chooses another one
     // The visit is counted, so that quick joins don't lead the player again and again to a room where no
     // match starts. If a match is running, that has no effect, because the room is removed after the match.
-    if (!canReturn) RecordDeparture(player, room, timeInRoom);
+    if (!canRejoin) CountVisitForQuickJoin(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
     BroadcastDeparture(room, player);
@@ -564,7 +563,7 @@ void GameService::CancelCountdownBecauseOf(const Player& leaver, Room& room) {
 // Counts how often a player has left a room after waiting in vain for the owner to start the match: see
 // IsOpenForQuickJoin(). If he leaves after a short time, the owner isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
-void GameService::RecordDeparture(const Player& player, Room& room, double timeInRoom) {
+void GameService::CountVisitForQuickJoin(const Player& player, Room& room, double timeInRoom) {
     constexpr double kMinWaitingTime = 8;  // seconds
     int& unsuccessfulWaits = room.unsuccessfulWaits[player.account.id];
     if (timeInRoom > kMinWaitingTime) ++unsuccessfulWaits;
@@ -712,10 +711,10 @@ void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
                                                              const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
     const int roomNumber = request.RN;
-    const std::uint8_t permission = request.RAT;  // which of the two
+    const std::uint8_t permissionType = request.RAT;  // which of the two
     const bool isAllowed = request.AF != 0;
     Room& room = RequireRoomAsOwner(player, roomNumber);
-    switch (permission) {
+    switch (permissionType) {
         case kObserverPermission:
             SetObserversAllowed(room, isAllowed);
             break;
@@ -725,9 +724,9 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
         default:
             throw Refusal{eRtn_Req_Invalid_Message};
     }
-    room.Broadcast(PermissionMessage(permission, isAllowed), &player);  // to all others in the room
+    room.Broadcast(PermissionMessage(permissionType, isAllowed), &player);  // to all others in the room
     ANS_CHANGE_ROOM_ALLOW_TYPE answer;
-    answer.RAT = permission;
+    answer.RAT = permissionType;
     answer.AF = isAllowed;
     return answer;
 }
@@ -780,9 +779,9 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     // The first client that reports the end of its countdown replaces this timer: see FinishCountdown(). If
     // none does, the players get back to the waiting room.
     room.countdownTimer =
-        realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimeout); });
-    const SYNC_GAME_START_GAME_COUNT startOfCountdown;
-    room.Broadcast(startOfCountdown);
+        realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimedOut); });
+    const SYNC_GAME_START_GAME_COUNT countdownStartedMessage;
+    room.Broadcast(countdownStartedMessage);
 }
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
@@ -874,8 +873,8 @@ bool GameService::AllowsLateJoin(const Room& room) const {
 
 // Throws if the player can't join the running match now.
 void GameService::CheckLateJoin(const Player& player, const Room& room) const {
-    const bool canReturn = room.match->TeamToReturnTo(player).has_value();
-    if (!AllowsLateJoin(room) && !canReturn) throw Refusal{eRtn_Room_Disallow_Intrusion};
+    const bool canRejoin = room.match->TeamToReturnTo(player).has_value();
+    if (!AllowsLateJoin(room) && !canRejoin) throw Refusal{eRtn_Room_Disallow_Intrusion};
     if (const int error = room.match->JoinError(player)) throw Refusal{error};
 }
 
@@ -972,7 +971,7 @@ void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
         if (player.room->match) RemoveFromRoom(player);
         return;
     }
-    if (Room* const room = RoomToReturnTo(player)) room->match->DeclineReturn(player);
+    if (Room* const room = RoomToRejoin(player)) room->match->DeclineReturn(player);
 }
 
 // Removes a room after its match. The clients of those who have played return to the lobby by themselves.

@@ -68,15 +68,15 @@ private:
     Room& RoomOf(const Player& player, int number) const;              // throws if he isn't in that room
     Room& RequireRoomAsOwner(const Player& player, int number) const;  // throws if he can't change its rules
     Room& EnterRoom(Player& player, Room& room);
-    void RemoveFromRoom(Player& player, bool canReturn = false);
+    void RemoveFromRoom(Player& player, bool canRejoin = false);
     void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
     void CancelCountdownBecauseOf(const Player& leaver, Room& room);
-    static void RecordDeparture(const Player& player, Room& room, double timeInRoom);
+    static void CountVisitForQuickJoin(const Player& player, Room& room, double timeInRoom);
     void RemoveEmptyRoom(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
     bool IsLockedOutForLeaving(const Player& player, const Room& room) const;
-    void CheckCanEnter(const Player& player, const Room& room, bool isReturning, const std::string& password);
+    void CheckCanEnter(const Player& player, const Room& room, bool isRejoining, const std::string& password);
     void CheckCanJoinAsNewcomer(const Player& player, const Room& room, const std::string& password);
     void CheckRoomPassword(const Player& player, const Room& room, const std::string& password);
     bool AllowsLateJoin(const Room& room) const;
@@ -93,7 +93,7 @@ private:
 
     // ---- quick join ----
     void ExtendWaitDuringTraining(Player& player);
-    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool canReturn) const;
+    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool canRejoin) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     // Whether the player has never left the room, whether its owner is online, whether friends or members of
     // the player's party are in it, and the number of players.
@@ -113,8 +113,8 @@ private:
     static void BroadcastLateJoin(const Player& player, const Room& room);
     void StopCountdown(Room& room, int reason);
     void StartMatch(Room& room);
-    void CloseRoom(Room& room);                  // after its match
-    Room* RoomToReturnTo(const Player& player);  // after a disconnect; null if there is none
+    void CloseRoom(Room& room);                // after its match
+    Room* RoomToRejoin(const Player& player);  // after a disconnect; null if there is none
     void DeclineReturnToMatches(Player& player, const Room* except = nullptr);
     bool TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex);
     const QivData::ConsumableInfo::Info* FindSupply(int supplyIndex) const;
@@ -131,10 +131,10 @@ private:
     int lastMatchId_ = 0;        // see Room::matchId
     // Players whose quick join searches for others. Each has the time when the search ends, on the timers'
     // clock.
-    std::map<const Player*, double> playersSearching_;
+    std::map<const Player*, double> quickJoinDeadlines_;
     // Players whose quick join has found nobody, and who train against bots. Each has the time until which he
     // still waits for others, on the timers' clock.
-    std::map<Player*, double> playersWaitingInTraining_;
+    std::map<Player*, double> trainingWaitDeadlines_;
 };
 
 }  // namespace host

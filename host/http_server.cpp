@@ -17,7 +17,7 @@ using SteadyClock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::string_view kHubPath = "/hub", kHubFolder = "/hub/";
+constexpr std::string_view kHubPath = "/hub", kHubUrlPrefix = "/hub/";
 enum HttpStatus : int { kOk = 200, kPartialContent = 206, kNotFound = 404, kMethodNotAllowed = 405 };
 constexpr Milliseconds kTickInterval{20};
 constexpr Milliseconds kTimeout{30'000};  // for reading a request, and for sending one chunk
@@ -36,18 +36,19 @@ void RaiseConnectionLimit() {
 
 // Returns the first byte that a client needs after a broken download, or 0 if the whole file has to be sent,
 // for example because it has changed since.
-std::size_t StartOfRange(const HttpServerConnection::Request& request, std::size_t fileSize,
+std::size_t ResumeOffset(const HttpServerConnection::Request& request, std::size_t fileSize,
                          const std::string& etag) {
     constexpr std::string_view kUnit = "bytes=";
-    const auto range = request.headers.find("range"), condition = request.headers.find("if-range");
-    if (range == request.headers.end() || condition == request.headers.end()) return 0;
-    const std::string& bytes = range->second;
-    const bool asksForRest = bytes.starts_with(kUnit) && bytes.ends_with('-');
-    const bool isSameFile = condition->second == etag;
+    const auto range = request.headers.find("range"), ifRange = request.headers.find("if-range");
+    if (range == request.headers.end() || ifRange == request.headers.end()) return 0;
+    const std::string& requestedRange = range->second;
+    const bool asksForRest = requestedRange.starts_with(kUnit) && requestedRange.ends_with('-');
+    const bool isSameFile = ifRange->second == etag;
     if (!asksForRest || !isSameFile) return 0;
-    std::size_t start = 0;
-    std::from_chars(bytes.data() + kUnit.size(), bytes.data() + bytes.size(), start);
-    return start < fileSize ? start : 0;
+    std::size_t firstByte = 0;
+    std::from_chars(requestedRange.data() + kUnit.size(), requestedRange.data() + requestedRange.size(),
+                    firstByte);
+    return firstByte < fileSize ? firstByte : 0;
 }
 
 // Answers of the hubs are JSON texts, all others are files. A file that begins with "{" gets the same type as
@@ -56,11 +57,11 @@ std::string_view ContentTypeOf(std::string_view body) {
     return body.starts_with('{') ? "application/json" : "application/octet-stream";
 }
 
-// Returns the header of a response that contains `body` from the byte `start` on. Files have an etag, other
+// Returns the header of a response that contains `body` from `firstByte` on. Files have an etag, other
 // answers have none. Clients must not cache files, but use the etag to continue a broken download: see
-// StartOfRange().
+// ResumeOffset().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
-                           std::size_t start, const std::string& etag) {
+                           std::size_t firstByte, const std::string& etag) {
     // HTTP demands the space after the status code, even if no text follows.
     std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
     const auto add = [&header](std::string_view name, std::string_view value) {
@@ -68,19 +69,19 @@ std::string ResponseHeader(const HttpServerConnection::Request& request, int sta
     };
     const std::size_t size = body.size();
     if (!etag.empty()) add("ETag", etag);
-    if (start > 0)
-        add("Content-Range",
-            "bytes " + std::to_string(start) + "-" + std::to_string(size - 1) + "/" + std::to_string(size));
+    if (firstByte > 0)
+        add("Content-Range", "bytes " + std::to_string(firstByte) + "-" + std::to_string(size - 1) + "/" +
+                                 std::to_string(size));
     add("Connection", request.keepsAlive ? "keep-alive" : "close");
     add("Content-Type", ContentTypeOf(body));
     add("Cache-Control", "no-store");
-    add("Content-Length", std::to_string(size - start));
+    add("Content-Length", std::to_string(size - firstByte));
     header += "\r\n";
     return header;
 }
 
 // Measures for how long the program has run. The time in which the machine was suspended doesn't count.
-class AwakeTime {
+class AwakeClock {
 public:
     using Seconds = std::chrono::duration<double>;
 
@@ -125,15 +126,15 @@ struct HttpServer::Impl {
     Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* testDateOffset) {
         using SystemClock = std::chrono::system_clock;
         const auto startDate = SystemClock::now();  // by the machine's clock
-        AwakeTime awakeTimer;
+        AwakeClock awakeClock;
         for (;;) {
             co_await Pause(kTickInterval);
-            const AwakeTime::Seconds awakeTime = awakeTimer.Update();
-            const AwakeTime::Seconds timeByDate = SystemClock::now() - startDate;
+            const AwakeClock::Seconds awakeTime = awakeClock.Update();
+            const AwakeClock::Seconds timeByDate = SystemClock::now() - startDate;
             // How much further the date has advanced, because the machine was suspended or its date changed.
-            const AwakeTime::Seconds missedTime = timeByDate - awakeTime;
+            const AwakeClock::Seconds timeMissedByTimers = timeByDate - awakeTime;
             // The servers' date is their start date + the timers' time + this offset.
-            timers->calendarOffset = missedTime.count() + *testDateOffset;
+            timers->calendarOffset = timeMissedByTimers.count() + *testDateOffset;
             try {
                 timers->AdvanceTo(awakeTime.count() * timeScale);
             } catch (const std::exception& error) {  // the other timers run in the next tick
@@ -187,8 +188,8 @@ struct HttpServer::Impl {
     Task<> HandleRequests(ConnectionPtr connection) {
         while (const auto request = co_await ReadRequest(connection)) {
             const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
-            const bool isForHub = path.starts_with(kHubFolder);
-            const std::string hubEndpoint = isForHub ? path.substr(kHubFolder.size()) : "";
+            const bool isForHub = path.starts_with(kHubUrlPrefix);
+            const std::string hubEndpoint = isForHub ? path.substr(kHubUrlPrefix.size()) : "";
             const UrlQuery query = ParseQuery(request->target);
             if (request->isWebSocketUpgrade) {
                 if (isForHub && hubServer->CanServeWebSocket(hubEndpoint, query))
@@ -227,12 +228,13 @@ struct HttpServer::Impl {
     // resume a broken download, and then gets only the rest of the file.
     Task<> SendResponse(ConnectionPtr connection, Request request, int status, std::string_view body,
                         std::string etag = "") {
-        const std::size_t firstByte = etag.empty() ? 0 : StartOfRange(request, body.size(), etag);
+        const std::size_t firstByte = etag.empty() ? 0 : ResumeOffset(request, body.size(), etag);
         if (firstByte > 0) status = kPartialContent;
         std::string header = ResponseHeader(request, status, body, firstByte, etag);
         body.remove_prefix(firstByte);
-        if (request.method == "HEAD") body = {};                // such a request only asks for the header
-        if (latency > latency.zero()) co_await Pause(latency);  // tests simulate a slow network
+        if (request.method == "HEAD") body = {};  // such a request only asks for the header
+        if (simulatedLatency > simulatedLatency.zero())
+            co_await Pause(simulatedLatency);  // tests simulate a slow network
         co_await SendInChunks(std::move(connection), std::move(header), body);
     }
 
@@ -250,8 +252,8 @@ struct HttpServer::Impl {
 
     // Waits as long as a slow internet connection, which all clients share, would take for these bytes.
     Task<> SimulateBandwidth(std::size_t bytes) {
-        if (bytesPerSecond <= 0) co_return;
-        const std::chrono::duration<double> time(static_cast<double>(bytes) / bytesPerSecond);
+        if (simulatedBytesPerSecond <= 0) co_return;
+        const std::chrono::duration<double> time(static_cast<double>(bytes) / simulatedBytesPerSecond);
         simulatedSendingEndsAt = std::max(simulatedSendingEndsAt, SteadyClock::now()) +
                                  std::chrono::duration_cast<SteadyClock::duration>(time);
         co_await Pause(std::chrono::ceil<Milliseconds>(simulatedSendingEndsAt - SteadyClock::now()));
@@ -267,9 +269,9 @@ struct HttpServer::Impl {
     std::thread thread;
 
     // Tests simulate a slow network: see ServerSettings.
-    double bytesPerSecond = 0;  // 0: no limit
+    double simulatedBytesPerSecond = 0;  // 0: no limit
     SteadyClock::time_point simulatedSendingEndsAt;
-    Milliseconds latency{};
+    Milliseconds simulatedLatency{};
 };
 
 HttpServer::HttpServer(unsigned short port, const std::string& certificate) {
@@ -294,8 +296,8 @@ void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
     impl_->files = &files;
     impl_->log = log;
     // With the next two settings, tests simulate a slow network.
-    impl_->bytesPerSecond = settings.fileBytesPerSecond;
-    impl_->latency = Milliseconds(static_cast<int>(settings.latency * 1000));
+    impl_->simulatedBytesPerSecond = settings.fileBytesPerSecond;
+    impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.latency * 1000));
     impl_->hubServer =
         std::make_unique<HubServer>(std::string(kHubPath), handler, timers, settings, std::move(log));
     asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale, &testDateOffset), asio::detached);

@@ -39,7 +39,8 @@ std::uint64_t ReadNumber(std::string_view text) {
 // Creates the answer for a client that negotiates, which means that it asks how to open a connection. The
 // answer also says how long the connection can be silent or broken.
 NegotiateResponse MakeNegotiateResponse(const std::string& hubPath, const std::string& connectionToken,
-                                        const std::string& clientVersion, const ServerSettings& settings) {
+                                        const std::string& clientProtocolVersion,
+                                        const ServerSettings& settings) {
     NegotiateResponse response;
     response.Url = hubPath;
     response.ConnectionToken = connectionToken;
@@ -49,8 +50,8 @@ NegotiateResponse MakeNegotiateResponse(const std::string& hubPath, const std::s
     // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
     response.TakesCallsAgain = true;
     // If the server doesn't know the client's version of the protocol, the answer names the default version.
-    const bool isKnownVersion = std::ranges::count(kProtocolVersions, clientVersion) > 0;
-    if (isKnownVersion) response.ProtocolVersion = clientVersion;
+    const bool isKnownVersion = std::ranges::count(kProtocolVersions, clientProtocolVersion) > 0;
+    if (isKnownVersion) response.ProtocolVersion = clientProtocolVersion;
     return response;
 }
 
@@ -92,7 +93,7 @@ WebSocket::Options SocketOptions(const ServerSettings& settings) {
 }
 
 // Waits for a time in seconds of the servers' clock, which runs faster in tests.
-Task<> PauseInServerTime(double seconds, double timeScale) {
+Task<> PauseOnServerClock(double seconds, double timeScale) {
     co_await Pause(Milliseconds(int(seconds * 1000 / timeScale)));
 }
 
@@ -120,7 +121,7 @@ public:
         const bool isUnreliable = delivery == Delivery::Unreliable;
         // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
         const std::size_t maxQueuedBytesForUnreliable = server_.settings_.maxUnsentBytes / 4;
-        const bool cannotSendNow = !socket || buffer_.QueuedBytes() > maxQueuedBytesForUnreliable;
+        const bool cannotSendNow = !socket || resendBuffer_.QueuedBytes() > maxQueuedBytesForUnreliable;
         if (isUnreliable && cannotSendNow) return;
         Message message{.json = PushToJson(hub, method, argumentJson), .isUnreliable = isUnreliable};
         if (holdsPushes_ && delivery != Delivery::BeforeAnswer)
@@ -167,12 +168,12 @@ public:
     // Registers a call, and returns whether it is new. A client repeats a call if its socket broke before the
     // answer came. Such a call isn't run again, because its answer is in the buffer, or will be.
     bool RegisterCall(std::string_view callId) {
-        const ResendBuffer::CallState state = buffer_.RegisterCall(ReadNumber(callId));
+        const ResendBuffer::CallState state = resendBuffer_.RegisterCall(ReadNumber(callId));
         if (state == ResendBuffer::CallState::AnswerLost) Close("an answer is lost");
         return state == ResendBuffer::CallState::New;
     }
     // Makes a call that was registered but not run count as new when the client repeats it.
-    void ForgetCall(std::string_view callId) { buffer_.ForgetCall(ReadNumber(callId)); }
+    void ForgetCall(std::string_view callId) { resendBuffer_.ForgetCall(ReadNumber(callId)); }
 
     // Counts a call, and returns for how many seconds it has to wait. A client may send the calls of two
     // seconds in one burst. Further calls are delayed, but the client isn't disconnected, because its calls
@@ -195,7 +196,7 @@ public:
     // one that the client has received. Returns false if some of them are lost.
     bool Resume(std::uint64_t lastReceivedMessage) {
         DropSocket();
-        return buffer_.Resume(lastReceivedMessage);
+        return resendBuffer_.Resume(lastReceivedMessage);
     }
     void UseSocket(Socket newSocket) {
         socket = std::move(newSocket);
@@ -224,8 +225,8 @@ private:
     // because they would fill the memory.
     void Send(Message message) {
         if (isClosed) return;
-        buffer_.Add(std::move(message));
-        if (buffer_.QueuedBytes() > server_.settings_.maxUnsentBytes) {
+        resendBuffer_.Add(std::move(message));
+        if (resendBuffer_.QueuedBytes() > server_.settings_.maxUnsentBytes) {
             server_.log_("a client reads too slowly, its connection is closed");
             Close("too slow");
         }
@@ -251,14 +252,14 @@ private:
         if (!firstFrame_.empty()) return std::exchange(firstFrame_, {});
         if (isClosed) return std::exchange(lastFrame_, {});
         const bool needsKeepAlive = std::exchange(needsKeepAlive_, false);
-        std::string frame = buffer_.NextPacket();
+        std::string frame = resendBuffer_.NextPacket();
         return frame.empty() && needsKeepAlive ? "{}" : frame;
     }
 
     // A connection that was closed sends one last frame, which tells the client the reason.
     void OnFrameSent() {
         isSending_ = false;
-        buffer_.OnPacketSent();
+        resendBuffer_.OnPacketSent();
         const bool wasLastFrame = isClosed && lastFrame_.empty();
         if (wasLastFrame)
             socket->Close();
@@ -267,7 +268,7 @@ private:
     }
 
     HubServer& server_;
-    ResendBuffer buffer_;
+    ResendBuffer resendBuffer_;
     std::vector<Message> heldPushes_;
     std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty after they were sent
     bool holdsPushes_ = false;  // the messages that the handler of a call sends wait until it has ended
@@ -323,14 +324,15 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     } catch (const simdjson::simdjson_error&) {
         return {.status = 400};
     }
-    const std::string version = query["clientProtocol"];
+    const std::string protocolVersion = query["clientProtocol"];
     RemoveProtocolParameters(query);
     client->query = std::move(query);
     if (!handler_.Accepts(*client)) return {.status = 403};
     clients_[client->token] = client;
     RemoveIfNotOpenedInTime(client);
 
-    const NegotiateResponse response = MakeNegotiateResponse(path_, client->token, version, settings_);
+    const NegotiateResponse response =
+        MakeNegotiateResponse(path_, client->token, protocolVersion, settings_);
     return {.status = 200, .body = ToJson(response)};
 }
 
@@ -489,7 +491,7 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
     // Comes before the delay, because the client may reconnect and repeat the call during the delay.
     const bool isNewCall = client->RegisterCall(call.id);
     const double delay = DelayForRateLimit(*client);
-    if (delay > 0) co_await PauseInServerTime(delay, settings_.timeScale);
+    if (delay > 0) co_await PauseOnServerClock(delay, settings_.timeScale);
     if (isNewCall) co_await RunCall(client, std::move(call));
 }
 

@@ -75,7 +75,7 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
                 &LobbyService::UpdateNewItemFlags, &LobbyService::ChangeLoadouts,
                 &LobbyService::ChooseLoadout, &LobbyService::ChooseCharacter,
                 &LobbyService::DeleteExpiredItems, &LobbyService::ListMails, &LobbyService::ListNotes,
-                &LobbyService::TakeItem, &LobbyService::DeleteMails, &LobbyService::SendNote);
+                &LobbyService::TakeMailItem, &LobbyService::DeleteMails, &LobbyService::SendNote);
     methods.AddAs(Hub::Lobby, *this, "ANS_INVENTORY_NEW_ITEM", &LobbyService::NewItems);
     for (const Hub hub : {Hub::Lobby, Hub::Game})
         methods.AddAs(hub, *this, "ANS_LATENCY_CHECK", &LobbyService::CheckLatency);
@@ -115,7 +115,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
                             [&] { HandleExpiredItemsAndMails(player); });
 
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
-    player.isVip = WearsPremiumItem(player);  // VIPs are players with premium items
+    player.isVip = HasPremiumItemEquipped(player);  // VIPs are players with premium items
     answer.VIP = player.isVip;
     realm_.missions.RenewAndListMissions(player, answer);  // adds the missions to the answer
     // Mails are checked after the missions were renewed, because that can send a mail with rewards of
@@ -211,13 +211,13 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
                                                       const REQ_CHANGE_USER_BLOB_DATA& request) {
     const int flagNumber = request.blobIndex;  // 0 to 255
-    const std::size_t byte = flagNumber / 8;
+    const std::size_t byteIndex = flagNumber / 8;
     const int bit = flagNumber % 8;
-    if (byte >= kMaxFlagBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
+    if (byteIndex >= kMaxFlagBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     std::vector<std::uint8_t>& clientFlags = player.account.state;
     realm_.ChangeAccount(player, [&] {
-        if (clientFlags.size() <= byte) clientFlags.resize(byte + 1);
-        clientFlags[byte] |= 1 << bit;
+        if (clientFlags.size() <= byteIndex) clientFlags.resize(byteIndex + 1);
+        clientFlags[byteIndex] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
     answer.BSB = clientFlags;  // all flags
@@ -290,20 +290,20 @@ void LobbyService::ReplaceExpiredCharacter(Account& account) {
 // server's clock was wrong. Makes sure that he still has a character, and a weapon in each slot of his
 // loadouts that had one. The caller saves the account.
 std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
-    std::vector<std::int64_t> removed;
+    std::vector<std::int64_t> removedUids;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
-    const Loadouts loadoutsBefore = realm_.accounts.FindLoadouts(account.id);
+    const Loadouts loadoutsBeforeExpiry = realm_.accounts.FindLoadouts(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
         // An item that was first used while the clock was behind would expire too early.
         RestartExpiryIfServerClockWasBehind(account, item, now);
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
-        removed.push_back(item.uid);
+        removedUids.push_back(item.uid);
     }
     ReplaceExpiredCharacter(account);
-    ReplaceExpiredWeapons(account.id, loadoutsBefore);
-    return removed;
+    ReplaceExpiredWeapons(account.id, loadoutsBeforeExpiry);
+    return removedUids;
 }
 
 // Returns the starter items that are in none of the player's loadouts.
@@ -327,22 +327,22 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
     return item;
 }
 
-// Puts spare starter items into the weapon slots that have become empty since `before`, because an item has
-// expired. Otherwise the player could be without a weapon in the next match. Slots that he has emptied
-// himself stay empty, except those for knives: every player has a knife.
-void LobbyService::ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& before) {
+// Puts spare starter items into the weapon slots that have become empty since `loadoutsBeforeExpiry`, because
+// an item has expired. Otherwise the player could be without a weapon in the next match. Slots that he has
+// emptied himself stay empty, except those for knives: every player has a knife.
+void LobbyService::ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry) {
     const Loadouts loadouts = realm_.accounts.FindLoadouts(accountId);
     std::vector<Item> spareItems = SpareStarterItems(accountId, loadouts);
-    for (int loadout = 0; loadout < kLoadoutCount; ++loadout) {
-        const std::vector<std::int64_t>& itemsBySlot = loadouts[loadout].UID;
-        const std::vector<std::int64_t>& itemsBefore = before[loadout].UID;
+    for (int loadoutIndex = 0; loadoutIndex < kLoadoutCount; ++loadoutIndex) {
+        const std::vector<std::int64_t>& itemsBySlot = loadouts[loadoutIndex].UID;
+        const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
             const bool isEmpty = itemsBySlot[slot] == 0, wasEmpty = itemsBefore[slot] == 0;
             const bool isForKnife = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
             const bool needsItem = isEmpty && (isForKnife || !wasEmpty);
             if (!needsItem) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
-            if (replacement) realm_.accounts.Equip(accountId, loadout, slot, replacement->uid);
+            if (replacement) realm_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }
     }
 }
@@ -445,7 +445,7 @@ bool LobbyService::EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const L
 
 // Whether the player's character, or an item in his active loadout, is a premium one. Such a player is called
 // a VIP, and other players see that.
-bool LobbyService::WearsPremiumItem(const Player& player) {
+bool LobbyService::HasPremiumItemEquipped(const Player& player) {
     const Account& account = player.account;
     const auto activeLoadout = realm_.accounts.FindLoadouts(account.id).at(account.bag);
     return std::ranges::any_of(realm_.accounts.LoadItems(account.id), [&](const Item& item) {
@@ -459,7 +459,7 @@ bool LobbyService::WearsPremiumItem(const Player& player) {
 // if that has changed. The client then tells the other players in his room. To be called when his active
 // loadout or character has changed.
 void LobbyService::UpdateVipState(Player& player) {
-    const bool isVip = WearsPremiumItem(player);
+    const bool isVip = HasPremiumItemEquipped(player);
     if (player.isVip == isVip) return;
     player.isVip = isVip;
     SYNC_VIP_STATE push;
@@ -489,9 +489,9 @@ void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<L
 }
 
 void LobbyService::ChooseLoadout(Player& player, const UPDATE_CHANGE_BAGPACK& update) {
-    const int loadout = update.Idx;
-    if (loadout < 0 || loadout >= kLoadoutCount) return;
-    realm_.ChangeAccount(player, [&] { player.account.bag = loadout; });
+    const int loadoutIndex = update.Idx;
+    if (loadoutIndex < 0 || loadoutIndex >= kLoadoutCount) return;
+    realm_.ChangeAccount(player, [&] { player.account.bag = loadoutIndex; });
     UpdateVipState(player);
 }
 
@@ -515,8 +515,8 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 // ---- mails and notes ----
 
 // Replaces the item in `mail` by gold if the player owns it forever, because another one would be worth
-// nothing to him. The mail's text then explains that. The stored mail stays as it is until TakeItem() gives
-// the player the gold.
+// nothing to him. The mail's text then explains that. The stored mail stays as it is until TakeMailItem()
+// gives the player the gold.
 void LobbyService::ReplaceOwnedItemByGold(const Player& player, MailMessage& mail) {
     const bool hasNothingToTake = mail.IT != 0;  // the item was taken, or there is none
     if (hasNothingToTake) return;
@@ -541,17 +541,17 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
         *text = realm_.tables.LocalisedText(*text, language);
 }
 
-// Returns one page of a mail box, in the player's language. The listed mails then count as seen.
+// Returns one page of a mail box, in the player's language. The listed mails then count as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
-    const int oldestListedUid = request.LUID;  // the client has got this mail last; 0 for the first page
-    const bool isFirstPage = oldestListedUid <= 0;
+    const int lastReceivedUid = request.LUID;  // the client has got this mail last; 0 for the first page
+    const bool isFirstPage = lastReceivedUid <= 0;
     std::vector<MailMessage> mails =
-        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), oldestListedUid);
-    // Determined before the mails count as seen, because the client should also show this box as unread if it
+        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), lastReceivedUid);
+    // Determined before the mails count as read, because the client should also show this box as unread if it
     // had new mails.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsSeen(player, box, mails, isFirstPage);  // the first page also marks the box as read
+    MarkMailsAsRead(player, box, mails, isFirstPage);  // the first page also marks the box as read
     for (MailMessage& mail : mails) {
         ReplaceOwnedItemByGold(player, mail);
         TranslateMail(mail, player.language);
@@ -562,16 +562,16 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     return answer;
 }
 
-// Returns one page of the notes that other players have sent. The listed notes then count as seen.
+// Returns one page of the notes that other players have sent. The listed notes then count as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int oldestListedUid = request.LUID;  // the client has got this note last; 0 for the first page
-    const bool isFirstPage = oldestListedUid <= 0;
+    const int lastReceivedUid = request.LUID;  // the client has got this note last; 0 for the first page
+    const bool isFirstPage = lastReceivedUid <= 0;
     std::vector<NoteMessage> notes =
-        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), oldestListedUid);
-    // Determined before the notes count as seen, because the client should also show their box as unread if
+        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), lastReceivedUid);
+    // Determined before the notes count as read, because the client should also show their box as unread if
     // it had new notes.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsSeen(player, kNotes, notes, isFirstPage);  // the first page also marks the box as read
+    MarkMailsAsRead(player, kNotes, notes, isFirstPage);  // the first page also marks the box as read
     ANS_NOTEBOX_LIST answer;
     answer.ML = std::move(notes);
     answer.NB = unreadBoxes;
@@ -580,7 +580,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
 
 // Remembers which mails or notes the client shows, and marks their box as read if they are its first page.
 template <class Mail>
-void LobbyService::MarkMailsAsSeen(Player& player, int box, const std::vector<Mail>& mails,
+void LobbyService::MarkMailsAsRead(Player& player, int box, const std::vector<Mail>& mails,
                                    bool isFirstPage) {
     RememberListedMails(player, box, mails, isFirstPage);
     if (!isFirstPage || mails.empty()) return;
@@ -609,7 +609,7 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, int newestUid)
 
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
 // owns that item forever already, he gets gold instead.
-ANS_TAKE_MAILBOX LobbyService::TakeItem(Player& player, const REQ_TAKE_MAILBOX& request) {
+ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILBOX& request) {
     const std::int64_t accountId = player.account.id, uid = request.UID;
     const int box = request.MT;
     auto mail = realm_.accounts.FindMail(accountId, box, realm_.UnixTime(), uid);

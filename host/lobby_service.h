@@ -45,7 +45,7 @@ private:
     // ---- mails and notes ----
     lobby::ANS_MAILBOX_LIST ListMails(Player& player, const lobby::REQ_MAILBOX_LIST& request);
     lobby::ANS_NOTEBOX_LIST ListNotes(Player& player, const lobby::REQ_NOTEBOX_LIST& request);
-    lobby::ANS_TAKE_MAILBOX TakeItem(Player& player, const lobby::REQ_TAKE_MAILBOX& request);
+    lobby::ANS_TAKE_MAILBOX TakeMailItem(Player& player, const lobby::REQ_TAKE_MAILBOX& request);
     lobby::ANS_DELETE_MAILBOX DeleteMails(Player& player, const lobby::REQ_DELETE_MAILBOX& request);
     lobby::ANS_SEND_NOTE SendNote(Player& player, const lobby::REQ_SEND_NOTE& request);
 
@@ -62,17 +62,17 @@ private:
     void RestartExpiryIfServerClockWasBehind(const Account& account, Item& item, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts);
     std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
-    void ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& before);
+    void ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry);
     std::optional<Item> ApplyLoadoutChange(std::int64_t accountId, const LoadoutChange& change);
     bool EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const LoadoutChange& change, Item& item);
-    bool WearsPremiumItem(const Player& player);
+    bool HasPremiumItemEquipped(const Player& player);
     void UpdateVipState(Player& player);
     void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
     std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
     void ReplaceOwnedItemByGold(const Player& player, MailMessage& mail);
     template <class Mail>
-    void MarkMailsAsSeen(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
+    void MarkMailsAsRead(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
     template <class Mail>
     void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
     Account FindNoteReceiver(const Player& sender, const std::string& receiverName);
