@@ -97,12 +97,12 @@ std::int64_t QueryNumber(Database& database, std::string_view sql) {
 
 // Copies the database into another file, which only its owner can read, because it contains private data of
 // players. An empty database isn't copied.
-void BackUpDatabase(Database& database, const std::filesystem::path& copy) {
+void BackUpDatabase(Database& database, const std::filesystem::path& backupFile) {
     const bool isEmpty = QueryNumber(database, "SELECT COUNT(*) FROM sqlite_schema") == 0;
     if (isEmpty) return;
-    std::filesystem::remove(copy);
-    database.Run("VACUUM INTO ?", {std::string_view(copy.native())});
-    std::filesystem::permissions(copy,
+    std::filesystem::remove(backupFile);
+    database.Run("VACUUM INTO ?", {std::string_view(backupFile.native())});
+    std::filesystem::permissions(backupFile,
                                  std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 }
 
@@ -113,25 +113,26 @@ void BackUpDatabase(Database& database, const std::filesystem::path& copy) {
 // unknown here. Each migration ends with a statement that stores its own number as the database's version.
 void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     // How many migrations the database has had already.
-    const std::int64_t version = QueryNumber(database, "PRAGMA user_version");
-    if (version > kNewestVersion)
+    const std::int64_t databaseVersion = QueryNumber(database, "PRAGMA user_version");
+    if (databaseVersion > kNewestVersion)
         throw NewerData(file.string() + " comes from a newer version of the game (" +
-                        std::to_string(version) + ", this one knows " + std::to_string(kNewestVersion) +
-                        "). Start that one, or choose another data folder.");
-    if (version == kNewestVersion) return;
+                        std::to_string(databaseVersion) + ", this one knows " +
+                        std::to_string(kNewestVersion) + "). Start that one, or choose another data folder.");
+    if (databaseVersion == kNewestVersion) return;
 
-    const std::filesystem::path copy = file.string() + ".old";
-    BackUpDatabase(database, copy);
+    const std::filesystem::path backupFile = file.string() + ".old";
+    BackUpDatabase(database, backupFile);
     database.Transaction([&] {
         // Databases before version 3 can contain this view. Now it is created anew at each start: see Clans.
         database.Run("DROP VIEW IF EXISTS shown_clan");
-        const auto missingMigrations = std::span(kMigrations).subspan(static_cast<std::size_t>(version));
+        const auto missingMigrations =
+            std::span(kMigrations).subspan(static_cast<std::size_t>(databaseVersion));
         for (const Migration& migration : missingMigrations)
             for (const std::string_view statement : migration) database.Run(statement);
         if (QueryNumber(database, "SELECT COUNT(*) FROM pragma_foreign_key_check") > 0)
             throw std::runtime_error("can't migrate " + file.string() + ": a foreign key has no match");
     });
-    std::filesystem::remove(copy);
+    std::filesystem::remove(backupFile);
 }
 
 }  // namespace host

@@ -67,7 +67,7 @@ bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMiss
 
 // Whether the mission is given to all players automatically on that day. Groups of daily missions alternate
 // from day to day, and groups of weekly ones from week to week.
-bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day) const {
+bool Missions::IsGivenOnDay(const MissionDefinition& definition, std::int64_t day) const {
     const auto& table = realm_.tables.missions;
     if (definition.Class == kPermanent) {
         // A mission that follows another one starts when the player claims that one's reward. GetRinkItem()
@@ -75,11 +75,11 @@ bool Missions::IsAvailable(const MissionDefinition& definition, std::int64_t day
         const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;
         return !followsAnother;
     }
-    if (definition.group == 0) return true;  // belongs to no group, and is always available
-    int groups = 1;                          // number of groups, which are numbered from 1
+    if (definition.group == 0) return true;  // belongs to no group, and is given on every day
+    int groupCount = 1;                      // groups are numbered from 1
     for (const MissionDefinition& other : table.Infos.Info)
-        if (other.Class == definition.Class) groups = std::max(groups, other.group);
-    return definition.group == 1 + PeriodOf(definition.Class, day) % groups;
+        if (other.Class == definition.Class) groupCount = std::max(groupCount, other.group);
+    return definition.group == 1 + PeriodOf(definition.Class, day) % groupCount;
 }
 
 // Replaces the missions that have expired since the last reset, and returns the new ones. The caller saves
@@ -97,7 +97,7 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
 
 // Adds to the progress of a mission that asks to complete other missions, for example three of them. Returns
 // whether the mission has made progress.
-bool Missions::AddCompletedMissions(Mission& mission, int completedCount) const {
+bool Missions::AddProgressForCompletedMissions(Mission& mission, int completedCount) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool countsCompletedMissions =
         definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
@@ -125,7 +125,7 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
     for (Mission& mission : missions) {
         // This can still complete an expired mission. Its reward is then sent by mail, but the mission
         // doesn't count for those that ask to complete missions.
-        const bool hasProgress = AddCompletedMissions(mission, expiredUnclaimedCount);
+        const bool hasProgress = AddProgressForCompletedMissions(mission, expiredUnclaimedCount);
         const bool isShown = !HasExpired(mission, lastMissionReset);  // on the client
         if (hasProgress && isShown) update.MD.push_back(mission);     // missions with progress
     }
@@ -150,7 +150,7 @@ std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions
     std::vector<Mission> added;
     for (const MissionDefinition& definition : allMissions) {
         const bool hasMission = std::ranges::count(missions, definition.ID, &Mission::ID) > 0;
-        if (hasMission || !IsAvailable(definition, today)) continue;
+        if (hasMission || !IsGivenOnDay(definition, today)) continue;
         added.push_back({.ID = definition.ID});
         missions.push_back(added.back());
     }

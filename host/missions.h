@@ -47,7 +47,7 @@ private:
 
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
     void AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
-    bool AddCompletedMissions(Mission& mission, int completedCount) const;
+    bool AddProgressForCompletedMissions(Mission& mission, int completedCount) const;
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();
@@ -59,7 +59,7 @@ private:
     int GiveRewardAndStartNext(Player& player, Mission& mission, const MissionDefinition& definition,
                                QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
     int ClaimError(const Mission& mission, const MissionDefinition& definition) const;
-    bool IsAvailable(const MissionDefinition& definition, std::int64_t day) const;
+    bool IsGivenOnDay(const MissionDefinition& definition, std::int64_t day) const;
 
     Realm& realm_;
 };

@@ -70,10 +70,10 @@ const QivData::PackageInfoTable::Info* FindPackageReward(
     return found == rewards.end() ? nullptr : *found;
 }
 
-// Marks a reward of a package as claimed. `rewardNumber` is the level or the day of the reward.
-void AddClaim(PackageInfo& package, int rewardNumber, std::size_t totalRewardCount, std::int64_t now) {
+// Marks a reward of a package as claimed. `levelOrDay` is the level or the day of the reward.
+void AddClaim(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount, std::int64_t now) {
     std::vector<int>& claimed = package.LSL;
-    claimed.push_back(rewardNumber);
+    claimed.push_back(levelOrDay);
     package.LD = now;                                 // date of the last reward
     package.IC = claimed.size() >= totalRewardCount;  // whether all rewards were claimed
 }
@@ -152,7 +152,7 @@ void Shop::ReportPurchaseToMissions(Player& player, int item) {
 // Opens the boxes or the package that the player has bought. The client gets their content in other messages.
 void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count) {
     const int contentId = realm_.tables.items.GetItem(container)->LinkID;  // a row of boxes or packages
-    if (containerType == eItemCode::RandomBox) return OpenBoxes(player, contentId, count);
+    if (containerType == eItemCode::RandomBox) return OpenLootBoxes(player, contentId, count);
     const auto* package = realm_.tables.packages.GetItem(contentId);
     if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
     AddPackage(player, *package);  // always a single one
@@ -210,25 +210,25 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 // Sells more time for an item that the player has for a limited time. The offer has to sell the same item.
 ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
     const int offerId = request.SIID;
-    const std::int64_t rentedItemId = request.IUID;
+    const std::int64_t rentedItemUid = request.IUID;
     const Offer& offer = FindOffer(offerId);
     const int offeredItem = offer.GetItemCode;
-    auto rentedItem = realm_.accounts.FindItem(player.account.id, rentedItemId);
+    auto rentedItem = realm_.accounts.FindItem(player.account.id, rentedItemUid);
     if (!rentedItem || rentedItem->id != offeredItem) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
     const bool isUnlimited = rentedItem->hours < 0;
     if (isUnlimited) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
-    int paidCurrency = -1;  // index into Account::counts
+    int paidCurrencyIndex = -1;  // index into Account::counts
     realm_.ChangeAccount(player, [&] {
-        paidCurrency = Pay(player, offer.PriceType, offer.Price);
+        paidCurrencyIndex = Pay(player, offer.PriceType, offer.Price);
         realm_.accounts.ExtendItem(*rentedItem, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
     });
-    const int newBalance = player.account.counts[paidCurrency];
+    const int newBalance = player.account.counts[paidCurrencyIndex];
     ANS_ITEM_PERIOD_EXTENTION answer;
-    answer.GI = paidCurrency;
+    answer.GI = paidCurrencyIndex;
     answer.C = newBalance;
     answer.ii = rentedItem->ToMessage(realm_.UnixTime());
-    ReportSpendingToMissions(player, paidCurrency, offer.Price);
+    ReportSpendingToMissions(player, paidCurrencyIndex, offer.Price);
     return answer;
 }
 
@@ -272,11 +272,11 @@ const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& 
 
 // Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
 // counts the boxes since the last rare item, because a rare item is guaranteed after a number of boxes.
-void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
-                   int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& openedBoxes) {
-    std::vector<int>& wonAmounts = openedBoxes.GD;  // gold and the like, by index into Account::counts
-    auto& inventoryItems = openedBoxes.IL;          // the items as they are in the inventory now
-    auto& shownItems = openedBoxes.SIL;             // what the client shows, one for each box
+void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
+                       int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& openedBoxes) {
+    std::vector<int>& wonCurrencies = openedBoxes.GD;  // gold and the like, by index into Account::counts
+    auto& inventoryItems = openedBoxes.IL;             // the items as they are in the inventory now
+    auto& shownItems = openedBoxes.SIL;                // what the client shows, one for each box
     const BoxContent& drawn = DrawContent(possibleContents, drawsSinceRare);
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
     if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
@@ -288,21 +288,21 @@ void Shop::OpenBox(Player& player, const std::vector<const BoxContent*>& possibl
     if (granted.item)
         inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     else
-        wonAmounts[currencyIndex] += gift.count;
+        wonCurrencies[currencyIndex] += gift.count;
     shownItems.push_back(ShownContent(drawn, gift));
 }
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
 // The caller saves the account.
-void Shop::OpenBoxes(Player& player, int box, int count) {
-    const auto possibleContents = realm_.tables.randomBoxes.GetItem(box);
+void Shop::OpenLootBoxes(Player& player, int boxId, int count) {
+    const auto possibleContents = realm_.tables.randomBoxes.GetItem(boxId);
     if (possibleContents.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
-    int& drawsSinceRare = DrawsSinceRare(player.account, box);
+    int& drawsSinceRare = DrawsSinceRare(player.account, boxId);
     SYNC_OPEN_RANDOMBOX push;
-    push.BID = box;                          // row of the table of boxes
-    std::vector<int>& wonAmounts = push.GD;  // how much of gold and the other counters was in the boxes
-    wonAmounts.assign(kCounterCount, 0);
-    for (int i = 0; i < count; ++i) OpenBox(player, possibleContents, drawsSinceRare, push);
+    push.BID = boxId;                           // row of the table of boxes
+    std::vector<int>& wonCurrencies = push.GD;  // how much of gold and the other counters was in the boxes
+    wonCurrencies.assign(kCounterCount, 0);
+    for (int i = 0; i < count; ++i) OpenLootBox(player, possibleContents, drawsSinceRare, push);
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);
 }
@@ -318,10 +318,10 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
 }
 
 // Sends each item of a package by mail, from which the player takes it when he wants to.
-void Shop::MailPackageItems(Player& player, int package) {
+void Shop::MailPackageItems(Player& player, int packageId) {
     const auto& table = realm_.tables.packages;
-    const auto items = table.GetItemCodes(package), hours = table.GetItemHours(package),
-               counts = table.GetItemCounts(package);
+    const auto items = table.GetItemCodes(packageId), hours = table.GetItemHours(packageId),
+               counts = table.GetItemCounts(packageId);
     for (std::size_t i = 0; i < items.size(); ++i) {
         const bool isValidItem = realm_.tables.ItemType(items[i]).has_value();
         if (!isValidItem) continue;                // a column that this package doesn't use
@@ -391,17 +391,17 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
-// Sends a reward of a package by mail, and marks the reward as claimed. `rewardNumber` is the level or the
+// Sends a reward of a package by mail, and marks the reward as claimed. `levelOrDay` is the level or the
 // day of the reward. Removes the package from the account after its last reward. Returns the package as the
 // client needs it.
 PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
-                                    int rewardNumber, std::size_t totalRewardCount) {
+                                    int levelOrDay, std::size_t totalRewardCount) {
     PackageInfo packageForClient;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        AddClaim(package, rewardNumber, totalRewardCount, UnixTimeToTicks(realm_.UnixTime()));
+        AddClaim(package, levelOrDay, totalRewardCount, UnixTimeToTicks(realm_.UnixTime()));
         packageForClient = package;
-        packageForClient.LSL = {rewardNumber};  // the client adds it to the claims that it knows
+        packageForClient.LSL = {levelOrDay};  // the client adds it to the claims that it knows
         const bool isComplete = package.IC;
         if (isComplete) RemovePackage(player.account, package.GID);  // `package` is invalid after this
     });
@@ -471,16 +471,16 @@ bool Shop::IsRunning(const AttendanceEvent& event) const {
 // is never the reward of a missed day, because only calendar events have missed days.
 bool Shop::IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
-    const auto days =
+    const auto dayCount =
         static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID).size());
     if (event.EventType == kCalendarEvent) {
         const std::int64_t daysSinceStart = today - progress.since;
         const bool hasWrongDate = daysSinceStart < 0;  // the clock was ahead when the event began
-        return hasWrongDate || daysSinceStart >= days;
+        return hasWrongDate || daysSinceStart >= dayCount;
     }
     const std::vector<int>& claimedDays = progress.turns;
     const std::int64_t lastDailyRewardDay = progress.last;
-    return std::ssize(claimedDays) >= days && lastDailyRewardDay != today;
+    return std::ssize(claimedDays) >= dayCount && lastDailyRewardDay != today;
 }
 
 // Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts

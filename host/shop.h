@@ -48,20 +48,20 @@ private:
     void ReportSpendingToMissions(Player& player, int currencyIndex, int price);
     void ReportPurchaseToMissions(Player& player, int item);
 
-    void OpenBoxes(Player& player, int box, int count);
-    void OpenBox(Player& player, const std::vector<const BoxContent*>& possibleContents, int& drawsSinceRare,
-                 lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
+    void OpenLootBoxes(Player& player, int boxId, int count);
+    void OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
+                     int& drawsSinceRare, lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
     const BoxContent& DrawContent(const std::vector<const BoxContent*>& possibleContents,
                                   int& drawsSinceRare);
     const BoxContent& DrawRandomContent(const std::vector<const BoxContent*>& possibleContents);
     static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& possibleContents,
                                                    int drawsSinceRare);
 
-    void MailPackageItems(Player& player, int package);
+    void MailPackageItems(Player& player, int packageId);
     void AddPackage(Player& player, const PackageRow& package);
     void AddRewardPackage(Player& player, const PackageRow& package, bool isMonthly);
     lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package,
-                                         const PackageRow& reward, int rewardNumber,
+                                         const PackageRow& reward, int levelOrDay,
                                          std::size_t totalRewardCount);
     void ClaimDailyReward(Player& player, lobby::PackageInfo& package, const PackageRow* reward,
                           lobby::ANS_PACKAGE_REWARD& answer);

@@ -54,19 +54,19 @@ const std::vector<Walls::WallShape>& Walls::WallsOf(int map) const {
 // against the two planes of each axis. What is left of the ray lies inside the wall.
 float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
     const glm::vec3 start = toLocal * (from - centre), ray = toLocal * (to - from);
-    float entry = 0, exit = 1;  // fractions of the ray
+    float entryFraction = 0, exitFraction = 1;  // fractions of the ray
     for (int axis = 0; axis < 3; ++axis) {
         // A ray that is parallel to the two planes misses the wall, unless it runs between them.
         if (ray[axis] == 0) {
             if (std::abs(start[axis]) >= halfSize[axis]) return 1;
             continue;
         }
-        const float low = (-halfSize[axis] - start[axis]) / ray[axis];
-        const float high = (halfSize[axis] - start[axis]) / ray[axis];
-        entry = std::max(entry, std::min(low, high));
-        exit = std::min(exit, std::max(low, high));
+        const float lowPlaneFraction = (-halfSize[axis] - start[axis]) / ray[axis];
+        const float highPlaneFraction = (halfSize[axis] - start[axis]) / ray[axis];
+        entryFraction = std::max(entryFraction, std::min(lowPlaneFraction, highPlaneFraction));
+        exitFraction = std::min(exitFraction, std::max(lowPlaneFraction, highPlaneFraction));
     }
-    return entry < exit ? entry : 1;
+    return entryFraction < exitFraction ? entryFraction : 1;
 }
 
 // Whether a player at that position would be inside a wall: his legs, his waist and his chest are. Railings
@@ -107,29 +107,30 @@ bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                                [&](const glm::vec3& feet) { return IsBodyVisible(walls, eyes, feet); });
 }
 
-// Whether a wall, in any rotation, can touch the box between the corners `low` and `high`. The box is
+// Whether a wall, in any rotation, can touch the box between the corners `boxMin` and `boxMax`. The box is
 // extended by half the width of a body, because it is made of the positions of players.
-bool Walls::WallShape::IsNearBox(const glm::vec3& low, const glm::vec3& high) const {
+bool Walls::WallShape::IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMax) const {
     const glm::vec3 radius(glm::length(halfSize) + kBodyHalfWidth);
-    return glm::all(glm::greaterThan(centre + radius, low)) && glm::all(glm::lessThan(centre - radius, high));
+    return glm::all(glm::greaterThan(centre + radius, boxMin)) &&
+           glm::all(glm::lessThan(centre - radius, boxMax));
 }
 
 // Returns the walls that can hide players from a viewer: those near the bounding box around all positions of
 // his eyes and the bodies of the players, who stand at `targetFeet`.
 Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
                                            std::span<const glm::vec3> targetFeet) const {
-    glm::vec3 low = eyes[0], high = eyes[0];  // corners of the bounding box
+    glm::vec3 boxMin = eyes[0], boxMax = eyes[0];  // corners of the bounding box
     for (const auto& positions : {eyes, targetFeet}) {
         for (const glm::vec3& position : positions) {
-            low = glm::min(low, position);
-            high = glm::max(high, position);
+            boxMin = glm::min(boxMin, position);
+            boxMax = glm::max(boxMax, position);
         }
     }
-    high.y += kBodyHeight;  // IsNearBox() adds the width
+    boxMax.y += kBodyHeight;  // IsNearBox() adds the width
 
     NearbyWalls nearbyWalls;
     for (const WallShape& wall : WallsOf(map))
-        if (wall.IsNearBox(low, high)) nearbyWalls.push_back(&wall);
+        if (wall.IsNearBox(boxMin, boxMax)) nearbyWalls.push_back(&wall);
     return nearbyWalls;
 }
 

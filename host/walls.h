@@ -47,7 +47,7 @@ private:
         glm::vec3 centre, halfSize;
         glm::mat3 toLocal;  // rotates world directions into the wall's own axes
 
-        bool IsNearBox(const glm::vec3& low, const glm::vec3& high) const;
+        bool IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMax) const;
         // How far a ray gets before it enters the wall, as a fraction of the ray's length. 1: the ray misses
         // the wall.
         float HitFraction(const glm::vec3& from, const glm::vec3& to) const;

@@ -37,7 +37,7 @@ int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
 
 // Forgets the bomb of the last round, and gives a new bomb to a random attacker, who has to plant it.
 void BombMatch::PlaceRoundItems() {
-    isPlanted_ = hasBeenFound_ = false;
+    isPlanted_ = wasSeenByDefender_ = false;
     bombPosition_.reset();
     plantOrDefuseStartedAt_.clear();
     carrierIndex_ = kNobody;
@@ -98,19 +98,19 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
 // about it. The message is sent before the answer to the player's request to join, because the client needs
 // it when it handles the answer.
 void BombMatch::SendBombState(const Fighter& joiner) const {
-    const int plantedSite = isPlanted_ ? site_ : 0;
+    const int bombSite = isPlanted_ ? plantedSite_ : 0;
     const int secondsUntilExplosion = isPlanted_ ? SecondsUntilExplosion() : 0;
     // While a player carries the bomb, it has no position of its own. Clients ignore the zeros.
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
 
     SYNC_BLASTING_MODE_STATE_INFO bombMessage;
-    bombMessage.BS = plantedSite;
+    bombMessage.BS = bombSite;
     bombMessage.RBT = secondsUntilExplosion;
     bombMessage.HBCI = static_cast<std::int16_t>(carrierIndex_);
     bombMessage.PX = position.x;
     bombMessage.PY = position.y;
     bombMessage.PZ = position.z;
-    bombMessage.FO = hasBeenFound_;  // if a defender has seen the bomb, the joiner doesn't report it
+    bombMessage.FO = wasSeenByDefender_;  // if a defender has seen the bomb, the joiner doesn't report it
     joiner.player->Send(Hub::Game, bombMessage, Connection::Delivery::BeforeAnswer);
 }
 
@@ -175,13 +175,13 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
 void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     isPlanted_ = true;
     const int reportedSite = report.SI;
-    site_ = std::clamp(reportedSite, 1, 2);  // bomb site A or B; there are no others
+    plantedSite_ = std::clamp(reportedSite, 1, 2);  // bomb site A or B; there are no others
     carrierIndex_ = kNobody;
     bombPosition_ = report.Pos;
     CountBombAction(planter, kBombsPlanted);
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
-    push.SI = site_;                                     // bomb site
+    push.SI = plantedSite_;                              // bomb site
     push.bombTime = kBombTimer;
     push.Pos = report.Pos;
     push.Rot = report.Rot;
@@ -192,7 +192,7 @@ void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report
 // Damages everybody near the bomb, also the attackers: the nearer, the more. Then the attackers win the
 // round.
 void BombMatch::Explode() {
-    constexpr double kDamage = 250, kRange = 50;
+    constexpr double kDamage = 250, kBlastRadius = 50;
     phase_ = Phase::RoundEnded;  // from now on, deaths neither count as kills nor decide the round
     for (const auto& fighter : fighters_) {
         if (!fighter->isAlive) continue;
@@ -200,7 +200,7 @@ void BombMatch::Explode() {
         if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, fighter->position, isCrouching))
             continue;
         const float distance = glm::distance(*bombPosition_, fighter->position);
-        const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kRange, distance);
+        const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kBlastRadius, distance);
         // Damage needs a player who has caused it. Each victim counts as having hurt himself, so that nobody
         // gets a kill.
         DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
@@ -316,7 +316,7 @@ void BombMatch::PickUpBomb(Fighter& fighter, const UPDATE_GET_DROP_C4&) {
 // Shows all defenders where the planted bomb is, because one of them has seen it.
 void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report) {
     if (!isPlanted_ || IsAttacker(defender)) return;
-    hasBeenFound_ = true;
+    wasSeenByDefender_ = true;
     SYNC_FIND_OUT_C4 push;
     push.CI = static_cast<std::int16_t>(defender.index);  // player
     push.SI = report.SI;                                  // bomb site

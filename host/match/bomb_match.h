@@ -52,8 +52,8 @@ private:
 
     int carrierIndex_ = kNobody;  // the fighter who carries the bomb
     bool isPlanted_ = false;
-    bool hasBeenFound_ = false;              // a defender has found the planted bomb
-    int site_ = 0;                           // the site where the bomb was planted: 1 or 2
+    bool wasSeenByDefender_ = false;         // a defender has found the planted bomb
+    int plantedSite_ = 0;                    // the site where the bomb was planted: 1 or 2
     std::optional<glm::vec3> bombPosition_;  // on the ground or planted; null while a player carries it
     // For each fighter who is planting or defusing the bomb: when he has started. By the fighter's index.
     std::map<int, double> plantOrDefuseStartedAt_;

@@ -178,13 +178,13 @@ glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
 // area is a circle around the middle of that throw, and a little larger, because grenades roll.
 void Fighter::RememberThrownGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity,
                                     double now) {
-    constexpr float kMaxRoll = 15;      // how far a grenade rolls after it has landed
-    constexpr float kMaxHeight = 1000;  // a grenade can fall from any height
+    constexpr float kMaxRollDistance = 15;  // how far a grenade rolls after it has landed
+    constexpr float kMaxHeight = 1000;      // a grenade can fall from any height
     const glm::vec3 halfThrow = LongestThrow(velocity) / 2.0f;
     const glm::vec3 middleOfThrow = position + halfThrow;
-    const float radius = glm::length(halfThrow) + kMaxRoll;
+    const float radius = glm::length(halfThrow) + kMaxRollDistance;
     AddProjectile({.weaponId = weaponId,
-                   .explosionAreaLine = {middleOfThrow},
+                   .explosionAreaPath = {middleOfThrow},
                    .explosionAreaRadius = {radius, kMaxHeight, radius},
                    .explodesAt = now + kGrenadeFuse},
                   weapon, now);
@@ -194,7 +194,7 @@ void Fighter::LaunchProjectile(int weaponId, const WeaponData& weapon, std::vect
                                double now) {
     constexpr float kTolerance = 0.03f;  // less than a wall's thickness
     AddProjectile({.weaponId = weaponId,
-                   .explosionAreaLine = std::move(path),
+                   .explosionAreaPath = std::move(path),
                    .explosionAreaRadius = glm::vec3(kTolerance),
                    .explodesAt = now},
                   weapon, now);
@@ -214,8 +214,8 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
     if (IsFuseBurning(now) || hasExplodedLongAgo) return false;
     // Offsets are divided by the largest allowed ones, which differ by axis. So the limit is 1 on each axis.
     const glm::vec3 maxOffset = explosionAreaRadius + extraTolerance;
-    glm::vec3 start = explosionAreaLine.front();  // a grenade's line is only this point
-    for (const glm::vec3& end : explosionAreaLine) {
+    glm::vec3 start = explosionAreaPath.front();  // a grenade's path is only this point
+    for (const glm::vec3& end : explosionAreaPath) {
         if (DistanceToSegment((position - start) / maxOffset, (end - start) / maxOffset) <= 1) return true;
         start = end;
     }
@@ -226,17 +226,17 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
 // has damaged the victim already can't damage him again. One explosion can have several victims, each with a
 // report of its own. So a projectile that was reported to explode at this position before is preferred to one
 // whose explosion wasn't reported yet.
-Projectile* Fighter::FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victim,
+Projectile* Fighter::FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
                                             double now) {
     constexpr float kTolerance = 0.1f;
     const auto canDamageVictim = [&](const Projectile& projectile) {
-        return projectile.weaponId == weaponId && !projectile.damagedVictims.contains(victim) &&
+        return projectile.weaponId == weaponId && !projectile.damagedVictims.contains(victimIndex) &&
                projectile.CanExplodeAt(explosionPosition, now);
     };
     for (Projectile& projectile : projectiles) {
-        const auto& earlierReport = projectile.explosionPosition;
+        const auto& reportedPosition = projectile.explosionPosition;
         const bool isSameExplosion =
-            earlierReport && glm::distance(*earlierReport, explosionPosition) <= kTolerance;
+            reportedPosition && glm::distance(*reportedPosition, explosionPosition) <= kTolerance;
         if (isSameExplosion && canDamageVictim(projectile)) return &projectile;
     }
     for (Projectile& projectile : projectiles) {
@@ -248,11 +248,12 @@ Projectile* Fighter::FindExplodedProjectile(int weaponId, const glm::vec3& explo
 
 // Finds the projectile whose explosion at that position can damage the victim, and records him as damaged by
 // it, so that the same explosion can't damage him twice. Returns false if there is no such projectile.
-bool Fighter::ClaimExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victim, double now) {
-    Projectile* const projectile = FindExplodedProjectile(weaponId, explosionPosition, victim, now);
+bool Fighter::TryRecordExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
+                                    double now) {
+    Projectile* const projectile = FindExplodedProjectile(weaponId, explosionPosition, victimIndex, now);
     if (!projectile) return false;
     projectile->explosionPosition = explosionPosition;
-    projectile->damagedVictims.insert(victim);
+    projectile->damagedVictims.insert(victimIndex);
     return true;
 }
 

@@ -46,8 +46,8 @@ double MinReloadTime(const WeaponData& weapon);
 // everything around a line through some points, or around a single point.
 struct Projectile {
     int weaponId = 0;                               // item id
-    std::vector<glm::vec3> explosionAreaLine = {};  // the line's points, or the centre of the area
-    glm::vec3 explosionAreaRadius{};                // the largest distance from that line, along each axis
+    std::vector<glm::vec3> explosionAreaPath = {};  // the path's points, or the centre of the area
+    glm::vec3 explosionAreaRadius{};                // the largest distance from that path, along each axis
     double explodesAt = 0;                          // the earliest time of the explosion
     std::set<int> damagedVictims = {};              // players and monsters that this explosion has damaged
     // Players and monsters whose damage was reported before the projectile could explode. These reports are
@@ -105,7 +105,7 @@ struct Fighter : PlayerMovement {
     int kills = 0, deaths = 0, assists = 0;
     int bombActions = 0;       // bombs that the player has planted or defused
     double lastKillAt = -100;  // long before the match, so that the first kill is no double kill
-    int quickKills = 0;        // kills in quick succession
+    int multiKillCount = 0;    // kills in quick succession
     int killStreak = 0;        // kills since the last spawn
     int selfKillsInARow = 0;   // how often in a row the player has killed himself or a team mate
     std::array<int, kWeaponSlotCount> killsBySlot{};  // kills by the slot of the weapon
@@ -127,7 +127,7 @@ struct Fighter : PlayerMovement {
     int disconnects = 0;             // how often the player has lost the connection
     double disconnectedAt = 0;
     double returnExpectedUntil = 0;  // until when the other players wait for this disconnected one
-    bool hasGivenUp = false;         // the disconnected player has joined another room, and doesn't return
+    bool hasDeclinedReturn = false;  // the disconnected player has joined another room, and doesn't return
 
     double PlayTime(double now, double matchDuration) const {
         return earlierPlayTime + (joinedAt ? std::min(now - *joinedAt, matchDuration) : 0);
@@ -164,7 +164,7 @@ struct Fighter : PlayerMovement {
     void LaunchProjectile(int weaponId, const WeaponData& weapon, std::vector<glm::vec3> path, double now);
     // Finds a projectile that can have exploded at that position and hasn't damaged this victim yet, and
     // records the victim as damaged by it. Returns false if there is none.
-    bool ClaimExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victim, double now);
+    bool TryRecordExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex, double now);
     // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
     // reports that don't contain the position of the explosion.
     Projectile* FindProjectileThatCanHit(const glm::vec3& victimPosition, int victim, double now);
@@ -179,7 +179,7 @@ private:
     void DelayShotAfterWeaponChange(int weaponId);
     static void ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now);
     static glm::vec3 LongestThrow(const glm::vec3& velocity);
-    Projectile* FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victim,
+    Projectile* FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
                                        double now);
     void AddProjectile(Projectile projectile, const WeaponData& weapon, double now);
 };

@@ -319,7 +319,7 @@ void Match::EndRound(int winningTeam, RoundEndReason reason) {
 
     ++roundsPlayed_;  // draws count, too, because a match in which nobody fights has to end
     const int maxRounds = 2 * RoundsToWin() - 1;
-    isDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= RoundsToWin();
+    isMatchDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= RoundsToWin();
     Schedule(kTimeBetweenRounds, [this] { ContinueAfterRound(); });
 }
 
@@ -327,7 +327,7 @@ void Match::EndRound(int winningTeam, RoundEndReason reason) {
 // starts its next round when it has opponents again.
 void Match::ContinueAfterRound() {
     if (phase_ == Phase::Over) return;
-    if (isDecided_) return EndMatch(LeadingTeam());
+    if (isMatchDecided_) return EndMatch(LeadingTeam());
     const bool wasPaused = phase_ != Phase::RoundEnded;
     if (!wasPaused) StartRound();
 }
@@ -338,8 +338,8 @@ double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
 // Collects what the players' rewards and statistics depend on. For example, a match in which nobody has
 // scored pays nothing, and an early victory without opponents pays less. Game modes override some of these
-// values. The results use accountsThatCountedMatch_, so that a player who leaves and joins again doesn't get
-// two outcomes of the same match.
+// values. The results use accountsWithRecordedOutcome_, so that a player who leaves and joins again doesn't
+// get two outcomes of the same match.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     return {realm_,
@@ -352,7 +352,7 @@ MatchResults Match::CreateResults() {
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
              .victoryStatistics = VictoryStatistics(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .accountsThatCountedMatch = &accountsThatCountedMatch_}};
+             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};
 }
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the

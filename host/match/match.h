@@ -243,14 +243,14 @@ protected:
     // Fighters who have lost their connection and may return, by account.
     std::map<std::int64_t, std::unique_ptr<Fighter>> disconnected_;
     Phase phase_ = Phase::Loading;
-    int round_ = 0;           // counts all rounds that have started, also those that were restarted
-    int roundsPlayed_ = 0;    // counts the rounds that have ended
-    bool isDecided_ = false;  // the last round has ended, but clients still show its result
-    int score_[2] = {};       // by team
-    int attackingTeam_ = 0;   // in bomb matches
-    double startedAt_ = 0;    // when the first round started
-    double phaseEndsAt_ = 0;  // when the next round starts or the current one ends
-    int pausedTimeLeft_ = 0;  // seconds that were left of the round when the match was paused
+    int round_ = 0;                // counts all rounds that have started, also those that were restarted
+    int roundsPlayed_ = 0;         // counts the rounds that have ended
+    bool isMatchDecided_ = false;  // the last round has ended, but clients still show its result
+    int score_[2] = {};            // by team
+    int attackingTeam_ = 0;        // in bomb matches
+    double startedAt_ = 0;         // when the first round started
+    double phaseEndsAt_ = 0;       // when the next round starts or the current one ends
+    int pausedTimeLeft_ = 0;       // seconds that were left of the round when the match was paused
     std::map<int, DroppedWeapon> droppedWeapons_;  // by the id that messages contain
     int nextDropId_ = 1;
     std::set<int> brokenObjects_;      // numbers of the map's objects
@@ -345,8 +345,9 @@ private:
     void CountAssist(Fighter& assister);
     void CountSpecialKills(Fighter& attacker, int hitBox);
     Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
-    static game::SYNC_DROP_ITEM DropMessage(const Fighter& fighter, const game::UPDATE_DROP_ITEM& report,
-                                            int dropId, int droppedWeaponId);
+    static game::SYNC_DROP_ITEM WeaponDroppedMessage(const Fighter& fighter,
+                                                     const game::UPDATE_DROP_ITEM& report, int dropId,
+                                                     int droppedWeaponId);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
     static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
                                            const EquipWeaponInfo& weapon, int rounds);
@@ -356,12 +357,12 @@ private:
     std::function<void()> onEnd_;
     // Delayed actions hold weak pointers to this, so that none runs after the match has been destroyed.
     std::shared_ptr<bool> lifetime_ = std::make_shared<bool>(true);
-    bool hasFirstKill_ = false;  // the first kill of the match has been counted
+    bool wasFirstKillCounted_ = false;  // the first kill of the match has been counted
     // Whether a player who has left the match had a score. A match in which nobody has scored pays nothing.
     bool hasAnyLeaverScored_ = false;
-    bool hasNoOpponents_ = false;                      // all players of one side have left
-    std::set<std::int64_t> accountsThatCountedMatch_;  // accounts whose statistics contain this match
-    std::size_t nextSpawnPoint_[5] = {};               // by SpawnPointKind
+    bool hasNoOpponents_ = false;                         // all players of one side have left
+    std::set<std::int64_t> accountsWithRecordedOutcome_;  // accounts whose statistics contain this match
+    std::size_t nextSpawnPoint_[5] = {};                  // by SpawnPointKind
 };
 
 }  // namespace host

@@ -48,7 +48,7 @@ Fighter& Match::AddFighter(Player& player, int team) {
     fighter.player = &player;
     fighter.team = team;
     fighter.joinedAt = Now();
-    fighter.hasGivenUp = false;  // the player may have declined to return before
+    fighter.hasDeclinedReturn = false;  // the player may have declined to return before
     fighter.ClearPositionHistory();
     Equip(fighter);
     return fighter;
@@ -80,12 +80,12 @@ void Match::SendPlayerList(const Fighter& recipient) {
     recipientPlayer.Send(Hub::Game, ownInfo);
 
     for (const auto& fighter : fighters_) {
-        const int character = fighter->loadout.CID;
+        const int characterId = fighter->loadout.CID;
         SYNC_PLAYER_IN playerInfo;
         // Only the player himself gets his secret key; the others get a public one.
         playerInfo.UKey = fighter->player->KeyShownTo(recipientPlayer);
         playerInfo.charIndex = static_cast<std::int16_t>(fighter->index);
-        playerInfo.charID = character;
+        playerInfo.charID = characterId;
         playerInfo.team = static_cast<std::uint8_t>(fighter->team);
         playerInfo.nickName = fighter->player->account.name;
         playerInfo.respawnTime = GameDefine::TD_RespawnTime;  // in milliseconds
@@ -191,7 +191,7 @@ Match::LeaveResult Match::ResultOfLeaving(const Fighter& fighter, bool mayReturn
     if (mayReturn) return LeaveResult::KeepFighter;
     if (fighter.IsObserver()) return LeaveResult::Nothing;  // observers neither win nor lose
     // Once the match is decided, a player who leaves is rewarded at its end, like one who is disconnected.
-    if (isDecided_) return LeaveResult::KeepFighter;
+    if (isMatchDecided_) return LeaveResult::KeepFighter;
     const bool canLose = !hasNoOpponents_ && phase_ != Phase::Over;
     return canLose ? LeaveResult::Defeat : LeaveResult::Nothing;
 }
@@ -231,7 +231,8 @@ bool Match::IsReturnExpected(const Fighter& disconnected) const {
 // player who joins late.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto entry = disconnected_.find(player.account.id);
-    if (isDecided_ || entry == disconnected_.end() || entry->second->hasGivenUp) return std::nullopt;
+    if (isMatchDecided_ || entry == disconnected_.end() || entry->second->hasDeclinedReturn)
+        return std::nullopt;
     const Fighter& fighter = *entry->second;
     const auto unlessObserver = [](std::optional<int> team) {
         return team == kObserverTeam ? std::nullopt : team;
@@ -245,7 +246,7 @@ std::optional<int> Match::TeamToReturnTo(const Player& player) const {
 // Counts the disconnected players of a team whom the others wait for. Players who have returned to the room
 // have a seat already, and don't count.
 int Match::ReservedSeats(int team) const {
-    if (isDecided_) return 0;
+    if (isMatchDecided_) return 0;
     int count = 0;
     for (const auto& [account, fighter] : disconnected_) {
         const bool isInRoom = std::ranges::any_of(
@@ -283,7 +284,7 @@ void Match::DeclineReturn(Player& player) {
     const auto entry = disconnected_.find(player.account.id);
     if (phase_ == Phase::Over || entry == disconnected_.end()) return;
     const bool couldReturn = TeamToReturnTo(player).has_value();
-    entry->second->hasGivenUp = true;
+    entry->second->hasDeclinedReturn = true;
     if (!couldReturn) return;
     const auto removed = disconnected_.extract(entry);
     if (HasStarted()) CreateResults().RewardDisconnected(removed.key(), *removed.mapped(), Outcome::Lost);
@@ -308,7 +309,7 @@ bool Match::IsWaitingForDisconnected() const {
 // return, and ends otherwise. Returns whether nobody can play on now, because the match is paused or over.
 bool Match::EndOrPauseWithoutOpponents() {
     if (phase_ == Phase::Over) return true;
-    if (isDecided_) return false;  // the result stays as it is, whoever leaves
+    if (isMatchDecided_) return false;  // the result stays as it is, whoever leaves
     const auto winner = phase_ == Phase::Loading ? std::nullopt : WinnerWithoutOpponents();
     hasNoOpponents_ = winner.has_value();  // kept for RemoveFighter() and the rewards
     if (!winner) return false;
@@ -357,7 +358,7 @@ int Match::JoinError(const Player& player) const {
     if (phase_ == Phase::Over) return eRtn_Room_Ended_Game;
     if (!EndsSoon()) return 0;
     const Seat* const seat = room_.SeatOf(player);
-    const bool hasPermission = !isDecided_ && seat && Now() < seat->canJoinMatchUntil;
+    const bool hasPermission = !isMatchDecided_ && seat && Now() < seat->canJoinMatchUntil;
     return hasPermission || TeamToReturnTo(player) ? 0 : eRtn_Room_End_Game_Soon;
 }
 

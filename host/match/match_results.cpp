@@ -221,8 +221,8 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
 // back, because only the outcome at the end counts.
 void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
                                       std::vector<int>& matchStats) const {
-    const bool hasEarlierDefeat = match_.accountsThatCountedMatch->contains(accountId);
-    match_.accountsThatCountedMatch->insert(accountId);
+    const bool hasEarlierDefeat = match_.accountsWithRecordedOutcome->contains(accountId);
+    match_.accountsWithRecordedOutcome->insert(accountId);
     for (const int victoryIndex : match_.victoryStatistics) {
         const int defeatIndex = victoryIndex + 1;  // see StatisticIndex
         if (outcome == Outcome::Won) ++matchStats[victoryIndex];

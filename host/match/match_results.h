@@ -29,7 +29,7 @@ public:
         std::vector<int> victoryStatistics;  // indices into Account::baseLog
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         // Accounts whose statistics contain this match. MatchResults adds each account that it changes.
-        std::set<std::int64_t>* accountsThatCountedMatch = nullptr;
+        std::set<std::int64_t>* accountsWithRecordedOutcome = nullptr;
     };
 
     MatchResults(Realm& realm, MatchInfo match)

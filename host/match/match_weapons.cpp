@@ -58,9 +58,9 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const auto ownedItems = realm_.accounts.LoadItems(account.id);
-    const int activeLoadout = account.bag;
+    const int activeLoadoutIndex = account.bag;
     const std::vector<std::int64_t> chosenUidsBySlot =
-        realm_.accounts.FindLoadouts(account.id).at(activeLoadout).UID;
+        realm_.accounts.FindLoadouts(account.id).at(activeLoadoutIndex).UID;
     UserEquipData loadout;
     int& characterId = loadout.CID;  // an item id, while account.character is an item's uid
     std::vector<int>& itemsBySlot = loadout.BID;
@@ -225,13 +225,13 @@ std::optional<Match::AttackTiming> Match::QueueAttack(Fighter& attacker, int wea
     const bool hasEnemies =
         std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
     // Other clients show movements late. From this time on, enemies see the attacker where he attacks.
-    const double shooterVisibleAt = hasEnemies ? attacker.interpolatedPosition.ArrivalTime() : 0;
+    const double shooterVisibleAt = hasEnemies ? attacker.positionOnOtherClients.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
     const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
                                                   shooterVisibleAt, Now());
     if (!delay) return std::nullopt;
     // Makes enemies see the attacker at the position from which he shoots, so that they can hit him there.
-    if (hasEnemies) attacker.interpolatedPosition.StayForShot(Now() + *delay, Now());
+    if (hasEnemies) attacker.positionOnOtherClients.StayForShot(Now() + *delay, Now());
     return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
 }
 
@@ -286,15 +286,15 @@ void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
 std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                                    const UPDATE_FIRE& report) const {
     std::vector<BulletHit> hits;
-    std::map<int, bool> visibility;  // by victim, because most pellets of a shotgun hit the same one
+    std::map<int, bool> canSeeVictim;  // by victim, because most pellets of a shotgun hit the same one
     for (const auto& bullet : report.bulletList) {
         const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
         if (!victim) continue;
         // The shooter's screen shows the victim a little late, so that the victim's recent positions count.
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
-        if (!visibility.contains(victim->index)) visibility[victim->index] = CanSee(shooter, *victim);
-        if (!visibility[victim->index]) continue;
+        if (!canSeeVictim.contains(victim->index)) canSeeVictim[victim->index] = CanSee(shooter, *victim);
+        if (!canSeeVictim[victim->index]) continue;
         const int hitBox = bullet.hitNodeType;
         hits.push_back({victim->index, hitBox, weapon.BulletDamage(distance, hitBox)});
     }
@@ -478,7 +478,7 @@ void Match::DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& 
                               int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
-    const bool canBeHit = attacker.ClaimExplosionHit(weaponId, explosionPosition, victimIndex, Now());
+    const bool canBeHit = attacker.TryRecordExplosionHit(weaponId, explosionPosition, victimIndex, Now());
     // The report can be about a projectile that explodes on the server only in a moment.
     if (!canBeHit) return RetryDamageAtNextExplosion(attacker, weaponId, explosionPosition, victimIndex);
 
@@ -636,20 +636,20 @@ void Match::CountKill(Fighter& attacker, int weaponId, int hitBox) {
 
 // Counts head shots, double kills and the like for the account's record and for missions.
 void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
-    constexpr double kMaxQuickKillInterval = 7;  // seconds between two kills
+    constexpr double kMaxMultiKillInterval = 7;  // seconds between two kills
     constexpr int kKillsForStreak = 5;           // kills without dying
-    const bool isQuickKill = Now() - attacker.lastKillAt < kMaxQuickKillInterval;
-    attacker.quickKills = isQuickKill ? attacker.quickKills + 1 : 1;
+    const bool isMultiKill = Now() - attacker.lastKillAt < kMaxMultiKillInterval;
+    attacker.multiKillCount = isMultiKill ? attacker.multiKillCount + 1 : 1;
     attacker.lastKillAt = Now();
     ++attacker.killStreak;
 
     std::vector<int>& stats = attacker.stats;
     if (hitBox == static_cast<int>(eHitBoxType::Head)) ++stats[kHeadShots];
-    if (attacker.quickKills == 2) ++stats[kDoubleKills];
-    if (attacker.quickKills == 3) ++stats[kTripleKills];
+    if (attacker.multiKillCount == 2) ++stats[kDoubleKills];
+    if (attacker.multiKillCount == 3) ++stats[kTripleKills];
     if (attacker.killStreak == kKillsForStreak) ++stats[kKillStreaks];
-    if (!hasFirstKill_) ++stats[kFirstKills];  // the first kill of the whole match
-    hasFirstKill_ = true;
+    if (!wasFirstKillCounted_) ++stats[kFirstKills];  // the first kill of the whole match
+    wasFirstKillCounted_ = true;
 }
 
 // Returns another enemy who has damaged the victim before, if he is still in the match.
@@ -722,9 +722,9 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
     ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, dropId] {
         const bool wasPickedUp = droppedWeapons_.erase(dropId) == 0;
         if (wasPickedUp) return;
-        SYNC_REMOVE_DROP_ITEM removed;  // slow clients would show the weapon for longer
-        removed.GUID = dropId;          // id of the dropped weapon
-        Broadcast(removed);
+        SYNC_REMOVE_DROP_ITEM weaponRemovedMessage;  // slow clients would show the weapon for longer
+        weaponRemovedMessage.GUID = dropId;          // id of the dropped weapon
+        Broadcast(weaponRemovedMessage);
     });
 }
 
@@ -734,15 +734,15 @@ Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, co
                                               int rounds) {
     const int reportedMagazine = report.CA, reportedReserve = report.MA;
     const int magazineSize = weapon.MG, maxReserve = weapon.CMA;
-    const int magazine = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
-    const int reserve = std::clamp(reportedReserve, 0, std::min(maxReserve, rounds - magazine));
-    return {.magazine = magazine, .reserve = reserve};
+    const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
+    const int reserveAmmo = std::clamp(reportedReserve, 0, std::min(maxReserve, rounds - magazineAmmo));
+    return {.magazine = magazineAmmo, .reserve = reserveAmmo};
 }
 
 // Returns the message that shows a dropped weapon on all clients, and which weapon the fighter has in hand
 // now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
-SYNC_DROP_ITEM Match::DropMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
-                                  int droppedWeaponId) {
+SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
+                                           int droppedWeaponId) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
@@ -768,11 +768,13 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     // Until the client has handled a respawn, its reports are about the weapons that the player had before.
     if (!fighter.hasConfirmedSpawn) return;
     const int weaponId = weapon->WID, dropId = nextDropId_++;
-    const auto [magazine, reserve] = AmmoOfDroppedWeapon(report, *weapon, fighter.ammo[weaponId]);
-    const SYNC_DROP_ITEM push = DropMessage(fighter, report, dropId, weaponId);
+    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, fighter.ammo[weaponId]);
+    const SYNC_DROP_ITEM push = WeaponDroppedMessage(fighter, report, dropId, weaponId);
     AddDroppedWeapon(
-        dropId, {.item = weaponId, .magazine = magazine, .reserve = reserve, .position = fighter.position});
-    fighter.ammo[weaponId] -= magazine + reserve;  // the rest stays for the same weapon in another slot
+        dropId,
+        {.item = weaponId, .magazine = magazineAmmo, .reserve = reserveAmmo, .position = fighter.position});
+    // The rest of the ammunition stays for the same weapon in another slot.
+    fighter.ammo[weaponId] -= magazineAmmo + reserveAmmo;
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;  // if the slot is empty, the fighter has no weapon in hand
     Broadcast(push);
@@ -813,11 +815,11 @@ EquipWeaponInfo Match::GiveWeapon(Fighter& fighter, const DroppedWeapon& dropped
 // player has taken the weapon already, only this client is told again, because it still shows the weapon.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int dropId = request.GUID, slot = request.WS;
-    SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = dropId;  // id of the dropped weapon
+    SYNC_REMOVE_DROP_ITEM weaponRemovedMessage;
+    weaponRemovedMessage.GUID = dropId;  // id of the dropped weapon
     const auto found = droppedWeapons_.find(dropId);
     if (found == droppedWeapons_.end()) {
-        fighter.player->Send(Hub::Game, removed);
+        fighter.player->Send(Hub::Game, weaponRemovedMessage);
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     }
     const DroppedWeapon dropped = found->second;
@@ -825,7 +827,7 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
 
     droppedWeapons_.erase(found);
     const EquipWeaponInfo weapon = GiveWeapon(fighter, dropped, slot);
-    Broadcast(removed);
+    Broadcast(weaponRemovedMessage);
     const bool isTakenInHand = request.ISCW;
     if (isTakenInHand) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer = WeaponMessage(weapon, dropped.magazine, dropped.reserve);

@@ -21,7 +21,7 @@ void PlayerMovement::Teleport(const glm::vec3& newPosition, double now) {
     travelTimeBudget_ = 0;
     rejectedSince_.reset();
     history_ = {{now, newPosition}};
-    interpolatedPosition.Teleport(newPosition, now);
+    positionOnOtherClients.Teleport(newPosition, now);
 }
 
 void PlayerMovement::AllowTeleportTo(const glm::vec3& target, double now) {
@@ -95,8 +95,8 @@ PlayerMovement::MoveResult PlayerMovement::MoveIfReachable(
     UpdateTravelTimeBudget(networkDelay, now);
     if (!TryTravelTo(newPosition, now)) return {.isAccepted = false};
     UpdateStationaryArea(now);
-    interpolatedPosition.MoveTo(position, now, isPathClear);
-    const double secondsUntilVisible = interpolatedPosition.RemainingTimeAtShot(now);
+    positionOnOtherClients.MoveTo(position, now, isPathClear);
+    const double secondsUntilVisible = positionOnOtherClients.RemainingTimeAtShot(now);
     AddToHistory(now + secondsUntilVisible, now);
     return {.isAccepted = true, .secondsUntilVisible = secondsUntilVisible};
 }

@@ -21,7 +21,7 @@ inline constexpr double kMaxNetworkDelay = 8;
 class PlayerMovement {
 public:
     glm::vec3 position{};
-    InterpolatedPosition interpolatedPosition;  // where the other clients show the player
+    InterpolatedPosition positionOnOtherClients;  // where the other clients show the player
     // Grows with each spawn and teleport, so that a delayed action can tell whether the player has respawned
     // meanwhile.
     int teleportCount = 0;

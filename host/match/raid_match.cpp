@@ -191,12 +191,12 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
 }
 
 // Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
-// monster dies: see PlaceLootBox().
-void RaidMatch::PrepareLootBox(Monster& monster, Stage& stage, const StageSetup& setup) {
+// monster dies: see PlaceDroppedBox().
+void RaidMatch::PrepareDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
-    if (leavesBox) monster.lootBoxId = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
+    if (leavesBox) monster.droppedBoxId = AddSupplyBox(kNoSpawnPoint, kUnknownPosition, stage, setup);
 }
 
 // Adds a monster to the stage, with the health and damage for the room's difficulty.
@@ -218,7 +218,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .damage = damage,
                .walkStart = SpawnPosition(point),  // the monster stands still at first
                .walkEnd = SpawnPosition(point)};
-    PrepareLootBox(monster, stage, setup);
+    PrepareDroppedBox(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -428,9 +428,9 @@ void RaidMatch::EndStage() {
 }
 
 // Checks the conditions that a kill can fulfil: all monsters, a number of them, or a certain one are dead.
-bool RaidMatch::IsStageCleared(int killedMonster) const {
+bool RaidMatch::IsStageCleared(int killedMonsterId) const {
     const Stage& stage = CurrentStage();
-    const int targetMonster = stage.info.TGMUID;
+    const int targetMonsterId = stage.info.TGMUID;
     const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
     if (std::ranges::all_of(stage.monsters, isDead)) return true;  // also ends a survival stage early
     for (const auto& condition : stage.data->_stageClearCondList) {
@@ -439,7 +439,7 @@ bool RaidMatch::IsStageCleared(int killedMonster) const {
             kind == eStageClearCondition::monsterKillCount &&
             stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
         const bool isTargetDead =
-            kind == eStageClearCondition::tagetMonsterKill && killedMonster == targetMonster;
+            kind == eStageClearCondition::tagetMonsterKill && killedMonsterId == targetMonsterId;
         if (hasEnoughKills || isTargetDead) return true;
     }
     return false;
@@ -818,9 +818,9 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     joiner.Send(Hub::Game, StageListFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
     ForEachFighter([&](std::int64_t accountId, const Fighter& fighter) {
-        const int character = fighter.loadout.CID;
+        const int characterId = fighter.loadout.CID;
         const std::vector<int>& itemsBySlot = fighter.loadout.BID;
-        infos.push_back({Player::KeyShownTo(joiner, accountId), character, itemsBySlot});
+        infos.push_back({Player::KeyShownTo(joiner, accountId), characterId, itemsBySlot});
     });
     return infos;
 }
@@ -854,8 +854,8 @@ void RaidMatch::ResumeStageClock() {
 // Tells a returning player's client which boxes of the map were opened before and are full again. In the
 // first stage, the client shows a price on every box until it knows that the box was opened.
 void RaidMatch::ShowOpenedBoxes(Player& player) const {
-    for (const int box : openedBoxes_)
-        if (IsBoxOfMap(box) && IsBoxFull(box)) player.Send(Hub::Game, RefillMessage(box));
+    for (const int boxId : openedBoxes_)
+        if (IsBoxOfMap(boxId) && IsBoxFull(boxId)) player.Send(Hub::Game, RefillMessage(boxId));
 }
 
 // Adds what only the returning player himself needs to know: his protection or revival, his points and his
@@ -1069,10 +1069,10 @@ bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weaponId, co
 
 // Places the box that a dead monster leaves behind, and returns the box's position, or zeros if there is
 // none.
-glm::vec3 RaidMatch::PlaceLootBox(const Monster& monster) {
-    const auto found = boxes_.find(monster.lootBoxId);
+glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
+    const auto found = boxes_.find(monster.droppedBoxId);
     if (found == boxes_.end()) return glm::vec3(0);
-    Box& box = found->second;
+    SupplyBox& box = found->second;
     box.position = PositionOf(monster);
     box.isFull = true;
     return box.position;
@@ -1082,12 +1082,12 @@ glm::vec3 RaidMatch::PlaceLootBox(const Monster& monster) {
 // behind, and counts the kill.
 void RaidMatch::OnMonsterKilled(Fighter& attacker, int monsterId, const Monster& monster) {
     ++stageKills_;
-    const glm::vec3 boxPosition = PlaceLootBox(monster);
+    const glm::vec3 boxPosition = PlaceDroppedBox(monster);
     SYNC_MONSTER_DIE death;
-    death.UID = monsterId;                  // id of the monster
-    death.DropItemUID = monster.lootBoxId;  // id of the box that it leaves behind
-    death.DP = boxPosition;                 // where the box lies
-    death.MDC = stageKills_;                // monsters killed in this stage
+    death.UID = monsterId;                     // id of the monster
+    death.DropItemUID = monster.droppedBoxId;  // id of the box that it leaves behind
+    death.DP = boxPosition;                    // where the box lies
+    death.MDC = stageKills_;                   // monsters killed in this stage
     Broadcast(death);
 
     ++attacker.kills;
@@ -1114,10 +1114,10 @@ int RaidMatch::ApplySupply(const Supply& supply, Fighter& fighter) {
 }
 
 // Returns the box with supplies if it is full and the fighter can reach it, otherwise null.
-RaidMatch::Box* RaidMatch::FindFullBoxInReach(int boxId, const Fighter& fighter) {
+RaidMatch::SupplyBox* RaidMatch::FindFullBoxInReach(int boxId, const Fighter& fighter) {
     const auto found = boxes_.find(boxId);
     if (phase_ != Phase::Playing || !fighter.isAlive || found == boxes_.end()) return nullptr;
-    Box& box = found->second;
+    SupplyBox& box = found->second;
     const bool isTooFar = glm::distance(box.position, fighter.position) > kItemReach;
     return box.isFull && !isTooFar ? &box : nullptr;
 }
@@ -1126,10 +1126,10 @@ RaidMatch::Box* RaidMatch::FindFullBoxInReach(int boxId, const Fighter& fighter)
 // is full again some time later.
 void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
     const int boxId = report.UID;
-    Box* const fullBox = FindFullBoxInReach(boxId, fighter);
+    SupplyBox* const fullBox = FindFullBoxInReach(boxId, fighter);
     if (!fullBox) return RejectPickUp(fighter, boxId);
 
-    Box& box = *fullBox;  // stays valid, because boxes are never removed
+    SupplyBox& box = *fullBox;  // stays valid, because boxes are never removed
     box.isFull = false;
     SYNC_STAGE_GET_ITEM push;
     push.UID = boxId;                                    // id of the box
@@ -1144,12 +1144,12 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
 
 // Tells a client whether the box that its player couldn't open is still there, because the client waits for
 // an answer. Boxes of earlier stages are gone.
-void RaidMatch::RejectPickUp(const Fighter& fighter, int box) const {
-    const bool isInStage = std::ranges::count(CurrentStage().info.bil, box, &BoxInfo::UID) > 0;
-    if (isInStage && IsBoxFull(box)) return fighter.player->Send(Hub::Game, RefillMessage(box));
-    SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = box;  // id of the box
-    fighter.player->Send(Hub::Game, removed);
+void RaidMatch::RejectPickUp(const Fighter& fighter, int boxId) const {
+    const bool isInStage = std::ranges::count(CurrentStage().info.bil, boxId, &BoxInfo::UID) > 0;
+    if (isInStage && IsBoxFull(boxId)) return fighter.player->Send(Hub::Game, RefillMessage(boxId));
+    SYNC_REMOVE_DROP_ITEM boxRemovedMessage;
+    boxRemovedMessage.GUID = boxId;  // id of the box
+    fighter.player->Send(Hub::Game, boxRemovedMessage);
 }
 
 // Lets a player take a weapon from the ground or out of a box. The boxes of the map are filled again later.
@@ -1168,33 +1168,35 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
 
 // Takes the price for a box of the map: in the first stage, the player who opens a box first pays all of his
 // points for it. Later openings, and boxes of later stages, are free.
-void RaidMatch::PayPointsForFirstOpening(int box, Fighter& finder) {
-    const bool isFirstOpening = openedBoxes_.insert(box).second;
+void RaidMatch::PayPointsForFirstOpening(int boxId, Fighter& finder) {
+    const bool isFirstOpening = openedBoxes_.insert(boxId).second;
     const bool isFirstStage = CurrentStage().data->_stageNumber == 0;
     if (isFirstOpening && isFirstStage) finder.hasSpentPointsOnBox = true;
 }
 
 // Refills a box of the map after a while, and tells all clients. `refill` puts the content back, because
 // boxes with supplies and boxes with guns are stored differently.
-void RaidMatch::RefillBoxLater(int box, std::function<void()> refill) {
+void RaidMatch::RefillBoxLater(int boxId, std::function<void()> refill) {
     constexpr double kRefillTime = 30;  // seconds
-    ScheduleInRound(kRefillTime, [this, box, refill = std::move(refill)] {
+    ScheduleInRound(kRefillTime, [this, boxId, refill = std::move(refill)] {
         refill();
-        if (IsBoxOfMap(box)) Broadcast(RefillMessage(box));
+        if (IsBoxOfMap(boxId)) Broadcast(RefillMessage(boxId));
     });
 }
 
-bool RaidMatch::IsBoxOfMap(int box) const { return std::ranges::count(CurrentStage().info.sbil, box) > 0; }
+bool RaidMatch::IsBoxOfMap(int boxId) const {
+    return std::ranges::count(CurrentStage().info.sbil, boxId) > 0;
+}
 
-bool RaidMatch::IsBoxFull(int box) const {
-    const auto supplyBox = boxes_.find(box);
-    return supplyBox == boxes_.end() ? droppedWeapons_.contains(box) : supplyBox->second.isFull;
+bool RaidMatch::IsBoxFull(int boxId) const {
+    const auto supplyBox = boxes_.find(boxId);
+    return supplyBox == boxes_.end() ? droppedWeapons_.contains(boxId) : supplyBox->second.isFull;
 }
 
 // Tells clients that a box of the current stage is full.
-SYNC_ITEM_RESPAWN RaidMatch::RefillMessage(int box) const {
+SYNC_ITEM_RESPAWN RaidMatch::RefillMessage(int boxId) const {
     SYNC_ITEM_RESPAWN push;
-    push.UID = box;  // id of the box
+    push.UID = boxId;  // id of the box
     push.stageID = CurrentStage().info.ID;
     return push;
 }

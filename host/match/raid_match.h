@@ -41,11 +41,11 @@ private:
         int health = 0, damage = 0;
         glm::vec3 walkStart{}, walkEnd{};  // the monster's current walk, in a straight line
         double walkStartedAt = 0;
-        int lootBoxId = 0;                     // id of the box that the monster leaves behind; 0: none
+        int droppedBoxId = 0;                  // id of the box that the monster leaves behind; 0: none
         std::map<int, double> nextAttackAt{};  // by the victim's index
         bool isWhirling = false;               // a whirling boss walks faster, and hits everybody around it
     };
-    struct Box {
+    struct SupplyBox {
         const Supply* supply = nullptr;
         glm::vec3 position{};
         bool isFull = false;
@@ -90,7 +90,7 @@ private:
     void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup);
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
-    void PrepareLootBox(Monster& monster, Stage& stage, const StageSetup& setup);
+    void PrepareDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
@@ -102,7 +102,7 @@ private:
     void EndSurvivalStage();
     double StageTime() const;         // seconds since the stage began, without pauses
     double TimeLeftToRevive() const;  // infinite if the players needn't survive the stage for a certain time
-    bool IsStageCleared(int killedMonster) const;
+    bool IsStageCleared(int killedMonsterId) const;
 
     // ---- players; `action(accountId, fighter)` is called for disconnected ones, too ----
     template <class Action>
@@ -159,28 +159,28 @@ private:
     void BroadcastMonsterDamage(const Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit,
                                 int remainingHealth);
     bool DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
-    glm::vec3 PlaceLootBox(const Monster& monster);  // returns the box's position
+    glm::vec3 PlaceDroppedBox(const Monster& monster);  // returns the box's position
     void OnMonsterKilled(Fighter& attacker, int monsterId, const Monster& monster);
 
     // Monsters killed in all stages, which clients show as the score.
     int TotalKills() const { return score_[0]; }
 
     // ---- boxes ----
-    Box* FindFullBoxInReach(int boxId, const Fighter& fighter);
+    SupplyBox* FindFullBoxInReach(int boxId, const Fighter& fighter);
     static int ApplySupply(const Supply& supply, Fighter& fighter);
-    bool IsBoxOfMap(int box) const;  // not one that a monster has left
-    bool IsBoxFull(int box) const;
-    void PayPointsForFirstOpening(int box, Fighter& finder);
-    void RefillBoxLater(int box, std::function<void()> refill);
-    game::SYNC_ITEM_RESPAWN RefillMessage(int box) const;
-    void RejectPickUp(const Fighter& fighter, int box) const;
+    bool IsBoxOfMap(int boxId) const;  // not one that a monster has left
+    bool IsBoxFull(int boxId) const;
+    void PayPointsForFirstOpening(int boxId, Fighter& finder);
+    void RefillBoxLater(int boxId, std::function<void()> refill);
+    game::SYNC_ITEM_RESPAWN RefillMessage(int boxId) const;
+    void RejectPickUp(const Fighter& fighter, int boxId) const;
 
     std::vector<Stage> stages_;
     std::size_t stageIndex_ = 0;
     double stageStartedAt_ = 0;
     double emptySince_ = 0;           // when the last player left; without players, the stage is paused
     int stageKills_ = 0;              // in the current stage
-    std::map<int, Box> boxes_;        // boxes with supplies, by id; those with guns are in droppedWeapons_
+    std::map<int, SupplyBox> boxes_;  // boxes with supplies, by id; those with guns are in droppedWeapons_
     std::set<int> openedBoxes_;       // boxes of the map that were opened at least once
     int nextId_;                      // for the next monster or box
     int monsterControllerIndex_ = 0;  // index of the player whose client moves the monsters
