@@ -25,7 +25,7 @@ using SteadyClock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::uint32_t kMaxResponseHeader = 64 * 1024, kMaxRequest = 16 * 1024;  // bytes
+constexpr std::uint32_t kMaxResponseHeaderSize = 64 * 1024, kMaxRequestSize = 16 * 1024;  // bytes
 
 // A TCP connection, encrypted or not. The functions with names like async_read_some are called by Boost.
 class Stream {
@@ -408,8 +408,8 @@ public:
             if (!isAccepted) co_return std::nullopt;
         }
         http::request_parser<http::string_body> parser;
-        parser.header_limit(kMaxRequest);
-        parser.body_limit(kMaxRequest);
+        parser.header_limit(kMaxRequestSize);
+        parser.body_limit(kMaxRequestSize);
         error_code error;
         co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
         if (IsInvalidRequest(error)) throw std::runtime_error(error.message());
@@ -532,7 +532,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     co_await asio::async_write(state.stream, asio::buffer(request), asio::use_awaitable);
 
     ResponseParser parser;
-    parser.header_limit(kMaxResponseHeader);
+    parser.header_limit(kMaxResponseHeaderSize);
     parser.body_limit(RemainingSizeLimit(maxSize, partialFile));
     co_await state.ReceiveResponse(&parser, timeout, partialFile, std::move(onProgress));
 

@@ -55,8 +55,9 @@ void FillInstanceFromMaterial(const Material& material, DrawList::Instance& inst
     const bool isHighlighted = FindShaderParameter(material, "_HighlightedOn") > 0;
     if (!isHighlighted) return;
     constexpr Colour kDefaultHighlight{1, 1, 1, 0.35f};
-    const auto colour = material.colours.find("_HighlightColor");
-    instance.highlight = PackColour(colour == material.colours.end() ? kDefaultHighlight : colour->second);
+    const auto highlightColour = material.colours.find("_HighlightColor");
+    instance.highlight =
+        PackColour(highlightColour == material.colours.end() ? kDefaultHighlight : highlightColour->second);
 }
 
 // Returns what the shaders need to know about quads with this material. Quads without a material of their own
@@ -547,7 +548,7 @@ void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& mate
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material.renderQueue,
                              .distance = distance,
-                             .addedIndex = pendingDraws_.size(),
+                             .submissionIndex = pendingDraws_.size(),
                              .draw = draw});
     pendingInstances_.push_back(instance);
 }
@@ -609,7 +610,7 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material->renderQueue,
                              .distance = distance,
-                             .addedIndex = pendingDraws_.size(),
+                             .submissionIndex = pendingDraws_.size(),
                              .draw = draw});
     const bool hasOwnMaterial = !renderer.materials.empty();  // otherwise the quads are unlit
     pendingInstances_.push_back(MakeQuadInstance(*material, hasOwnMaterial, depthFadeDistance));
@@ -664,7 +665,7 @@ struct DrawList::SmokeParticle {
     };
     CellRange Cells() const;
     bool IsVisible(const SmokeGrid& visibility) const;
-    void Cover(SmokeGrid& visibility) const;
+    void OccludeCells(SmokeGrid& visibility) const;
 };
 
 // Returns the cells that the particle may touch. Cells outside the screen are left out.
@@ -688,7 +689,7 @@ bool DrawList::SmokeParticle::IsVisible(const SmokeGrid& visibility) const {
 
 // Lowers the visibility of all cells that the particle covers completely, by the particle's lowest opacity
 // there.
-void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
+void DrawList::SmokeParticle::OccludeCells(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x) {
@@ -753,10 +754,10 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
     const glm::vec4 clipCentre = view.ToClip() * glm::vec4(worldCentre, 1);
     const float distance = clipCentre.w;  // metres in front of the camera
     if (distance <= camera->nearPlane) return;
-    const glm::vec2 screenCentre = glm::vec2(clipCentre) / distance;  // from -1 to 1
+    const glm::vec2 ndcCentre = glm::vec2(clipCentre) / distance;  // from -1 to 1
     const float halfSizeInMetres = HalfSideOfSquare(corner.position, oppositeCorner.position);
     smoke.push_back({.distance = distance,
-                     .gridCentre = ClipSpaceToSmokeGrid(screenCentre),
+                     .gridCentre = ClipSpaceToSmokeGrid(ndcCentre),
                      .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, distance, clipSizePerMetre),
                      .firstVertex = firstVertex,
                      .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
@@ -781,7 +782,7 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     std::vector<bool> isHidden(transparentVertices.size());
     for (const SmokeParticle& particle : nearestFirst) {
         if (particle.IsVisible(visibility))
-            particle.Cover(visibility);
+            particle.OccludeCells(visibility);
         else
             isHidden[particle.firstVertex] = true;
     }
@@ -822,7 +823,7 @@ void DrawList::SortPendingDraws() {
     const auto sortKey = [](const PendingDraw& pending) {
         const Renderer& renderer = *pending.renderer;
         return std::tuple(pending.renderQueue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
-                          -pending.distance, !pending.draw.depthOnly, pending.addedIndex);
+                          -pending.distance, !pending.draw.depthOnly, pending.submissionIndex);
     };
     std::ranges::sort(pendingDraws_, {}, sortKey);
 }

@@ -154,8 +154,8 @@ private:
         const Renderer* renderer;
         int renderQueue;
         float distance;
-        std::size_t addedIndex;  // keeps the order of adding for draws at the same distance
-        DrawCall draw;           // refers to pendingInstances_
+        std::size_t submissionIndex;  // keeps the order of adding for draws at the same distance
+        DrawCall draw;                // refers to pendingInstances_
     };
     struct SmokeParticle;
     // The opacity of a round smoke particle at ten distances from its centre. The last one is at the edge.

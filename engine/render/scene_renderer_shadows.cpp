@@ -56,7 +56,7 @@ void SceneRenderer::ResizeShadowMap() {
 
 // Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
 // copied from the static shadow map, so that only moving objects are drawn in each frame.
-void SceneRenderer::DrawShadows() {
+void SceneRenderer::DrawShadowMap() {
     if (!UsesShadowMap()) return;
     ResizeShadowMap();
     glEnable(GL_SCISSOR_TEST);  // the border of the map has to stay empty, see DrawMovingShadows()
@@ -107,7 +107,7 @@ void SceneRenderer::ResizeStaticShadowMap() {
 
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
 // The coordinates of the area are from 0 to 1. The area is enlarged by a pixel on each side, so that no rest
-// of an old shadow stays at its edge. DrawShadows() has set the viewport and enabled the scissor test.
+// of an old shadow stays at its edge. DrawShadowMap() has set the viewport and enabled the scissor test.
 void SceneRenderer::RedrawStaticShadows(const Rect& area) {
     const glm::vec2 mapSize(staticShadowMap_.size);
     const glm::ivec2 minPixel = glm::clamp(glm::floor(area.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
@@ -192,7 +192,7 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
     DrawCopiedShadowAreas(areas);
-    // Restores the OpenGL state that DrawShadows() has set, because it draws the shadows of moving objects
+    // Restores the OpenGL state that DrawShadowMap() has set, because it draws the shadows of moving objects
     // next.
     glDepthFunc(GL_LEQUAL);
     glEnable(GL_CULL_FACE);
@@ -204,18 +204,18 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
 // rectangle is drawn whose shader copies the depths. One draw call copies many areas. Needs the depth test
 // GL_ALWAYS, so that all old depths are replaced. The coordinates of the areas are from 0 to 1.
 void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& areas) {
-    constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
-    constexpr GLsizei kAreaVertices = 6;   // two triangles
+    constexpr std::size_t kMaxAreasPerDraw = 32;  // see kRestoreShadowsVertexShader
+    constexpr GLsizei kVerticesPerArea = 6;       // two triangles
     const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
     glUseProgram(program);
     BindStaticShadowMap();
     SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));
     glBindVertexArray(emptyVertexArray_);
-    for (std::size_t first = 0; first < areas.size(); first += kMaxAreas) {
-        const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreas));
+    for (std::size_t first = 0; first < areas.size(); first += kMaxAreasPerDraw) {
+        const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreasPerDraw));
         static_assert(sizeof(Rect) == sizeof(glm::vec4));  // the shader reads each area as one vector
         glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].min.x);
-        glDrawArrays(GL_TRIANGLES, 0, count * kAreaVertices);
+        glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
     }
 }
 

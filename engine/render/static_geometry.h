@@ -159,12 +159,12 @@ private:
     void AddSurface(StaticObject& object, bool isLowLod);
     void RememberGroundColours(const StaticObject& object, const Surface& surface);
     Surface BuildSurface(const StaticObject& object, bool isLowLod);
-    bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
+    bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
                               SurfaceKind kind) const;
     std::vector<MeshFace> ListVisibleFaces(const StaticObject& object,
                                            const std::vector<SurfacePoint>& points, bool isLowLod) const;
     std::optional<MeshFace> FindVisibleFace(const std::vector<SurfacePoint>& points,
-                                            const std::vector<std::uint32_t>& indices, std::size_t first,
+                                            const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
                                             std::size_t firstDecorationIndex,
                                             const glm::quat& objectRotation) const;
     std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,
