@@ -290,7 +290,7 @@ private:
     void BlockObstacles(rcCompactHeightfield& cells);
     TileLinks FindLinks() const;
     static void SetLinks(const TileLinks& links, dtNavMeshCreateParams& params);
-    TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& heights);
+    TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& detailMesh);
 };
 
 // Sets the parameters with which Recast builds this tile.
@@ -349,11 +349,11 @@ NavMesh::TileData NavMesh::TileBuilder::Build() {
     const ContoursPointer contours = TraceContours(*regions);
     if (contours->nconts == 0) return {};
     const PolygonsPointer polygons = BuildPolygons(*contours);
-    const PolygonHeightsPointer heights = MeasureHeights(*polygons, *regions);
+    const PolygonHeightsPointer detailMesh = MeasureHeights(*polygons, *regions);
     if (polygons->npolys == 0) return {};
     // Detour only leads paths over polygons whose flags are among the agent's areas.
     std::fill_n(polygons->flags, polygons->npolys, kWalkArea);
-    return CreateDetourData(*polygons, *heights);
+    return CreateDetourData(*polygons, *detailMesh);
 }
 
 // Finds the outlines of the walkable regions.
@@ -378,12 +378,12 @@ PolygonsPointer NavMesh::TileBuilder::BuildPolygons(rcContourSet& contours) {
 // Measures the height of the ground inside the polygons, which are flat themselves.
 PolygonHeightsPointer NavMesh::TileBuilder::MeasureHeights(const rcPolyMesh& polygons,
                                                            const rcCompactHeightfield& regions) {
-    PolygonHeightsPointer heights(rcAllocPolyMeshDetail());
-    ThrowUnless(heights != nullptr);
+    PolygonHeightsPointer detailMesh(rcAllocPolyMeshDetail());
+    ThrowUnless(detailMesh != nullptr);
     const bool isBuilt = rcBuildPolyMeshDetail(&context, polygons, regions, config.detailSampleDist,
-                                               config.detailSampleMaxError, *heights);
+                                               config.detailSampleMaxError, *detailMesh);
     ThrowUnless(isBuilt);
-    return heights;
+    return detailMesh;
 }
 
 // Adds a triangle of the map to the heightfield, as walkable ground unless it's too steep for agents.
@@ -480,7 +480,7 @@ void NavMesh::TileBuilder::SetLinks(const TileLinks& links, dtNavMeshCreateParam
 
 // Packs the tile's polygons and links into the format that Detour loads.
 NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
-                                                         const rcPolyMeshDetail& heights) {
+                                                         const rcPolyMeshDetail& detailMesh) {
     dtNavMeshCreateParams params{};
     params.verts = polygons.verts;
     params.vertCount = polygons.nverts;
@@ -489,11 +489,11 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.polyAreas = polygons.areas;
     params.polyCount = polygons.npolys;
     params.nvp = polygons.nvp;  // the most vertices that a polygon can have
-    params.detailMeshes = heights.meshes;
-    params.detailVerts = heights.verts;
-    params.detailVertsCount = heights.nverts;
-    params.detailTris = heights.tris;
-    params.detailTriCount = heights.ntris;
+    params.detailMeshes = detailMesh.meshes;
+    params.detailVerts = detailMesh.verts;
+    params.detailVertsCount = detailMesh.nverts;
+    params.detailTris = detailMesh.tris;
+    params.detailTriCount = detailMesh.ntris;
     params.tileX = x;
     params.tileY = y;
     std::copy_n(polygons.bmin, 3, params.bmin);

@@ -268,15 +268,16 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
 
 // Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
 // instance's colour here, because the shader treats the merged mesh as a single object. Merged meshes have no
-// texture, so texture coordinates are left out. `range` has the vertices that the level of detail needs.
-void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& range,
+// texture, so texture coordinates are left out. `vertexRange` has the vertices that the level of detail
+// needs.
+void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& vertexRange,
                                                 const Instance& instance) {
     constexpr std::uint32_t kWhite = 0xffffffff;
     const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.meshToWorld);
     const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
-    vertices.resize(firstMerged + range.count);
-    for (std::uint32_t i = 0; i < range.count; ++i) {
-        const Mesh::Vertex& source = drawable.mesh->vertices[range.first + i];
+    vertices.resize(firstMerged + vertexRange.count);
+    for (std::uint32_t i = 0; i < vertexRange.count; ++i) {
+        const Mesh::Vertex& source = drawable.mesh->vertices[vertexRange.first + i];
         Mesh::Vertex& merged = vertices[firstMerged + i];
         merged.position = TransformPoint(instance.meshToWorld, source.position);
         merged.normal = TransformNormal(normalMatrix, source.normal);
@@ -287,7 +288,7 @@ void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const 
     for (std::size_t i = 0; i < sourceIndices.size(); i += 3) {
         std::array<std::uint32_t, 3> triangle{sourceIndices[i], sourceIndices[i + 1], sourceIndices[i + 2]};
         if (drawable.isMirrored) std::swap(triangle[1], triangle[2]);  // otherwise it would face backwards
-        for (const std::uint32_t index : triangle) indices.push_back(index - range.first + firstMerged);
+        for (const std::uint32_t index : triangle) indices.push_back(index - vertexRange.first + firstMerged);
     }
 }
 
@@ -344,8 +345,8 @@ void DrawList::BeginWorldPass(LayerMask visibleLayers, long frame) {
     const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
     lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
     const glm::vec2 screenSize = Screen::Instance().size;
-    const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
-    staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
+    const float viewportHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
+    staticBatch.FindVisible(view, eye, visibleLayers, viewportHeight, staticTriangles);
     viewerPose = {eye, camera->Owner().WorldPose().rotation, {1, 1, 1}};
     FitShadowFrustum();
     FindFlashes(visibleLayers);
@@ -422,7 +423,7 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
     flashes.clear();
     if (!Quality::Instance().flashLights) return;
     for (const Light* light : ActiveList<Light>::All()) {
-        const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
+        const float strength = light->kind == Light::Kind::Flash ? light->CurrentStrength() : 0;
         if (strength <= 0) continue;
         // This camera doesn't show the layer of the player's own weapon. So a flash on a hidden layer comes
         // from that weapon, and is placed in front of the camera.
@@ -445,9 +446,9 @@ void DrawList::DimOverlappingFlashes() {
         // position of `flash`.
         float sum = 0, brightest = 0;
         for (const Flash& other : undimmed) {
-            const float distance =  // as a fraction of the range
+            const float relativeDistance =  // as a fraction of the range
                 glm::distance(flash.position, other.position) / std::max(flash.range, other.range);
-            const float brightness = Brightness(other.colour) * std::max(1 - distance, 0.0f);
+            const float brightness = Brightness(other.colour) * std::max(1 - relativeDistance, 0.0f);
             sum += brightness;
             brightest = std::max(brightest, brightness);
         }
@@ -544,10 +545,10 @@ void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& mate
                         .firstInstance = pendingInstances_.size(),
                         .instanceCount = 1,
                         .depthOnly = depthOnly};
-    const float distance = glm::dot(box.Centre() - eye, forward);
+    const float viewDepth = glm::dot(box.Centre() - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material.renderQueue,
-                             .distance = distance,
+                             .viewDepth = viewDepth,
                              .submissionIndex = pendingDraws_.size(),
                              .draw = draw});
     pendingInstances_.push_back(instance);
@@ -594,10 +595,10 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
 // Adds the quads of one renderer, such as all particles of an effect, as a draw call. SortTransparent() sorts
-// it by the distance of `centre`. Within `depthFadeDistance` metres in front of other surfaces, the quads
-// fade out.
+// it by the distance of `sortPosition`. Within `depthFadeDistance` metres in front of other surfaces, the
+// quads fade out.
 void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
-                        const glm::vec3& centre, const std::shared_ptr<Texture>& texture,
+                        const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
                         float depthFadeDistance) {
     const Material* const material = FindMaterial(renderer, 0);  // the default one if the renderer has none
     if (!material || quadVertices.empty()) return;
@@ -606,10 +607,10 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
                         .instanceCount = 1,
                         .firstVertex = transparentVertices.size(),
                         .vertexCount = quadVertices.size()};
-    const float distance = glm::dot(centre - eye, forward);
+    const float viewDepth = glm::dot(sortPosition - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material->renderQueue,
-                             .distance = distance,
+                             .viewDepth = viewDepth,
                              .submissionIndex = pendingDraws_.size(),
                              .draw = draw});
     const bool hasOwnMaterial = !renderer.materials.empty();  // otherwise the quads are unlit
@@ -752,13 +753,13 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
                        &oppositeCorner = transparentVertices[firstVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
     const glm::vec4 clipCentre = view.ToClip() * glm::vec4(worldCentre, 1);
-    const float distance = clipCentre.w;  // metres in front of the camera
-    if (distance <= camera->nearPlane) return;
-    const glm::vec2 ndcCentre = glm::vec2(clipCentre) / distance;  // from -1 to 1
+    const float viewDepth = clipCentre.w;  // metres in front of the camera
+    if (viewDepth <= camera->nearPlane) return;
+    const glm::vec2 ndcCentre = glm::vec2(clipCentre) / viewDepth;  // from -1 to 1
     const float halfSizeInMetres = HalfSideOfSquare(corner.position, oppositeCorner.position);
-    smoke.push_back({.distance = distance,
+    smoke.push_back({.distance = viewDepth,
                      .gridCentre = ClipSpaceToSmokeGrid(ndcCentre),
-                     .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, distance, clipSizePerMetre),
+                     .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, viewDepth, clipSizePerMetre),
                      .firstVertex = firstVertex,
                      .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
 }
@@ -823,7 +824,7 @@ void DrawList::SortPendingDraws() {
     const auto sortKey = [](const PendingDraw& pending) {
         const Renderer& renderer = *pending.renderer;
         return std::tuple(pending.renderQueue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
-                          -pending.distance, !pending.draw.depthOnly, pending.submissionIndex);
+                          -pending.viewDepth, !pending.draw.depthOnly, pending.submissionIndex);
     };
     std::ranges::sort(pendingDraws_, {}, sortKey);
 }

@@ -108,13 +108,13 @@ private:
     void ResizeShadowMap();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
-    void RedrawStaticShadows(const Rect& area);
-    void DrawStaticShadowCasters(const Rect& area);
+    void RedrawStaticShadows(const Rect& uvArea);
+    void DrawStaticShadowCasters(const Rect& uvArea);
     bool MustRedrawAllStaticShadows() const;
     std::vector<Rect> UpdateStaticShadows();
     std::vector<Rect> RedrawChangedStaticShadows();
-    void CopyStaticShadows(const std::vector<Rect>& areas);
-    void DrawCopiedShadowAreas(const std::vector<Rect>& areas);
+    void CopyStaticShadows(const std::vector<Rect>& uvAreas);
+    void DrawCopiedShadowAreas(const std::vector<Rect>& uvAreas);
     void BindStaticShadowMap();
 
     // ---- scene_renderer_shaders.cpp ----

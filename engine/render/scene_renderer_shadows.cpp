@@ -108,10 +108,10 @@ void SceneRenderer::ResizeStaticShadowMap() {
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
 // The coordinates of the area are from 0 to 1. The area is enlarged by a pixel on each side, so that no rest
 // of an old shadow stays at its edge. DrawShadowMap() has set the viewport and enabled the scissor test.
-void SceneRenderer::RedrawStaticShadows(const Rect& area) {
+void SceneRenderer::RedrawStaticShadows(const Rect& uvArea) {
     const glm::vec2 mapSize(staticShadowMap_.size);
-    const glm::ivec2 minPixel = glm::clamp(glm::floor(area.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
-    const glm::ivec2 maxPixel = glm::clamp(glm::ceil(area.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
+    const glm::ivec2 minPixel = glm::clamp(glm::floor(uvArea.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
+    const glm::ivec2 maxPixel = glm::clamp(glm::ceil(uvArea.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
     const auto setScissor = [](const glm::ivec2& min, const glm::ivec2& max) {
         const glm::ivec2 areaSize = glm::max(max - min, 0);
         glScissor(min.x, min.y, areaSize.x, areaSize.y);
@@ -127,8 +127,8 @@ void SceneRenderer::RedrawStaticShadows(const Rect& area) {
 // Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
 // 1. This overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
 // frame.
-void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
-    const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(area);
+void SceneRenderer::DrawStaticShadowCasters(const Rect& uvArea) {
+    const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(uvArea);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
@@ -185,13 +185,13 @@ std::vector<Rect> SceneRenderer::RedrawChangedStaticShadows() {
 
 // Copies areas of the static shadow map into the shadow map, which removes the shadows that moving objects
 // had in the last frame. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
+void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);  // the rectangle is from an earlier draw, and would cut off the areas
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
-    DrawCopiedShadowAreas(areas);
+    DrawCopiedShadowAreas(uvAreas);
     // Restores the OpenGL state that DrawShadowMap() has set, because it draws the shadows of moving objects
     // next.
     glDepthFunc(GL_LEQUAL);
@@ -203,7 +203,7 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
 // Copies areas from the static shadow map into the shadow map, whose framebuffer is bound. For each area, a
 // rectangle is drawn whose shader copies the depths. One draw call copies many areas. Needs the depth test
 // GL_ALWAYS, so that all old depths are replaced. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& areas) {
+void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& uvAreas) {
     constexpr std::size_t kMaxAreasPerDraw = 32;  // see kRestoreShadowsVertexShader
     constexpr GLsizei kVerticesPerArea = 6;       // two triangles
     const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
@@ -211,10 +211,10 @@ void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& areas) {
     BindStaticShadowMap();
     SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));
     glBindVertexArray(emptyVertexArray_);
-    for (std::size_t first = 0; first < areas.size(); first += kMaxAreasPerDraw) {
-        const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreasPerDraw));
+    for (std::size_t first = 0; first < uvAreas.size(); first += kMaxAreasPerDraw) {
+        const auto count = static_cast<GLsizei>(std::min(uvAreas.size() - first, kMaxAreasPerDraw));
         static_assert(sizeof(Rect) == sizeof(glm::vec4));  // the shader reads each area as one vector
-        glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].min.x);
+        glUniform4fv(glGetUniformLocation(program, "areas"), count, &uvAreas[first].min.x);
         glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
     }
 }

@@ -86,8 +86,8 @@ struct GroundLightMapGrid {
 // Returns which fraction of the ambient light reaches each pixel of the ground. If occluders fill a third of
 // a sphere that rests on the ground at the pixel, they block about a third of the light. Some light always
 // remains, because no place is completely dark.
-std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& grid, const Lighting& lighting,
-                                                 const std::vector<StaticGeometry::Occluder>& occluders) {
+std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, const Lighting& lighting,
+                                               const std::vector<StaticGeometry::Occluder>& occluders) {
     // How much of each sphere no occluder fills.
     std::vector<float> unoccludedFractions(grid.PixelCount(), 1);
     if (!lighting.ambientOcclusion) return unoccludedFractions;
@@ -102,10 +102,10 @@ std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& grid,
             unoccludedFractions[grid.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
-    std::vector<float> lightFactors;
+    std::vector<float> lightFractions;
     for (const float unoccludedFraction : unoccludedFractions)
-        lightFactors.push_back(AmbientLightFraction(unoccludedFraction));
-    return lightFactors;
+        lightFractions.push_back(AmbientLightFraction(unoccludedFraction));
+    return lightFractions;
 }
 
 // Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
@@ -125,8 +125,8 @@ std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& grid, const
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
     const glm::vec3 sunlightInShadow = lighting.Sunlight(up) * Lighting::kSunFractionInShadow;
     std::vector<glm::vec3> light;
-    for (const float occlusionFactor : GroundAmbientOcclusionFactors(grid, lighting, occluders))
-        light.push_back(ambientLight * occlusionFactor + sunlightInShadow);
+    for (const float ambientLightFraction : GroundAmbientLightFractions(grid, lighting, occluders))
+        light.push_back(ambientLight * ambientLightFraction + sunlightInShadow);
     // Each point light is only calculated for the pixels in its range.
     for (const PointLight& pointLight : lighting.pointLights) {
         const glm::vec3 &position = pointLight.position, range(pointLight.range);
@@ -299,7 +299,7 @@ glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kOccluderCellSize));
 }
 
-// Adds each occluder to all cells in which it can darken surfaces, so that AmbientOcclusionFactor() only has
+// Adds each occluder to all cells in which it can darken surfaces, so that AmbientLightFractionAt() only has
 // to look at occluders near a point. Large occluders would be in most cells, so they have a list of their
 // own.
 void StaticGeometry::BuildAmbientOccluderGrid() {
@@ -313,7 +313,7 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
             largeOccluders_.push_back(i);
             continue;
         }
-        // An occluder outside the grid gets into an outermost cell. There, AmbientOcclusionFactor() skips it
+        // An occluder outside the grid gets into an outermost cell. There, AmbientLightFractionAt() skips it
         // if it is too far away.
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
@@ -328,7 +328,7 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
 
 // Returns the ambient occlusion at a point, as the fraction of the ambient light that reaches the point. The
 // more other objects fill of a sphere that rests on the surface at this point, the less light is left.
-float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const {
+float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
     float unoccludedFraction = 1;  // how much of the sphere no occluder fills
@@ -356,9 +356,9 @@ float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const S
 // ---- baked light ----
 
 // Returns the light that a point has even in a shadow: ambient light, a part of the sunlight, and the light
-// of lamps. `occlusionFactor` is the fraction of the ambient light that reaches the point.
-glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float occlusionFactor) const {
-    return lighting_.AmbientLight(point.normal) * occlusionFactor +
+// of lamps. `ambientLightFraction` is the fraction of the ambient light that reaches the point.
+glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float ambientLightFraction) const {
+    return lighting_.AmbientLight(point.normal) * ambientLightFraction +
            lighting_.Sunlight(point.normal) * Lighting::kSunFractionInShadow +
            lighting_.PointLightsAt(point.position, point.normal);
 }
@@ -379,10 +379,10 @@ StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, co
         if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
         return vertex;
     }
-    const float occlusionFactor = AmbientOcclusionFactor(object, point);
+    const float ambientLightFraction = AmbientLightFractionAt(object, point);
     // Occluders also block up to half of the sunlight, so that corners stay visible in bright sun.
-    const float unblockedSunlight = 0.5f + 0.5f * occlusionFactor;
-    return PackVertex(point, albedo * LightInShadow(point, occlusionFactor),
+    const float unblockedSunlight = 0.5f + 0.5f * ambientLightFraction;
+    return PackVertex(point, albedo * LightInShadow(point, ambientLightFraction),
                       sunContribution * unblockedSunlight);
 }
 

@@ -120,7 +120,7 @@ private:
         std::size_t firstIndex;  // in the mesh's list of triangles
         bool isRectangle;        // whether it has two triangles, which are divided together
         bool isDecoration;       // whether it is a rib, handle or sign on the main surface
-        CullingKey key;
+        CullingKey cullingKey;
     };
     struct Triangles {  // indices in vertices_
         std::vector<std::uint32_t> mainIndices;
@@ -151,8 +151,8 @@ private:
     void BuildAmbientOccluderGrid();
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
-    float AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const;
-    glm::vec3 LightInShadow(const SurfacePoint& point, float occlusionFactor) const;
+    float AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const;
+    glm::vec3 LightInShadow(const SurfacePoint& point, float ambientLightFraction) const;
     Vertex BakeVertex(const StaticObject& object, const SurfacePoint& point, SurfaceKind kind) const;
     void BakeGroundLightMap();
 

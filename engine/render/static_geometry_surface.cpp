@@ -144,16 +144,16 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
     Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
     Surface surface;
     for (const MeshFace& face : ListVisibleFaces(object, subdivider.points, isLowLod)) {
-        const SurfaceKind surfaceKind = face.key.surfaceKind;
+        const SurfaceKind surfaceKind = face.cullingKey.surfaceKind;
         const auto dividedTriangles = SubdivideFace(subdivider, indices, face, isMirrored);
         // Decorations have a list of their own, because the lowest level of detail leaves them out.
-        Triangles& triangles = surface.TrianglesOf(face.key);
+        Triangles& triangles = surface.TrianglesOf(face.cullingKey);
         std::vector<std::uint32_t>& vertexIndices =
             face.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
         // Details that look too low from afar aren't drawn. The front of a rib doesn't show how high the rib
         // is, so it later gets the greatest height, and isn't left out too early.
-        surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.key.detailHeight);
+        surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.cullingKey.detailHeight);
         // Shaders take the colours of the ground from one of its vertices, no matter which.
         if (surfaceKind == Ground) surface.groundColourVertexIndex = vertexIndices.back();
     }
@@ -174,7 +174,7 @@ std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(
     }
     if (isMirrored)  // otherwise the triangles would face backwards
         for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
-    const bool hasLightMap = IsGround(face.key.surfaceKind);
+    const bool hasLightMap = IsGround(face.cullingKey.surfaceKind);
     if (hasLightMap) return parts;  // the light isn't stored in vertices, so no more of them are needed
     return subdivider.Subdivide(parts);
 }
@@ -232,7 +232,7 @@ std::optional<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFace(
     return MeshFace{.firstIndex = firstIndex,
                     .isRectangle = isRectangle,
                     .isDecoration = isDecoration,
-                    .key = *cullingKey};
+                    .cullingKey = *cullingKey};
 }
 
 // Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
