@@ -15,8 +15,8 @@ public:
 
     bool PlaysClips() const { return phase_ == Phase::PlayClips; }
 
-    // Called in each frame. `seconds` is the game time since the last frame.
-    virtual void Update(double seconds) = 0;
+    // Called in each frame. `deltaTime` is the game time since the last frame.
+    virtual void Update(double deltaTime) = 0;
 
 protected:
     explicit AnimationComponent(Phase phase) : phase_(phase) {}

@@ -140,12 +140,12 @@ StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const
     // The state that follows at the end of the clip is the target of a transition without conditions. This
     // transition comes first in the list, so it wins over others that are possible at the same time.
     const std::string& stateAfterClip = state.then;
-    constexpr float kClipEnd = 1, kAtOnce = 0;
+    constexpr float kClipEnd = 1, kNoTransition = 0;
     if (!stateAfterClip.empty())
         resolved.transitions.push_back({.targetState = IndexOf(layer.states, stateAfterClip, "state"),
                                         .conditions = {},
                                         .normalisedExitTime = kClipEnd,
-                                        .transitionSeconds = kAtOnce});
+                                        .transitionSeconds = kNoTransition});
     const std::vector<Transition>& transitions = state.next;
     for (const Transition& transition : transitions)
         resolved.transitions.push_back(ResolveTransition(transition, layer));
@@ -223,7 +223,7 @@ StateMachine::Condition::Comparison StateMachine::Condition::ParseOperator(char 
         case '=':
             return Comparison::IsEqual;
         default:  // '!'
-            return Comparison::IsDifferent;
+            return Comparison::IsNotEqual;
     }
 }
 

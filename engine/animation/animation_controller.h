@@ -123,7 +123,7 @@ private:
     // Animators work with the following types. Instead of the names in the file, these contain indices into
     // parameters_, clips_ and the layer's states, so that nothing is searched by name in each frame.
     struct Condition {
-        enum class Comparison { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsDifferent };
+        enum class Comparison { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsNotEqual };
         std::size_t parameter = 0;
         Comparison comparison = Comparison::IsTrue;
         float value = 0;  // with which the parameter is compared; unused by IsTrue and IsFalse

@@ -17,7 +17,7 @@ namespace {
 using BonePose = AnimationClip::BonePose;
 
 constexpr float kWeightFadeSeconds = 0.15f;  // for a layer's weight to change from 0 to 1
-constexpr double kRoundingError = 1e-9;      // seconds by which calculated times may be wrong
+constexpr double kTimeTolerance = 1e-9;      // seconds by which calculated times may be wrong
 
 // Returns how many seconds a state still plays until the exit time of a transition, or 0 if that time has
 // passed. In a loop, an exit time that was reached once also counts as passed in all later repetitions.
@@ -79,11 +79,11 @@ struct Animator::Layer {
     void FinishTransition();
     void StartCrossFade(double duration);
     float CrossFadeProgress() const;
-    void SmoothLayerWeight(double seconds);
-    void AdvanceCrossFade(double seconds) { secondsSinceStateChange += seconds; }
-    void ApplyTo(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose);
-    void BlendLayerPose(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose);
-    void CrossFadeFromPreviousState(std::vector<BonePose>& poseSoFar);
+    void SmoothLayerWeight(double deltaTime);
+    void AdvanceCrossFade(double deltaTime) { secondsSinceStateChange += deltaTime; }
+    void ApplyTo(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
+    void BlendLayerPose(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
+    void CrossFadeFromPreviousState(std::vector<BonePose>& blendedPose);
 };
 
 // The pose of each bone as the clips of a single layer define it. Bones with weight 0 aren't moved by that
@@ -320,37 +320,37 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // ---- time ----
 
-// Updates the animator in each frame. `seconds` is the time since the last frame. States that Play() has
+// Updates the animator in each frame. `deltaTime` is the time since the last frame. States that Play() has
 // started in this frame don't advance, because they weren't playing during that time.
-void Animator::Update(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/false); }
+void Animator::Update(double deltaTime) { UpdateStatesAndBones(deltaTime, /*advancesNewStates=*/false); }
 
 // Updates the animator at once, because the game needs its new pose in this frame already. Here, the game
 // chooses the time by which the states advance, so it also counts for those that Play() has just started.
-void Animator::UpdateNow(double seconds) { UpdateStatesAndBones(seconds, /*advancesNewStates=*/true); }
+void Animator::UpdateNow(double deltaTime) { UpdateStatesAndBones(deltaTime, /*advancesNewStates=*/true); }
 
 // Advances the states of all layers, poses the bones, and then runs the callbacks that have become due: the
-// events of clips and the behaviours of new states. `advancesNewStates` is false if `seconds` is the time
+// events of clips and the behaviours of new states. `advancesNewStates` is false if `deltaTime` is the time
 // since the last frame, because states that Play() has started in this frame weren't playing then.
-void Animator::UpdateStatesAndBones(double seconds, bool advancesNewStates) {
+void Animator::UpdateStatesAndBones(double deltaTime, bool advancesNewStates) {
     RebindIfControllerChanged();
     hasPosedBones_ = false;  // AimSolver only bends bones that have just been posed
     if (!controller) return;
-    seconds = std::max(seconds * speed, 0.0);
+    deltaTime = std::max(deltaTime * speed, 0.0);
     PendingCallbacks callbacks;
-    AdvanceLayers(seconds, advancesNewStates, callbacks);
+    AdvanceLayers(deltaTime, advancesNewStates, callbacks);
     if (IsVisible()) {
-        ApplyPose(seconds);
+        ApplyPose(deltaTime);
         ApplyLookAt();
         hasPosedBones_ = true;
     }
     RunCallbacks(callbacks);  // last, because a callback may destroy the animator
 }
 
-void Animator::AdvanceLayers(double seconds, bool advancesNewStates, PendingCallbacks& callbacks) {
+void Animator::AdvanceLayers(double deltaTime, bool advancesNewStates, PendingCallbacks& callbacks) {
     for (Layer& layer : layers_) {
         const bool isStateNew = layer.lastPlayFrame == World::current->clock.frameNumber;
         const bool canAdvance = advancesNewStates || !isStateNew;
-        AdvanceLayer(layer, canAdvance ? seconds : 0, callbacks);
+        AdvanceLayer(layer, canAdvance ? deltaTime : 0, callbacks);
     }
 }
 
@@ -369,18 +369,18 @@ void Animator::RunCallback(const PendingCallback& callback) {
         Handler<>(this, [&] { callback.behaviour(*this, callback.kind); })();  // logs exceptions
 }
 
-// Advances a layer by `seconds`, from state to state. Events and state behaviours that become due are only
+// Advances a layer by `deltaTime`, from state to state. Events and state behaviours that become due are only
 // added to `callbacks`: they run when all layers have been posed, because they may destroy the animator.
-void Animator::AdvanceLayer(Layer& layer, double seconds, PendingCallbacks& callbacks) {
+void Animator::AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks) {
     if (layer.pendingPlay) {
         const Layer::PendingPlay play = *layer.pendingPlay;
         layer.pendingPlay.reset();
-        constexpr double kAtOnce = 0;
-        EnterState(layer, play.state, play.normalisedStartTime, kAtOnce, callbacks);
+        constexpr double kNoTransition = 0;
+        EnterState(layer, play.state, play.normalisedStartTime, kNoTransition, callbacks);
     }
-    // When a state or transition ends before `seconds` have passed, the state that follows advances by the
+    // When a state or transition ends before `deltaTime` has passed, the state that follows advances by the
     // remaining seconds.
-    double secondsLeft = seconds;  // AdvanceTransition() and AdvanceState() reduce it
+    double secondsLeft = deltaTime;  // AdvanceTransition() and AdvanceState() reduce it
     // States that end at once could follow each other forever, so the number of changes is limited.
     constexpr int kMaxStateChanges = 16;
     for (int change = 0; change < kMaxStateChanges; ++change) {
@@ -400,7 +400,7 @@ bool Animator::AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallb
     secondsLeft -= usedSeconds;
     layer.normalisedTime += usedSeconds / StateDuration(layer, layer.state);
     layer.transitionTime += usedSeconds;
-    if (layer.transitionTime < layer.transitionDuration - kRoundingError) return false;
+    if (layer.transitionTime < layer.transitionDuration - kTimeTolerance) return false;
     layer.FinishTransition();
     return true;
 }
@@ -428,7 +428,7 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
         // A rounding error can move an exit time slightly beyond the end of this update. Such a transition
         // begins exactly at the end, because it would be delayed until the next update otherwise.
-        const bool isInTime = secondsUntilExit <= maxSeconds + kRoundingError;
+        const bool isInTime = secondsUntilExit <= maxSeconds + kTimeTolerance;
         const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
         if (isInTime && isEarliest)
             earliest = {.transition = &transition,
@@ -568,7 +568,7 @@ bool Animator::AreConditionsTrue(const StateMachine::ResolvedTransition& transit
                 return value < condition.value;
             case Comparison::IsEqual:
                 return value == condition.value;  // exact, so only reliable for whole numbers
-            case Comparison::IsDifferent:
+            case Comparison::IsNotEqual:
                 return value != condition.value;
         }
         return false;
@@ -584,69 +584,69 @@ bool Animator::IsVisible() const {
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
 }
 
-// Blends the pose of this layer's clips over `poseSoFar`, the pose of the layers below. For a short time
+// Blends the pose of this layer's clips over `blendedPose`, the pose of the layers below. For a short time
 // after a change of state, a cross-fade moves the bones smoothly from the previous state's pose to the
 // result.
-void Animator::Layer::ApplyTo(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose) {
-    BlendLayerPose(poseSoFar, layerPose);
+void Animator::Layer::ApplyTo(std::vector<BonePose>& blendedPose, const LayerPose& layerPose) {
+    BlendLayerPose(blendedPose, layerPose);
     const bool isCrossFadeActive = CrossFadeProgress() < 1;
-    if (isCrossFadeActive) CrossFadeFromPreviousState(poseSoFar);
-    lastPose = poseSoFar;  // from which the bones move after the next change of state
+    if (isCrossFadeActive) CrossFadeFromPreviousState(blendedPose);
+    lastPose = blendedPose;  // from which the bones move after the next change of state
 }
 
-// Blends the clips' pose over `poseSoFar`, as far as the layer's weight says. Also remembers which bones the
-// clips move, because a cross-fade only moves these bones and those of the previous state.
-void Animator::Layer::BlendLayerPose(std::vector<BonePose>& poseSoFar, const LayerPose& layerPose) {
-    const std::size_t boneCount = poseSoFar.size();
+// Blends the clips' pose over `blendedPose`, as far as the layer's weight says. Also remembers which bones
+// the clips move, because a cross-fade only moves these bones and those of the previous state.
+void Animator::Layer::BlendLayerPose(std::vector<BonePose>& blendedPose, const LayerPose& layerPose) {
+    const std::size_t boneCount = blendedPose.size();
     isBoneMoved.resize(boneCount);
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
         isBoneMoved[bone] = layerPose.weights[bone] > 0;
         if (!isBoneMoved[bone]) continue;
         // The sum of several clips' weights can be slightly greater than 1, because it is rounded.
         const float clipWeight = std::min(layerPose.weights[bone], 1.0f);
-        poseSoFar[bone] =
-            BlendPoses(poseSoFar[bone], layerPose.bones[bone], clipWeight * smoothedLayerWeight);
+        blendedPose[bone] =
+            BlendPoses(blendedPose[bone], layerPose.bones[bone], clipWeight * smoothedLayerWeight);
     }
 }
 
-// After a change of state, moves the bones smoothly from the previous state's pose to `poseSoFar`. That
+// After a change of state, moves the bones smoothly from the previous state's pose to `blendedPose`. That
 // includes bones that only the previous state has moved: they return to the pose of the layers below.
-void Animator::Layer::CrossFadeFromPreviousState(std::vector<BonePose>& poseSoFar) {
-    const std::size_t boneCount = poseSoFar.size();
+void Animator::Layer::CrossFadeFromPreviousState(std::vector<BonePose>& blendedPose) {
+    const std::size_t boneCount = blendedPose.size();
     previousStatePose.resize(boneCount);
     isBoneMovedByPreviousState.resize(boneCount);
     const float progress = CrossFadeProgress();
     const float smoothProgress = progress * progress * (3 - 2 * progress);  // starts and ends slowly
     for (std::size_t bone = 0; bone < boneCount; ++bone) {
         if (!isBoneMoved[bone] && !isBoneMovedByPreviousState[bone]) continue;
-        poseSoFar[bone] = BlendPoses(previousStatePose[bone], poseSoFar[bone], smoothProgress);
+        blendedPose[bone] = BlendPoses(previousStatePose[bone], blendedPose[bone], smoothProgress);
         isBoneMoved[bone] = true;
     }
 }
 
 // Moves the smoothed weight towards the one that the game has set, so that the bones don't jump.
-void Animator::Layer::SmoothLayerWeight(double seconds) {
-    const float maxChange = static_cast<float>(seconds) / kWeightFadeSeconds;
+void Animator::Layer::SmoothLayerWeight(double deltaTime) {
+    const float maxChange = static_cast<float>(deltaTime) / kWeightFadeSeconds;
     smoothedLayerWeight += std::clamp(weight - smoothedLayerWeight, -maxChange, maxChange);
 }
 
-// Moves the bones as the clips of all layers say. Each layer is blended over the layers below it. `seconds`
+// Moves the bones as the clips of all layers say. Each layer is blended over the layers below it. `deltaTime`
 // is the time since the last pose, by which changes of weights and cross-fades between states go on.
-void Animator::ApplyPose(double seconds) {
+void Animator::ApplyPose(double deltaTime) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
     // Poses are relative to the rest pose. They start without a rotation or translation, so a bone that no
     // clip moves stays in its rest pose.
-    std::vector<BonePose> poseSoFar(boneCount);
+    std::vector<BonePose> blendedPose(boneCount);
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
-        layer.SmoothLayerWeight(seconds);  // the bones would jump if a new weight counted at once
-        layer.AdvanceCrossFade(seconds);
+        layer.SmoothLayerWeight(deltaTime);  // the bones would jump if a new weight counted at once
+        layer.AdvanceCrossFade(deltaTime);
         SampleClips(layer, layerPose);  // replaces the previous layer's pose
-        layer.ApplyTo(poseSoFar, layerPose);
+        layer.ApplyTo(blendedPose, layerPose);
     }
-    for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, poseSoFar[bone]);
+    for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, blendedPose[bone]);
 }
 
 // Replaces `layerPose` by the blended pose of all clips of the layer's active state.

@@ -50,7 +50,7 @@ public:
     void Rebind();
     // Animates immediately instead of in the next frame. With 0 seconds, no clip advances, but requested
     // states and possible transitions begin, and the bones are posed.
-    void UpdateNow(double seconds);
+    void UpdateNow(double deltaTime);
 
     // Starts a state in the next update. Names can contain the layer: "Upper.GV_Hit.Hit_Body_Back".
     // `normalisedStartTime` is a fraction of the clip's length.
@@ -85,7 +85,7 @@ public:
 
     void OnCreated() override;
     void OnDeactivated() override;
-    void Update(double seconds) override;
+    void Update(double deltaTime) override;
 
     // Whether the last update has posed the bones. While no camera sees the object, the bones keep their
     // pose.
@@ -109,10 +109,10 @@ private:
     float GetValue(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
-    void UpdateStatesAndBones(double seconds, bool advancesNewStates);
-    void AdvanceLayers(double seconds, bool advancesNewStates, PendingCallbacks& callbacks);
+    void UpdateStatesAndBones(double deltaTime, bool advancesNewStates);
+    void AdvanceLayers(double deltaTime, bool advancesNewStates, PendingCallbacks& callbacks);
     void RunCallbacks(const PendingCallbacks& callbacks);
-    void AdvanceLayer(Layer& layer, double seconds, PendingCallbacks& callbacks);
+    void AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks);
     bool AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
     bool AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
     NextTransition FindNextTransition(const Layer& layer, double maxSeconds) const;
@@ -130,7 +130,7 @@ private:
     void RunCallback(const PendingCallback& callback);
 
     bool IsVisible() const;
-    void ApplyPose(double seconds);
+    void ApplyPose(double deltaTime);
     void SampleClips(const Layer& layer, LayerPose& layerPose) const;
     void AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
                        LayerPose& layerPose) const;

@@ -68,12 +68,12 @@ KeyPosition FindKeyPosition(int index, int keyCount, const AnimationClip& clip) 
 }
 
 // Returns the two keys before a time and the two keys after it, from which the pose at that time is
-// interpolated. `keyAfterTime` is the index of the first key after the time. Beyond the ends of the list, a
+// interpolated. `nextKeyIndex` is the index of the first key after the time. Beyond the ends of the list, a
 // loop continues with its next or previous repetition; otherwise, the first or last key is repeated.
-NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int keyAfterTime,
+NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
                           const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
-    const int firstIndex = keyAfterTime - kEndKey;  // the key after the time gets the index kEndKey
+    const int firstIndex = nextKeyIndex - kEndKey;  // the key after the time gets the index kEndKey
     NearbyKeys nearby;
     for (int i = 0; i < kNearbyKeyCount; ++i) {
         const KeyPosition position = FindKeyPosition(firstIndex + i, keyCount, clip);
@@ -168,14 +168,14 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const int count = static_cast<int>(keys.size());
     const auto time = static_cast<float>(seconds);
-    int keyAfterTime = 0;
-    while (keyAfterTime < count && keys[keyAfterTime].time <= time) ++keyAfterTime;
-    if (!clip.loop && keyAfterTime == 0) return keys.front().pose;
-    if (!clip.loop && keyAfterTime == count) return keys.back().pose;
+    int nextKeyIndex = 0;
+    while (nextKeyIndex < count && keys[nextKeyIndex].time <= time) ++nextKeyIndex;
+    if (!clip.loop && nextKeyIndex == 0) return keys.front().pose;
+    if (!clip.loop && nextKeyIndex == count) return keys.back().pose;
 
     // In a loop, the key before the time or the one after it may belong to another repetition of the clip.
     // FindNearbyKeys() has shifted that key's time by the clip's duration.
-    const NearbyKeys nearby = FindNearbyKeys(keys, keyAfterTime, clip);
+    const NearbyKeys nearby = FindNearbyKeys(keys, nextKeyIndex, clip);
     const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
     const float secondsBetweenKeys = endTime - startTime;
     // The last key of a loop may have the same time as the first key of the next repetition.

@@ -38,11 +38,11 @@ void ClipPlayer::Stop() { currentClip_ = nullptr; }
 // Advances the clip, poses the bones for the new time, and then calls the events that have become due. In a
 // loop, time_ isn't set back to 0 at the clip's end: EventsBetween() and TimeInClip() convert it to a time
 // within the clip.
-void ClipPlayer::Update(double seconds) {
+void ClipPlayer::Update(double deltaTime) {
     if (!currentClip_) return;
     const auto clip = currentClip_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;
-    time_ += std::max(seconds * speed, 0.0);
+    time_ += std::max(deltaTime * speed, 0.0);
     // Events at exactly previousTime are only included at the start of the clip. Later, the last update has
     // already called them.
     const auto events = clip->EventsBetween(previousTime, time_, /*includesEventsAtFrom=*/areStartEventsDue_);

@@ -20,7 +20,7 @@ public:
     void Stop();
 
     void OnStart() override;
-    void Update(double seconds) override;
+    void Update(double deltaTime) override;
 
 private:
     void PoseBones(const AnimationClip& clip) const;

@@ -24,12 +24,12 @@ bool DrawsOnlyWidgets(const Camera* camera) { return camera->isUiCamera; }
 // The widgets of a frame as they were drawn, to find out whether the next frame looks the same.
 struct Program::DrawnWidgets {
     explicit DrawnWidgets(std::vector<UiBatch> drawn) : batches(std::move(drawn)) {
-        for (const UiBatch& batch : batches) textureChanges.push_back(batch.texture->ChangeCount());
+        for (const UiBatch& batch : batches) textureRevisions.push_back(batch.texture->Revision());
     }
     bool operator==(const DrawnWidgets& other) const = default;
 
     std::vector<UiBatch> batches;
-    std::vector<unsigned> textureChanges;  // each batch's Texture::ChangeCount() when it was drawn
+    std::vector<unsigned> textureRevisions;  // each batch's Texture::Revision() when it was drawn
 };
 
 // Opens the window and the audio device, and connects input and drawing to the world's frames.

@@ -8,8 +8,8 @@
 namespace engine {
 
 const Aabb& Mesh::Bounds() const {
-    if (measuredChangeCount_ == changeCount_) return bounds_;
-    measuredChangeCount_ = changeCount_;
+    if (measuredRevision_ == revision_) return bounds_;
+    measuredRevision_ = revision_;
     bounds_ = vertices.empty() ? Aabb() : Aabb{vertices[0].position, vertices[0].position};
     for (const Vertex& vertex : vertices) bounds_.Include(vertex.position);
     return bounds_;

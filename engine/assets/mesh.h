@@ -43,8 +43,8 @@ public:
     std::vector<Occluder> occluders;
 
     // Call this after changing the vertices or triangles, so that the renderer and Bounds() notice it.
-    void MarkChanged() { ++changeCount_; }
-    unsigned ChangeCount() const { return changeCount_; }
+    void MarkChanged() { ++revision_; }
+    unsigned Revision() const { return revision_; }
 
     const Aabb& Bounds() const;  // the box around all vertices
 
@@ -52,8 +52,8 @@ public:
     static std::shared_ptr<Mesh> Read(std::string_view bytes);
 
 private:
-    unsigned changeCount_ = 1;
-    mutable unsigned measuredChangeCount_ = 0;  // the change count for which bounds_ is correct
+    unsigned revision_ = 1;
+    mutable unsigned measuredRevision_ = 0;  // the revision for which bounds_ is correct
     mutable Aabb bounds_;
 };
 

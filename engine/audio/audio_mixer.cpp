@@ -72,9 +72,9 @@ void SoftenSoundFromBehind(const glm::vec3& direction, float directionality,
 
 // Sets the direction from which the listener hears the sound. `distance` must not be 0, because the sound
 // would have no direction then.
-void ApplyDirection(const AudioSource& source, const Pose& listener, float distance,
+void ApplyDirection(const AudioSource& source, const Pose& listenerPose, float distance,
                     AudioOutput::VoiceSettings& settings) {
-    const glm::vec3 direction = listener.ToLocal(source.Owner().WorldPose().position) / distance;
+    const glm::vec3 direction = listenerPose.ToLocal(source.Owner().WorldPose().position) / distance;
     const float directionality = Directionality(source, distance);  // 0: from all sides, 1: from one point
     SoftenSoundFromBehind(direction, directionality, settings);
     // A sound from all sides is placed in front of the listener, where both ears hear it equally. Other
@@ -83,16 +83,17 @@ void ApplyDirection(const AudioSource& source, const Pose& listener, float dista
     settings.direction = direction * directionality + inFront * (1 - directionality);
 }
 
-// Returns how the listener hears the source. `listener` is null if the scene has no listener.
-AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listener) {
+// Returns how the listener hears the source. `listenerPose` is null if the scene has no listener.
+AudioOutput::VoiceSettings SpatialSettings(const AudioSource& source, const Pose* listenerPose) {
     AudioOutput::VoiceSettings settings;
     if (LimitedSpatialBlend(source) == 0) return settings;  // the sound is the same everywhere
     constexpr float kInaudibleDistance = 1e9f;
-    const float distance = listener ? glm::distance(listener->position, source.Owner().WorldPose().position)
-                                    : kInaudibleDistance;
+    const float distance = listenerPose
+                               ? glm::distance(listenerPose->position, source.Owner().WorldPose().position)
+                               : kInaudibleDistance;
     ApplyDistance(source, distance, settings);
-    const bool hasDirection = listener && distance >= 0.001f;
-    if (hasDirection) ApplyDirection(source, *listener, distance, settings);
+    const bool hasDirection = listenerPose && distance >= 0.001f;
+    if (hasDirection) ApplyDirection(source, *listenerPose, distance, settings);
     return settings;
 }
 
@@ -142,8 +143,8 @@ void AudioMixer::UpdateFade(Fade& fade) {
 void AudioMixer::Update() {
     UpdateFades();
     const auto listener = AudioListener::Current();
-    const Pose* const pose = listener ? &listener->Owner().WorldPose() : nullptr;
-    std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, pose); });
+    const Pose* const listenerPose = listener ? &listener->Owner().WorldPose() : nullptr;
+    std::erase_if(playing_, [&](auto& source) { return !source || !UpdateSource(*source, listenerPose); });
 }
 
 // Removes the sounds of a source that have ended, and makes their voices available for other sounds.
@@ -156,14 +157,14 @@ void AudioMixer::StopEndedSounds(AudioSource& source) {
 }
 
 // Updates the sounds that a source is playing. Returns false if none is left. An object that PlaySoundAt()
-// has created for a single sound is destroyed then. `listener` is null if the scene has no listener.
-bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listener) {
+// has created for a single sound is destroyed then. `listenerPose` is null if the scene has no listener.
+bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listenerPose) {
     StopEndedSounds(source);
     if (source.playingSounds_.empty()) {
         if (source.destroysObjectAtEnd_) Destroy(&source.Owner());
         return false;
     }
-    AudioOutput::VoiceSettings sourceSettings = SpatialSettings(source, listener);
+    AudioOutput::VoiceSettings sourceSettings = SpatialSettings(source, listenerPose);
     sourceSettings.volume = sourceSettings.volume * source.volume * AudioChannel::Get(source.channel).volume;
     sourceSettings.pitch = source.Speed();
     for (AudioSource::PlayingSound& playingSound : source.playingSounds_) {

@@ -26,7 +26,7 @@ public:
 private:
     void Update();
     static void StopEndedSounds(AudioSource& source);
-    bool UpdateSource(AudioSource& source, const Pose* listener);
+    bool UpdateSource(AudioSource& source, const Pose* listenerPose);
     void UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                      const AudioOutput::VoiceSettings& settings);
     static void UpdatePlaybackTime(const AudioSource& source, AudioSource::PlayingSound& playingSound);

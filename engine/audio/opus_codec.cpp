@@ -32,11 +32,11 @@ std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int 
     const OpusEncCallbacks callbacks{&AppendTo, &CloseNothing};
     const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> comments(ope_comments_create(),
                                                                                 &ope_comments_destroy);
-    constexpr int kMonoOrStereo = 0;  // the codec's "mapping family", which orders the channels
+    constexpr int kMappingFamily = 0;  // the codec's order of the channels for mono and stereo
     int error = 0;
     const std::unique_ptr<OggOpusEnc, void (*)(OggOpusEnc*)> encoder(
         ope_encoder_create_callbacks(&callbacks, &encoded, comments.get(), sampleRate, channels,
-                                     kMonoOrStereo, &error),
+                                     kMappingFamily, &error),
         &ope_encoder_destroy);
     if (!encoder) throw std::runtime_error("can't create an Opus encoder");
     ope_encoder_ctl(encoder.get(), OPE_SET_SERIALNO(1));  // a random number would change the file each time

@@ -27,13 +27,12 @@ bool WriteAll(int descriptor, std::string_view bytes) {
 }
 
 // Creates a file with this content. If that fails, returns false, sets `error` to the reason (errno), and
-// leaves no file behind. If `survivesPowerCut` is true, waits until the content is on the disk.
-bool CreateFile(const std::string& file, std::string_view bytes, bool survivesPowerCut, unsigned permissions,
+// leaves no file behind. If `syncsToDisk` is true, waits until the content is on the disk.
+bool CreateFile(const std::string& file, std::string_view bytes, bool syncsToDisk, unsigned permissions,
                 int& error) {
     const int descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
     const bool isOpen = descriptor >= 0;
-    const bool isWritten =
-        isOpen && WriteAll(descriptor, bytes) && (!survivesPowerCut || fsync(descriptor) == 0);
+    const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!syncsToDisk || fsync(descriptor) == 0);
     error = errno;  // before close(), which may change errno
     if (isOpen) close(descriptor);
     if (isOpen && !isWritten) std::remove(file.c_str());
@@ -87,7 +86,7 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
 
 // Writes a temporary file and then renames it, so that other programs see either the old or the new content,
 // and never half of it.
-bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool survivesPowerCut,
+bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool syncsToDisk,
                unsigned permissions) {
     std::error_code ignored;  // if the folder is still missing, CreateFile() fails, and its error is logged
     std::filesystem::create_directories(file.parent_path(), ignored);
@@ -95,7 +94,7 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool s
     // one program must not do that.
     const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
     int error = 0;
-    if (CreateFile(temporary, bytes, survivesPowerCut, permissions, error)) {
+    if (CreateFile(temporary, bytes, syncsToDisk, permissions, error)) {
         if (std::rename(temporary.c_str(), file.c_str()) == 0) return true;
         error = errno;
         std::remove(temporary.c_str());

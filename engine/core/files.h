@@ -19,9 +19,9 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
 // Replaces the file at once: other programs see the old or the new content, even if this one is killed
 // meanwhile. Creates missing folders. Returns whether the file was written; failures are logged.
 //
-// If `survivesPowerCut` is true, waits until the content is on the disk. That takes much longer, so caches
+// If `syncsToDisk` is true, waits until the content is on the disk. That takes much longer, so caches
 // and other files that are checked when they are read, and can be created again, don't need it.
-bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool survivesPowerCut = true,
+bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool syncsToDisk = true,
                unsigned permissions = 0644);
 
 }  // namespace engine

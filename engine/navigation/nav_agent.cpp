@@ -122,7 +122,7 @@ bool NavAgent::UpdatePath(const glm::vec3& goal) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     path_ = FindPathTo(goal);
     nextCorner_ = 1;  // corner 0 is the path's start
-    meshChangeCount_ = mesh ? mesh->ChangeCount() : 0;
+    meshRevision_ = mesh ? mesh->Revision() : 0;
     goal_ = HasPath() ? goal : position_;
     return HasPath();
 }
@@ -220,40 +220,40 @@ void NavAgent::SyncPositionFromObject() {
     if (updatesPosition && position != lastObjectPosition_) position_ = lastObjectPosition_ = position;
 }
 
-// Turns the object towards a horizontal direction, as far as turnSpeed allows in this many seconds.
-void NavAgent::TurnObject(const glm::vec3& direction, float seconds) {
+// Turns the object towards a horizontal direction, as far as turnSpeed allows in `deltaTime` seconds.
+void NavAgent::TurnObject(const glm::vec3& direction, float deltaTime) {
     const float angle = ToEuler(Owner().WorldPose().rotation).y;
     const float difference = AngleDifference(angle, glm::degrees(std::atan2(direction.x, direction.z)));
-    const float maxTurn = turnSpeed * seconds;
+    const float maxTurn = turnSpeed * deltaTime;
     Owner().SetRotation(FromEuler({0, angle + std::clamp(difference, -maxTurn, maxTurn), 0}));
 }
 
 // ---- moving ----
 
-// Moves the agent along its path for this many seconds. If the navigation mesh has changed, it finds a new
+// Moves the agent along its path for `deltaTime` seconds. If the navigation mesh has changed, it finds a new
 // path first.
-void NavAgent::Advance(float seconds) {
+void NavAgent::Advance(float deltaTime) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     SyncPositionFromObject();
-    if (!mesh || seconds <= 0) return;
+    if (!mesh || deltaTime <= 0) return;
     // While the agent crosses a link, it keeps its path, because no path can begin in the middle of a link.
     const bool isCrossingLink = crossesLinks && IsOnLink();
-    const bool hasMeshChanged = meshChangeCount_ != mesh->ChangeCount();
+    const bool hasMeshChanged = meshRevision_ != mesh->Revision();
     if (HasPath() && hasMeshChanged && !isCrossingLink) Repath();
 
     const glm::vec3 start = position_;
-    FollowPath(*mesh, DistanceThisFrame(seconds));
+    FollowPath(*mesh, DistanceThisFrame(deltaTime));
     const glm::vec3 offset = position_ - start;
-    velocity = offset / seconds;
+    velocity = offset / deltaTime;
 
     const glm::vec3 direction = Horizontal(offset);
-    if (updatesRotation && glm::length(direction) > 1e-4f) TurnObject(direction, seconds);
+    if (updatesRotation && glm::length(direction) > 1e-4f) TurnObject(direction, deltaTime);
     if (updatesPosition && position_ != lastObjectPosition_) MoveObject();
 }
 
-// Returns how far the agent moves in this many seconds. The agent accelerates up to its speed, and brakes
+// Returns how far the agent moves in `deltaTime` seconds. The agent accelerates up to its speed, and brakes
 // early enough to stop at its destination. If `isStopped` is set, it stops at once.
-float NavAgent::DistanceThisFrame(float seconds) const {
+float NavAgent::DistanceThisFrame(float deltaTime) const {
     const float distanceToStop = RemainingDistance() - stoppingDistance;
     const bool hasDistanceLeft = distanceToStop > 1e-3f;
     const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
@@ -265,9 +265,9 @@ float NavAgent::DistanceThisFrame(float seconds) const {
     // Other code may have set a higher velocity, for example to throw the agent into the air.
     const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
     const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, distanceToStop));
-    const float maxChange = acceleration * seconds;
+    const float maxChange = acceleration * deltaTime;
     const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
-    return std::min(newSpeed * seconds, distanceToStop);
+    return std::min(newSpeed * deltaTime, distanceToStop);
 }
 
 // Moves the agent along its path by `distanceLeft`, which is how far it may move in this frame. At the start
@@ -346,11 +346,11 @@ float NavAgent::StepTowards(const glm::vec3& target, float step, const NavMesh& 
     return glm::distance(start, position_) / std::max(step, kMinStep);
 }
 
-// Pushes the agent away from other agents that it overlaps, but no farther than it can walk in `seconds`.
-void NavAgent::SeparateFromAgents(float seconds) {
+// Pushes the agent away from other agents that it overlaps, but no farther than it can walk in `deltaTime`.
+void NavAgent::SeparateFromAgents(float deltaTime) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
-    const float maxStep = speed * seconds;
+    const float maxStep = speed * deltaTime;
     glm::vec3 push(0);  // the sum of the pushes from all overlapping agents
     for (const auto& other : NavWorld::Instance().agents)
         if (other && other != this) AddPushFrom(*other, maxStep, push);  // a sidestep depends on maxStep

@@ -74,28 +74,28 @@ private:
     void MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::vec3& goal);
     void MoveCornersOffWalls();
 
-    void Advance(float seconds);
-    float DistanceThisFrame(float seconds) const;
+    void Advance(float deltaTime);
+    float DistanceThisFrame(float deltaTime) const;
     void FollowPath(const NavMesh& mesh, float distanceLeft);
     bool WalkToNextCorner(const NavMesh& mesh, float& distanceLeft);
     bool RepathIfJustSlowed(float coveredFraction);
     void CrossLink(float& distanceLeft);
     float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
-    void SeparateFromAgents(float seconds);
+    void SeparateFromAgents(float deltaTime);
     float OverlapWith(const NavAgent& other) const;
     glm::vec3 DirectionAwayFrom(const NavAgent& other) const;
     void AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const;
     void AddSidestep(const glm::vec3& away, float maxStep, glm::vec3& push) const;
     void SyncPositionFromObject();
     void MoveObject();
-    void TurnObject(const glm::vec3& direction, float seconds);
+    void TurnObject(const glm::vec3& direction, float deltaTime);
 
     glm::vec3 position_{0, 0, 0};
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
-    std::size_t nextCorner_ = 0;    // the index of the path's corner that the agent moves to
-    bool isSlowed_ = false;         // something slowed the last step, and the agent has tried another path
-    unsigned meshChangeCount_ = 0;  // the mesh's ChangeCount() when the path was found
+    std::size_t nextCorner_ = 0;  // the index of the path's corner that the agent moves to
+    bool isSlowed_ = false;       // something slowed the last step, and the agent has tried another path
+    unsigned meshRevision_ = 0;   // the mesh's Revision() when the path was found
     // Where the agent has last put its object. If the object is elsewhere, other code has moved it.
     glm::vec3 lastObjectPosition_{0, 0, 0};
 };

@@ -32,7 +32,7 @@ constexpr int kExtraBorderCells = 3;
 constexpr int kMaxTilesPerSide = 32;   // a larger map gets larger cells
 constexpr int kMaxHeightCells = 8000;  // a little below Recast's limit; a higher map gets higher cells
 constexpr float kMinCellHeight = 0.05f;
-constexpr std::size_t kBuildThreads = 4;
+constexpr std::size_t kBuildThreadCount = 4;
 constexpr int kMaxPolygonVertices = 6;
 constexpr int kMaxPathPolygons = 2048;
 constexpr int kMaxSearchNodes = 4096;  // the most nodes that a path search visits
@@ -290,7 +290,7 @@ private:
     void BlockObstacles(rcCompactHeightfield& cells);
     TileLinks FindLinks() const;
     static void SetLinks(const TileLinks& links, dtNavMeshCreateParams& params);
-    TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& heights);
+    TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& detailMesh);
 };
 
 // Sets the parameters with which Recast builds this tile.
@@ -349,11 +349,11 @@ NavMesh::TileData NavMesh::TileBuilder::Build() {
     const ContoursPointer contours = TraceContours(*regions);
     if (contours->nconts == 0) return {};
     const PolygonsPointer polygons = BuildPolygons(*contours);
-    const PolygonHeightsPointer heights = MeasureHeights(*polygons, *regions);
+    const PolygonHeightsPointer detailMesh = MeasureHeights(*polygons, *regions);
     if (polygons->npolys == 0) return {};
     // Detour only leads paths over polygons whose flags are among the agent's areas.
     std::fill_n(polygons->flags, polygons->npolys, kWalkArea);
-    return CreateDetourData(*polygons, *heights);
+    return CreateDetourData(*polygons, *detailMesh);
 }
 
 // Finds the outlines of the walkable regions.
@@ -378,12 +378,12 @@ PolygonsPointer NavMesh::TileBuilder::BuildPolygons(rcContourSet& contours) {
 // Measures the height of the ground inside the polygons, which are flat themselves.
 PolygonHeightsPointer NavMesh::TileBuilder::MeasureHeights(const rcPolyMesh& polygons,
                                                            const rcCompactHeightfield& regions) {
-    PolygonHeightsPointer heights(rcAllocPolyMeshDetail());
-    ThrowUnless(heights != nullptr);
+    PolygonHeightsPointer detailMesh(rcAllocPolyMeshDetail());
+    ThrowUnless(detailMesh != nullptr);
     const bool isBuilt = rcBuildPolyMeshDetail(&context, polygons, regions, config.detailSampleDist,
-                                               config.detailSampleMaxError, *heights);
+                                               config.detailSampleMaxError, *detailMesh);
     ThrowUnless(isBuilt);
-    return heights;
+    return detailMesh;
 }
 
 // Adds a triangle of the map to the heightfield, as walkable ground unless it's too steep for agents.
@@ -480,7 +480,7 @@ void NavMesh::TileBuilder::SetLinks(const TileLinks& links, dtNavMeshCreateParam
 
 // Packs the tile's polygons and links into the format that Detour loads.
 NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
-                                                         const rcPolyMeshDetail& heights) {
+                                                         const rcPolyMeshDetail& detailMesh) {
     dtNavMeshCreateParams params{};
     params.verts = polygons.verts;
     params.vertCount = polygons.nverts;
@@ -489,11 +489,11 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.polyAreas = polygons.areas;
     params.polyCount = polygons.npolys;
     params.nvp = polygons.nvp;  // the most vertices that a polygon can have
-    params.detailMeshes = heights.meshes;
-    params.detailVerts = heights.verts;
-    params.detailVertsCount = heights.nverts;
-    params.detailTris = heights.tris;
-    params.detailTriCount = heights.ntris;
+    params.detailMeshes = detailMesh.meshes;
+    params.detailVerts = detailMesh.verts;
+    params.detailVertsCount = detailMesh.nverts;
+    params.detailTris = detailMesh.tris;
+    params.detailTriCount = detailMesh.ntris;
     params.tileX = x;
     params.tileY = y;
     std::copy_n(polygons.bmin, 3, params.bmin);
@@ -526,7 +526,7 @@ bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tiles) {
             builtTiles[i] = TileBuilder(*this, tiles[i].x, tiles[i].y).Build();
     };
     std::vector<std::future<void>> threads;
-    for (std::size_t i = 1; i < std::min(kBuildThreads, tiles.size()); ++i)
+    for (std::size_t i = 1; i < std::min(kBuildThreadCount, tiles.size()); ++i)
         threads.push_back(std::async(std::launch::async, buildNextTiles));
     buildNextTiles();  // the calling thread builds tiles, too
     for (auto& thread : threads) thread.get();
@@ -590,7 +590,7 @@ void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
         changedAreas.push_back(AreaAffectedBy(obstacle));
     obstacles_ = obstacles;
     RebuildTilesInside(changedAreas);
-    ++changeCount_;  // makes agents look for new paths
+    ++revision_;  // makes agents look for new paths
 }
 
 // Rebuilds the tiles above or below these points. Tiles lie side by side, and each is as high as the whole
@@ -613,7 +613,7 @@ void NavMesh::SetLinks(const std::vector<Link>& links) {
     for (const Link& link : links) starts.push_back(link.from);
     links_ = links;
     RebuildTilesAt(starts);
-    ++changeCount_;  // makes agents look for new paths
+    ++revision_;  // makes agents look for new paths
 }
 
 // ---- paths ----
@@ -674,9 +674,9 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
 // it chooses the polygons.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();  // blocks the game while the mesh is still being built
-    const float maxDistance = std::max(2 * agent_.radius, kMinSnapRadius);
+    const float snapRadius = std::max(2 * agent_.radius, kMinSnapRadius);
     // The ends of the path may be a little beside the mesh.
-    const glm::vec3 maxOffset{maxDistance, 2 * agent_.height, maxDistance};
+    const glm::vec3 maxOffset{snapRadius, 2 * agent_.height, snapRadius};
     const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
     const bool areBothOnMesh = start.polygon && end.polygon;
     if (!areBothOnMesh) return {};

@@ -78,7 +78,7 @@ public:
     void SetLinks(const std::vector<Link>& links);  // replaces the links that were set before
 
     // This number grows when obstacles or links change, so that agents know when they need new paths.
-    unsigned ChangeCount() const { return changeCount_; }
+    unsigned Revision() const { return revision_; }
 
 private:
     struct DetourMesh;
@@ -105,7 +105,7 @@ private:
     std::vector<std::uint32_t> vertexIndices_;  // three for each triangle of the map
     std::vector<Aabb> obstacles_;
     std::vector<Link> links_;
-    unsigned changeCount_ = 0;
+    unsigned revision_ = 0;
     std::unique_ptr<DetourMesh> detour_;  // the finished mesh
 };
 

@@ -25,7 +25,7 @@ using SteadyClock = std::chrono::steady_clock;
 
 namespace {
 
-constexpr std::uint32_t kMaxResponseHeader = 64 * 1024, kMaxRequest = 16 * 1024;  // bytes
+constexpr std::uint32_t kMaxResponseHeaderSize = 64 * 1024, kMaxRequestSize = 16 * 1024;  // bytes
 
 // A TCP connection, encrypted or not. The functions with names like async_read_some are called by Boost.
 class Stream {
@@ -408,8 +408,8 @@ public:
             if (!isAccepted) co_return std::nullopt;
         }
         http::request_parser<http::string_body> parser;
-        parser.header_limit(kMaxRequest);
-        parser.body_limit(kMaxRequest);
+        parser.header_limit(kMaxRequestSize);
+        parser.body_limit(kMaxRequestSize);
         error_code error;
         co_await http::async_read(stream_, buffer_, parser, asio::redirect_error(asio::use_awaitable, error));
         if (IsInvalidRequest(error)) throw std::runtime_error(error.message());
@@ -488,7 +488,7 @@ struct HttpConnection::State {
     bool hasReceivedData = false;
     SteadyClock::time_point lastResponseTime{};
 
-    Task<> ReceiveResponse(ResponseParser* parser, Milliseconds timeout, PartialFile* partialFile,
+    Task<> ReceiveResponse(ResponseParser* parser, Milliseconds idleTimeout, PartialFile* partialFile,
                            std::function<void(float)> onProgress);
 };
 
@@ -522,19 +522,20 @@ void HttpConnection::Close() { state_->stream.Close(); }
 // rest of the file is downloaded. If the connection breaks, ReceiveResponse() adds the received part to
 // `partialFile`.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
-                                           Milliseconds timeout, PartialFile* partialFile,
+                                           Milliseconds idleTimeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
     state.isReusable = false;  // until the response is complete
     state.hasReceivedData = false;
     const std::string request = FormatRequest(method, target, state.server, partialFile);
-    state.stream.SetTimeout(timeout);  // for sending; ReceiveResponse() sets it again for each received part
+    // For sending. ReceiveResponse() sets the timeout again for each received part.
+    state.stream.SetTimeout(idleTimeout);
     co_await asio::async_write(state.stream, asio::buffer(request), asio::use_awaitable);
 
     ResponseParser parser;
-    parser.header_limit(kMaxResponseHeader);
+    parser.header_limit(kMaxResponseHeaderSize);
     parser.body_limit(RemainingSizeLimit(maxSize, partialFile));
-    co_await state.ReceiveResponse(&parser, timeout, partialFile, std::move(onProgress));
+    co_await state.ReceiveResponse(&parser, idleTimeout, partialFile, std::move(onProgress));
 
     const bool isRestOfFile = IsRestOfFile(parser, partialFile);
     auto response = parser.release();
@@ -546,13 +547,13 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 }
 
 // Reads from the connection until the response is complete. If the connection breaks, adds the received part
-// to `partialFile`, so that the next attempt can continue there, and throws. `timeout` limits how long the
-// server may send nothing. `onProgress` receives the loaded fraction of the file.
-Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Milliseconds timeout,
+// to `partialFile`, so that the next attempt can continue there, and throws. `idleTimeout` limits how long
+// the server may send nothing. `onProgress` receives the loaded fraction of the file.
+Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Milliseconds idleTimeout,
                                               PartialFile* partialFile,
                                               std::function<void(float)> onProgress) {
     while (!parser->is_done()) {
-        stream.SetTimeout(timeout);
+        stream.SetTimeout(idleTimeout);
         error_code error;
         co_await http::async_read_some(stream, buffer, *parser,
                                        asio::redirect_error(asio::use_awaitable, error));

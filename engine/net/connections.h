@@ -57,12 +57,12 @@ public:
     HttpConnection& operator=(HttpConnection&&) noexcept;
     ~HttpConnection();
 
-    // Throws if the connection breaks, if the server sends nothing for `timeout`, or if the body is larger
-    // than `maxSize`. With a `partialFile`, the download continues after the loaded part; if the connection
-    // breaks, the received bytes are added to `partialFile`. `onProgress` receives the downloaded fraction of
-    // the file.
+    // Throws if the connection breaks, if the server sends nothing for `idleTimeout`, or if the body is
+    // larger than `maxSize`. With a `partialFile`, the download continues after the loaded part; if the
+    // connection breaks, the received bytes are added to `partialFile`. `onProgress` receives the downloaded
+    // fraction of the file.
     Task<HttpResponse> Request(std::string method, std::string target, std::size_t maxSize,
-                               Milliseconds timeout, PartialFile* partialFile = nullptr,
+                               Milliseconds idleTimeout, PartialFile* partialFile = nullptr,
                                std::function<void(float)> onProgress = {});
     bool CanBeReusedFor(const Url& url) const;  // whether this is an open connection to the URL's server
     bool HasReceivedData() const;               // whether the server has sent anything since the last request

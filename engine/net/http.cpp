@@ -70,8 +70,8 @@ private:
     void StartWaitingJobs() {
         while (!waitingJobs_.empty()) {
             const int maxDownloads = waitingJobs_.begin()->second.settings.maxDownloads;
-            if (runningJobs_ >= std::min(maxDownloads, maxJobsForThisSpeed_)) return;
-            ++runningJobs_;
+            if (runningJobCount_ >= std::min(maxDownloads, maxJobsForThisSpeed_)) return;
+            ++runningJobCount_;
             auto firstJob = waitingJobs_.extract(waitingJobs_.begin());  // has the highest priority
             asio::co_spawn(io_, Run(shared_from_this(), std::move(firstJob.mapped())), asio::detached);
         }
@@ -94,7 +94,7 @@ private:
             result.response.hasCertificateDateError = dynamic_cast<const CertificateDateError*>(&error);
         }
         self->AddResult(std::move(result));
-        --self->runningJobs_;
+        --self->runningJobCount_;
         self->StartWaitingJobs();
     }
 
@@ -256,7 +256,7 @@ private:
         constexpr std::size_t kMinMeasuredSize = 50'000;  // bytes; smaller files say little about the speed
         constexpr double kMinJobs = 2, kMaxJobs = 1000;
         if (fileSize < kMinMeasuredSize) return;
-        const double speedOfAllJobs = static_cast<double>(fileSize) / loadingSeconds * runningJobs_;
+        const double speedOfAllJobs = static_cast<double>(fileSize) / loadingSeconds * runningJobCount_;
         const double jobsForThisSpeed = speedOfAllJobs / settings.minDownloadSpeed;
         maxJobsForThisSpeed_ = static_cast<int>(std::clamp(jobsForThisSpeed, kMinJobs, kMaxJobs));
     }
@@ -265,7 +265,7 @@ private:
     std::multimap<int, Job, std::greater<>> waitingJobs_;  // by priority, then in the order they were added
     Connections idleConnections_, busyConnections_;
     std::unordered_map<std::string, PartialFile> partialFiles_;  // by URL
-    int runningJobs_ = 0;
+    int runningJobCount_ = 0;
     // How many jobs may run at once; see AdjustParallelDownloads.
     int maxJobsForThisSpeed_ = NetSettings().maxDownloads;
     std::atomic<float> totalProgress_ = 0;  // see Http::ProgressOfRunningDownloads

@@ -181,10 +181,10 @@ Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const C
 // Moves a convex shape in a direction and returns the first collider that it hits. The public functions for
 // spheres, boxes and capsules all use it.
 Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
-              const glm::vec3& direction, float maxLength, CastFilter filter) {
+              const glm::vec3& direction, float maxDistance, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);
     // Bullet can't cast to infinity, so the path ends behind the farthest collider at the latest.
-    const CastPath path(centre, direction, maxLength);
+    const CastPath path(centre, direction, maxDistance);
     if (path.length == 0) return {};
     const ColliderPredicate canHit = [&](const ColliderState& collider) {
         return Matches(filter, collider.component);

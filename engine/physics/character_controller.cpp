@@ -242,8 +242,8 @@ private:
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
                          const glm::vec3& positionAfterSliding) {
         centre_ = start;
-        const float climbed = MoveStraight(kUp * controller_.stepHeight).distance;
-        const bool hasClimbed = climbed > kMinMove;
+        const float climbedHeight = MoveStraight(kUp * controller_.stepHeight).distance;
+        const bool hasClimbed = climbedHeight > kMinMove;
         if (!hasClimbed) return false;
 
         MoveOverStepEdge(offset);  // moves at least so far that the capsule doesn't roll off the step
@@ -251,7 +251,7 @@ private:
         const bool isFarther = glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
         if (!isFarther) return false;
 
-        const bool standsOnFloor = LowerOntoFloor(climbed);
+        const bool standsOnFloor = LowerOntoFloor(climbedHeight);
         const bool isHigherThanBefore = centre_.y > start.y;  // otherwise there was no step
         return standsOnFloor && isHigherThanBefore;
     }

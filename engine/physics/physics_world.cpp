@@ -35,7 +35,7 @@ bool AreEqual(const Pose& a, const Pose& b) {
 
 // Converts a mesh to Bullet's format. Skips triangles with invalid vertices, and returns null if none is
 // left.
-std::unique_ptr<btStridingMeshInterface> MakeTriangles(const Mesh& mesh, const glm::vec3& scale) {
+std::unique_ptr<btStridingMeshInterface> ToBulletMesh(const Mesh& mesh, const glm::vec3& scale) {
     auto triangles = std::make_unique<btTriangleMesh>();
     for (std::size_t first = 0; first + 2 < mesh.indices.size(); first += 3) {
         btVector3 vertices[3];
@@ -77,7 +77,7 @@ std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, cons
 // Returns null for a mesh without valid triangles. Otherwise sets `triangles`, which the shape refers to.
 std::unique_ptr<btCollisionShape> MakeMeshShape(const Mesh& mesh, const glm::vec3& scale,
                                                 std::unique_ptr<btStridingMeshInterface>& triangles) {
-    triangles = MakeTriangles(mesh, scale);
+    triangles = ToBulletMesh(mesh, scale);
     if (!triangles) return nullptr;
     constexpr bool kCompressTree = true;  // saves memory in the tree that finds triangles fast
     auto shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), kCompressTree);
@@ -418,7 +418,7 @@ void PhysicsWorld::SimulateRigidBodies() {
     for (RigidBodyState* body : rigidBodies_) {
         if (!body->isSimulated) continue;
         if (body->component.hasContinuousCollision) PreventTunnelling(*body);
-        MoveObject(*body);
+        MoveObjectToBody(*body);
     }
 }
 
@@ -712,7 +712,7 @@ Hit SweepInnerSphere(const RigidBodyState& body, const btTransform& start, const
 // Moves a fast body that has passed through a wall in this physics step back to the wall. The body then
 // bounces off in the next step. Bullet can do this itself, but only for bodies with a single shape.
 void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
-    const Pose& poseBeforeStep = body.latestPose;  // MoveObject() updates it afterwards
+    const Pose& poseBeforeStep = body.latestPose;  // MoveObjectToBody() updates it afterwards
     const btTransform transformBeforeStep =
         ToBullet(Pose{poseBeforeStep.FromLocal(body.centreOfMass), poseBeforeStep.rotation});
     const btVector3& start = transformBeforeStep.getOrigin();
@@ -740,7 +740,7 @@ void LimitAngularVelocity(RigidBody& body) {
 
 // Moves the object to where the simulation has moved the body, and copies the body's velocities to the
 // component.
-void PhysicsWorld::MoveObject(RigidBodyState& body) {
+void PhysicsWorld::MoveObjectToBody(RigidBodyState& body) {
     const btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::quat rotation = FromBullet(transform.getRotation());
     const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
@@ -760,7 +760,8 @@ void PhysicsWorld::MoveObject(RigidBodyState& body) {
 // Shows interpolated bodies between their last two poses, so that they move smoothly in frames between two
 // physics steps. Bodies that other code has moved since the last physics step stay where they are.
 void PhysicsWorld::Interpolate() {
-    const float progress = static_cast<float>(World::current->clock.timeSincePhysicsStep / kPhysicsStep);
+    const float progress =
+        static_cast<float>(World::current->clock.timeSincePhysicsStep / kPhysicsStepSeconds);
     for (RigidBodyState* body : rigidBodies_) {
         SceneObject& object = body->component.Owner();
         const bool isInterpolated = body->isSimulated && body->component.isInterpolated;

@@ -152,7 +152,7 @@ private:
     std::vector<RigidBodyState::BodyCollider> AssignColliders(RigidBodyState& body);
     void RebuildCompoundShape(RigidBodyState& body);
     void PreventTunnelling(RigidBodyState& body);
-    void MoveObject(RigidBodyState& body);
+    void MoveObjectToBody(RigidBodyState& body);
     void ClearContactCache(btCollisionObject& object);
 
     static RigidBodyState* SimulatedBody(const Ref<RigidBody>& body);

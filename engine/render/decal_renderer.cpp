@@ -15,18 +15,18 @@ REGISTER_COMPONENT(DecalRenderer)
 
 namespace {
 
-// Cuts off the parts of a convex polygon that lie farther than `limit` from 0 along an axis. Called for all
-// three axes, this fits a triangle into the box of a decal.
-void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
+// Cuts off the parts of a convex polygon that lie farther than `halfSize` from 0 along an axis. Called for
+// all three axes, this fits a triangle into the box of a decal.
+void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float halfSize) {
     for (const float side : {-1.0f, 1.0f}) {
         std::vector<glm::vec3> clipped;
         for (std::size_t i = 0; i < polygon.size(); ++i) {
             const glm::vec3 &vertex = polygon[i], &next = polygon[(i + 1) % polygon.size()];
-            const float distanceInside = limit - vertex[axis] * side;  // negative outside
-            const float nextDistanceInside = limit - next[axis] * side;
+            const float distanceInside = halfSize - vertex[axis] * side;  // negative outside
+            const float nextDistanceInside = halfSize - next[axis] * side;
             const bool isInside = distanceInside >= 0, isNextInside = nextDistanceInside >= 0;
             if (isInside) clipped.push_back(vertex);
-            // Where the edge to the next vertex crosses the limit, the polygon gets a new vertex.
+            // Where the edge to the next vertex crosses a side of the box, the polygon gets a new vertex.
             if (isInside != isNextInside)
                 clipped.push_back(
                     glm::mix(vertex, next, distanceInside / (distanceInside - nextDistanceInside)));
@@ -41,10 +41,10 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float limit) {
 void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decalPose,
                         const glm::vec3& halfSize, const glm::vec3& normal,
                         std::vector<Mesh::Vertex>& vertices) {
-    constexpr float kOffset = 0.004f;  // metres above the surface, so that the decal isn't hidden by it
+    constexpr float kHeightAboveSurface = 0.004f;  // metres; otherwise the surface would hide the decal
     const auto addVertex = [&](std::size_t corner) {
         const glm::vec3& position = polygon[std::min(corner, polygon.size() - 1)];
-        vertices.push_back({.position = decalPose.FromLocal(position) + normal * kOffset,
+        vertices.push_back({.position = decalPose.FromLocal(position) + normal * kHeightAboveSurface,
                             .normal = normal,
                             .uv = {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
                             .colour = 0xffffffff});

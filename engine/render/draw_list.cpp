@@ -55,8 +55,9 @@ void FillInstanceFromMaterial(const Material& material, DrawList::Instance& inst
     const bool isHighlighted = FindShaderParameter(material, "_HighlightedOn") > 0;
     if (!isHighlighted) return;
     constexpr Colour kDefaultHighlight{1, 1, 1, 0.35f};
-    const auto colour = material.colours.find("_HighlightColor");
-    instance.highlight = PackColour(colour == material.colours.end() ? kDefaultHighlight : colour->second);
+    const auto highlightColour = material.colours.find("_HighlightColor");
+    instance.highlight =
+        PackColour(highlightColour == material.colours.end() ? kDefaultHighlight : highlightColour->second);
 }
 
 // Returns what the shaders need to know about quads with this material. Quads without a material of their own
@@ -267,15 +268,16 @@ DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertice
 
 // Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
 // instance's colour here, because the shader treats the merged mesh as a single object. Merged meshes have no
-// texture, so texture coordinates are left out. `range` has the vertices that the level of detail needs.
-void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& range,
+// texture, so texture coordinates are left out. `vertexRange` has the vertices that the level of detail
+// needs.
+void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& vertexRange,
                                                 const Instance& instance) {
     constexpr std::uint32_t kWhite = 0xffffffff;
     const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.meshToWorld);
     const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
-    vertices.resize(firstMerged + range.count);
-    for (std::uint32_t i = 0; i < range.count; ++i) {
-        const Mesh::Vertex& source = drawable.mesh->vertices[range.first + i];
+    vertices.resize(firstMerged + vertexRange.count);
+    for (std::uint32_t i = 0; i < vertexRange.count; ++i) {
+        const Mesh::Vertex& source = drawable.mesh->vertices[vertexRange.first + i];
         Mesh::Vertex& merged = vertices[firstMerged + i];
         merged.position = TransformPoint(instance.meshToWorld, source.position);
         merged.normal = TransformNormal(normalMatrix, source.normal);
@@ -286,7 +288,7 @@ void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const 
     for (std::size_t i = 0; i < sourceIndices.size(); i += 3) {
         std::array<std::uint32_t, 3> triangle{sourceIndices[i], sourceIndices[i + 1], sourceIndices[i + 2]};
         if (drawable.isMirrored) std::swap(triangle[1], triangle[2]);  // otherwise it would face backwards
-        for (const std::uint32_t index : triangle) indices.push_back(index - range.first + firstMerged);
+        for (const std::uint32_t index : triangle) indices.push_back(index - vertexRange.first + firstMerged);
     }
 }
 
@@ -343,8 +345,8 @@ void DrawList::BeginWorldPass(LayerMask visibleLayers, long frame) {
     const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
     lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
     const glm::vec2 screenSize = Screen::Instance().size;
-    const float imageHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
-    staticBatch.FindVisible(view, eye, visibleLayers, imageHeight, staticTriangles);
+    const float viewportHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
+    staticBatch.FindVisible(view, eye, visibleLayers, viewportHeight, staticTriangles);
     viewerPose = {eye, camera->Owner().WorldPose().rotation, {1, 1, 1}};
     FitShadowFrustum();
     FindFlashes(visibleLayers);
@@ -421,7 +423,7 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
     flashes.clear();
     if (!Quality::Instance().flashLights) return;
     for (const Light* light : ActiveList<Light>::All()) {
-        const float strength = light->kind == Light::Kind::Flash ? light->Strength() : 0;
+        const float strength = light->kind == Light::Kind::Flash ? light->CurrentStrength() : 0;
         if (strength <= 0) continue;
         // This camera doesn't show the layer of the player's own weapon. So a flash on a hidden layer comes
         // from that weapon, and is placed in front of the camera.
@@ -444,9 +446,9 @@ void DrawList::DimOverlappingFlashes() {
         // position of `flash`.
         float sum = 0, brightest = 0;
         for (const Flash& other : undimmed) {
-            const float distance =  // as a fraction of the range
+            const float relativeDistance =  // as a fraction of the range
                 glm::distance(flash.position, other.position) / std::max(flash.range, other.range);
-            const float brightness = Brightness(other.colour) * std::max(1 - distance, 0.0f);
+            const float brightness = Brightness(other.colour) * std::max(1 - relativeDistance, 0.0f);
             sum += brightness;
             brightest = std::max(brightest, brightness);
         }
@@ -543,11 +545,11 @@ void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& mate
                         .firstInstance = pendingInstances_.size(),
                         .instanceCount = 1,
                         .depthOnly = depthOnly};
-    const float distance = glm::dot(box.Centre() - eye, forward);
+    const float viewDepth = glm::dot(box.Centre() - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material.renderQueue,
-                             .distance = distance,
-                             .addedIndex = pendingDraws_.size(),
+                             .viewDepth = viewDepth,
+                             .submissionIndex = pendingDraws_.size(),
                              .draw = draw});
     pendingInstances_.push_back(instance);
 }
@@ -593,10 +595,10 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
 // Adds the quads of one renderer, such as all particles of an effect, as a draw call. SortTransparent() sorts
-// it by the distance of `centre`. Within `depthFadeDistance` metres in front of other surfaces, the quads
-// fade out.
+// it by the distance of `sortPosition`. Within `depthFadeDistance` metres in front of other surfaces, the
+// quads fade out.
 void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
-                        const glm::vec3& centre, const std::shared_ptr<Texture>& texture,
+                        const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
                         float depthFadeDistance) {
     const Material* const material = FindMaterial(renderer, 0);  // the default one if the renderer has none
     if (!material || quadVertices.empty()) return;
@@ -605,11 +607,11 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
                         .instanceCount = 1,
                         .firstVertex = transparentVertices.size(),
                         .vertexCount = quadVertices.size()};
-    const float distance = glm::dot(centre - eye, forward);
+    const float viewDepth = glm::dot(sortPosition - eye, forward);
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material->renderQueue,
-                             .distance = distance,
-                             .addedIndex = pendingDraws_.size(),
+                             .viewDepth = viewDepth,
+                             .submissionIndex = pendingDraws_.size(),
                              .draw = draw});
     const bool hasOwnMaterial = !renderer.materials.empty();  // otherwise the quads are unlit
     pendingInstances_.push_back(MakeQuadInstance(*material, hasOwnMaterial, depthFadeDistance));
@@ -664,7 +666,7 @@ struct DrawList::SmokeParticle {
     };
     CellRange Cells() const;
     bool IsVisible(const SmokeGrid& visibility) const;
-    void Cover(SmokeGrid& visibility) const;
+    void OccludeCells(SmokeGrid& visibility) const;
 };
 
 // Returns the cells that the particle may touch. Cells outside the screen are left out.
@@ -688,7 +690,7 @@ bool DrawList::SmokeParticle::IsVisible(const SmokeGrid& visibility) const {
 
 // Lowers the visibility of all cells that the particle covers completely, by the particle's lowest opacity
 // there.
-void DrawList::SmokeParticle::Cover(SmokeGrid& visibility) const {
+void DrawList::SmokeParticle::OccludeCells(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x) {
@@ -751,13 +753,13 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
                        &oppositeCorner = transparentVertices[firstVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
     const glm::vec4 clipCentre = view.ToClip() * glm::vec4(worldCentre, 1);
-    const float distance = clipCentre.w;  // metres in front of the camera
-    if (distance <= camera->nearPlane) return;
-    const glm::vec2 screenCentre = glm::vec2(clipCentre) / distance;  // from -1 to 1
+    const float viewDepth = clipCentre.w;  // metres in front of the camera
+    if (viewDepth <= camera->nearPlane) return;
+    const glm::vec2 ndcCentre = glm::vec2(clipCentre) / viewDepth;  // from -1 to 1
     const float halfSizeInMetres = HalfSideOfSquare(corner.position, oppositeCorner.position);
-    smoke.push_back({.distance = distance,
-                     .gridCentre = ClipSpaceToSmokeGrid(screenCentre),
-                     .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, distance, clipSizePerMetre),
+    smoke.push_back({.distance = viewDepth,
+                     .gridCentre = ClipSpaceToSmokeGrid(ndcCentre),
+                     .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, viewDepth, clipSizePerMetre),
                      .firstVertex = firstVertex,
                      .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
 }
@@ -781,7 +783,7 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     std::vector<bool> isHidden(transparentVertices.size());
     for (const SmokeParticle& particle : nearestFirst) {
         if (particle.IsVisible(visibility))
-            particle.Cover(visibility);
+            particle.OccludeCells(visibility);
         else
             isHidden[particle.firstVertex] = true;
     }
@@ -822,7 +824,7 @@ void DrawList::SortPendingDraws() {
     const auto sortKey = [](const PendingDraw& pending) {
         const Renderer& renderer = *pending.renderer;
         return std::tuple(pending.renderQueue, std::string_view(renderer.sortingLayer), renderer.sortingOrder,
-                          -pending.distance, !pending.draw.depthOnly, pending.addedIndex);
+                          -pending.viewDepth, !pending.draw.depthOnly, pending.submissionIndex);
     };
     std::ranges::sort(pendingDraws_, {}, sortKey);
 }

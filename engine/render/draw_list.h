@@ -98,7 +98,8 @@ public:
         std::vector<InstanceDestination> ChooseDrawsToMerge();
         void DistributeInstances(std::vector<InstanceDestination>& destinations);
         static VertexRange FindMergeableVertices(const DrawCall& draw);
-        void AppendToMergedMesh(const Drawable& drawable, const VertexRange& range, const Instance& instance);
+        void AppendToMergedMesh(const Drawable& drawable, const VertexRange& vertexRange,
+                                const Instance& instance);
 
         std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
         // The instances that were added, each with the index of its draw call in `draws`.
@@ -143,19 +144,19 @@ public:
 
     void AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                  const CachedTransform& transform, std::size_t materialIndex);
-    // Adds transparent quads of four vertices each. They are sorted by the distance of `centre`. If `texture`
-    // is null, the quads get the material's texture. For `depthFadeDistance` see Instance.
+    // Adds transparent quads of four vertices each. They are sorted by the distance of `sortPosition`. If
+    // `texture` is null, the quads get the material's texture. For `depthFadeDistance` see Instance.
     void AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
-                  const glm::vec3& centre, const std::shared_ptr<Texture>& texture = nullptr,
+                  const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture = nullptr,
                   float depthFadeDistance = 0);
 
 private:
     struct PendingDraw {  // a draw call for transparent objects that isn't sorted yet
         const Renderer* renderer;
         int renderQueue;
-        float distance;
-        std::size_t addedIndex;  // keeps the order of adding for draws at the same distance
-        DrawCall draw;           // refers to pendingInstances_
+        float viewDepth;
+        std::size_t submissionIndex;  // keeps the order of adding for draws at the same distance
+        DrawCall draw;                // refers to pendingInstances_
     };
     struct SmokeParticle;
     // The opacity of a round smoke particle at ten distances from its centre. The last one is at the edge.

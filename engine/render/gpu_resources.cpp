@@ -10,14 +10,14 @@ namespace engine {
 namespace {
 
 // Compiles a shader for the version of OpenGL that is in use. Throws the driver's message if it has errors.
-GLuint CompileShader(GLenum kind, const std::string& text) {
+GLuint CompileShader(GLenum kind, const std::string& source) {
     const char* header = epoxy_is_desktop_gl()
                              ? "#version 330 core\n"
                              : "#version 300 es\nprecision highp float;\nprecision highp sampler2D;\n"
                                "precision highp sampler2DShadow;\n";
-    const char* const texts[] = {header, text.c_str()};
+    const char* const sources[] = {header, source.c_str()};
     const GLuint shader = glCreateShader(kind);
-    glShaderSource(shader, 2, texts, nullptr);
+    glShaderSource(shader, 2, sources, nullptr);
     glCompileShader(shader);
     GLint isCompiled = 0;
     glGetShaderiv(shader, GL_COMPILE_STATUS, &isCompiled);
@@ -32,15 +32,15 @@ constexpr int kBytesPerPixel = 4;  // red, green, blue and alpha, for colour tex
 // Scales an image down to half its size, for mipmaps. Each new pixel is the average of four. The result
 // replaces the image in the same memory. The new pixels take less room, so they only overwrite pixels that
 // aren't needed any more.
-void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
-    const glm::ivec2 half = glm::max(size / 2, 1);
+void DownsampleByHalf(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
+    const glm::ivec2 halfSize = glm::max(size / 2, 1);
     // The only column or row of a narrow image is combined with itself.
     const int bytesToRight = size.x > 1 ? kBytesPerPixel : 0;
     const int bytesToBelow = size.y > 1 ? size.x * kBytesPerPixel : 0;
     std::uint8_t* target = pixels.data();
-    for (int y = 0; y < half.y; ++y) {
+    for (int y = 0; y < halfSize.y; ++y) {
         const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * kBytesPerPixel;
-        for (int x = 0; x < half.x; ++x, source += 2 * kBytesPerPixel)
+        for (int x = 0; x < halfSize.x; ++x, source += 2 * kBytesPerPixel)
             for (int channel = 0; channel < kBytesPerPixel; ++channel) {
                 const std::uint8_t* const topLeft = source + channel;
                 const int sum = topLeft[0] + topLeft[bytesToRight] + topLeft[bytesToBelow] +
@@ -48,7 +48,7 @@ void HalveImage(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
                 *target++ = static_cast<std::uint8_t>((sum + 2) / 4);  // rounded
             }
     }
-    size = half;
+    size = halfSize;
     pixels.resize(std::size_t(size.x) * size.y * kBytesPerPixel);
 }
 
@@ -86,7 +86,7 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
         glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      mipmap.data());
         if (size == glm::ivec2(1)) break;
-        HalveImage(mipmap, size);
+        DownsampleByHalf(mipmap, size);
     }
 }
 
@@ -102,7 +102,7 @@ void ReadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<s
 // Scales the strip down to half of its size, and adds it to the end of the mipmap.
 void AppendHalvedStrip(std::vector<std::uint8_t>& strip, glm::ivec2 stripSize,
                        std::vector<std::uint8_t>& mipmap) {
-    HalveImage(strip, stripSize);
+    DownsampleByHalf(strip, stripSize);
     mipmap.insert(mipmap.end(), strip.begin(), strip.end());
 }
 
@@ -133,10 +133,10 @@ void UploadBuffer(GLenum target, const std::vector<T>& content) {
 }  // namespace
 
 // Compiles both shaders and links them. Throws the driver's message if that fails.
-GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader) {
+GLuint LinkProgram(const std::string& vertexShaderSource, const std::string& fragmentShaderSource) {
     const GLuint program = glCreateProgram();
-    for (const GLuint shader :
-         {CompileShader(GL_VERTEX_SHADER, vertexShader), CompileShader(GL_FRAGMENT_SHADER, fragmentShader)}) {
+    for (const GLuint shader : {CompileShader(GL_VERTEX_SHADER, vertexShaderSource),
+                                CompileShader(GL_FRAGMENT_SHADER, fragmentShaderSource)}) {
         glAttachShader(program, shader);
         glDeleteShader(shader);  // the program keeps the shader as long as it needs it
     }
@@ -189,15 +189,15 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 // Binds the copy of a texture on the graphics card. Uploads the texture first if it is new or has changed.
 // After the upload, the texture frees its own pixels if it can decode them again from its PNG file.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
-    GpuTexture& copy = textures_[texture.get()];
-    if (!copy.texture) {
-        copy.original = texture;  // lets FreeUnused() notice when the texture is destroyed
-        glGenTextures(1, &copy.texture);
+    GpuTexture& gpuTexture = textures_[texture.get()];
+    if (!gpuTexture.texture) {
+        gpuTexture.original = texture;  // lets FreeUnused() notice when the texture is destroyed
+        glGenTextures(1, &gpuTexture.texture);
     }
-    glBindTexture(GL_TEXTURE_2D, copy.texture);
-    const bool isUpToDate = copy.changeCount == texture->ChangeCount();  // never if the copy is new
+    glBindTexture(GL_TEXTURE_2D, gpuTexture.texture);
+    const bool isUpToDate = gpuTexture.revision == texture->Revision();  // never if the copy is new
     if (isUpToDate) return;
-    copy.changeCount = texture->ChangeCount();
+    gpuTexture.revision = texture->Revision();
     // Only colour textures have mipmaps. Textures with only alpha are for text, which is drawn in the size of
     // its texture.
     const bool hasMipmaps = texture->format == Texture::Format::Rgba;
@@ -228,18 +228,18 @@ void GpuResources::SetVertexAttributes() {
 // Binds the copy of a mesh on the graphics card to the current vertex array. Uploads the mesh first if it is
 // new or has changed. The index buffer has the triangles in full detail first, and then those in low detail.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
-    GpuMesh& copy = meshes_[mesh.get()];
-    if (!copy.vertexBuffer) {
-        copy.original = mesh;  // lets FreeUnused() notice when the mesh is destroyed
-        glGenBuffers(1, &copy.vertexBuffer);
-        glGenBuffers(1, &copy.indexBuffer);
+    GpuMesh& gpuMesh = meshes_[mesh.get()];
+    if (!gpuMesh.vertexBuffer) {
+        gpuMesh.original = mesh;  // lets FreeUnused() notice when the mesh is destroyed
+        glGenBuffers(1, &gpuMesh.vertexBuffer);
+        glGenBuffers(1, &gpuMesh.indexBuffer);
     }
-    glBindBuffer(GL_ARRAY_BUFFER, copy.vertexBuffer);
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, copy.indexBuffer);
+    glBindBuffer(GL_ARRAY_BUFFER, gpuMesh.vertexBuffer);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, gpuMesh.indexBuffer);
     SetVertexAttributes();
-    const bool isUpToDate = copy.changeCount == mesh->ChangeCount();  // never if the copy is new
+    const bool isUpToDate = gpuMesh.revision == mesh->Revision();  // never if the copy is new
     if (isUpToDate) return;
-    copy.changeCount = mesh->ChangeCount();
+    gpuMesh.revision = mesh->Revision();
     UploadBuffer(GL_ARRAY_BUFFER, mesh->vertices);
     std::vector<std::uint32_t> indices = mesh->indices;
     indices.insert(indices.end(), mesh->lowDetailIndices.begin(), mesh->lowDetailIndices.end());
@@ -281,11 +281,11 @@ void GpuResources::FreeUnused() {
 
 // Creates the framebuffer again if its size or its number of samples changes. Several samples for each pixel
 // smooth the edges of objects. Such an image has no texture, and has to be copied before shaders can read it.
-void RenderTarget::Resize(const glm::ivec2& size, int samples) {
-    if (framebuffer_ && size == size_ && samples == samples_) return;
+void RenderTarget::Resize(const glm::ivec2& size, int sampleCount) {
+    if (framebuffer_ && size == size_ && sampleCount == sampleCount_) return;
     Free();
     size_ = size;
-    samples_ = samples;
+    sampleCount_ = sampleCount;
     GLint maxSamples = 0;
     glGetIntegerv(GL_MAX_SAMPLES, &maxSamples);
     glGenFramebuffers(1, &framebuffer_);
@@ -293,11 +293,11 @@ void RenderTarget::Resize(const glm::ivec2& size, int samples) {
     const auto attachBuffer = [&](GLuint& buffer, GLenum format, GLenum attachment) {
         glGenRenderbuffers(1, &buffer);
         glBindRenderbuffer(GL_RENDERBUFFER, buffer);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, std::min(samples, maxSamples), format, size.x,
+        glRenderbufferStorageMultisample(GL_RENDERBUFFER, std::min(sampleCount, maxSamples), format, size.x,
                                          size.y);
         glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, buffer);
     };
-    if (samples > 0)
+    if (sampleCount > 0)
         attachBuffer(colourBuffer_, GL_RGBA8, GL_COLOR_ATTACHMENT0);
     else
         AttachTexture();
@@ -338,7 +338,8 @@ void RenderTarget::CopyTo(GLuint framebuffer) const {
 
 // Copies the image from the graphics card into a texture in memory, for screenshots.
 std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
-    if (samples_ > 0) {  // OpenGL can't read a multisampled image, so a copy with averaged samples is read
+    // OpenGL can't read a multisampled image, so a copy with averaged samples is read.
+    if (sampleCount_ > 0) {
         const RenderTarget singleSampled(size_, 0);
         CopyTo(singleSampled.framebuffer_);
         return singleSampled.ReadPixels();

@@ -15,7 +15,7 @@ namespace engine {
 
 // Compiles and links a program. The same shader texts serve OpenGL 3.3 and ES 3.0, so they must not have a
 // #version line, which this function adds. Throws the driver's message if the shaders have errors.
-GLuint LinkProgram(const std::string& vertexShader, const std::string& fragmentShader);
+GLuint LinkProgram(const std::string& vertexShaderSource, const std::string& fragmentShaderSource);
 
 // Sets a uniform of the program in use.
 void SetUniform(GLuint program, const char* name, float value);
@@ -49,14 +49,14 @@ private:
     struct GpuTexture {
         std::weak_ptr<const Asset> original;  // expires when the texture is destroyed
         GLuint texture = 0;
-        // The original's ChangeCount() when it was uploaded. The 0 of a new copy differs from every
-        // ChangeCount(), so the first Bind() always uploads the original.
-        unsigned changeCount = 0;
+        // The original's Revision() when it was uploaded. The 0 of a new copy differs from every
+        // Revision(), so the first Bind() always uploads the original.
+        unsigned revision = 0;
     };
     struct GpuMesh {
         std::weak_ptr<const Asset> original;
         GLuint vertexBuffer = 0, indexBuffer = 0;
-        unsigned changeCount = 0;  // like GpuTexture::changeCount
+        unsigned revision = 0;  // like GpuTexture::revision
     };
     std::unordered_map<const Asset*, GpuTexture> textures_;
     std::unordered_map<const Asset*, GpuMesh> meshes_;
@@ -69,12 +69,13 @@ private:
 class RenderTarget {
 public:
     RenderTarget() = default;
-    RenderTarget(const glm::ivec2& size, int samples) { Resize(size, samples); }
+    RenderTarget(const glm::ivec2& size, int sampleCount) { Resize(size, sampleCount); }
     ~RenderTarget() { Free(); }
     RenderTarget(const RenderTarget&) = delete;
     RenderTarget& operator=(const RenderTarget&) = delete;
 
-    void Resize(const glm::ivec2& size, int samples);  // loses the content if the size or `samples` changes
+    // Loses the content if the size or the number of samples for each pixel changes.
+    void Resize(const glm::ivec2& size, int sampleCount);
     // From now on, draws straight into the window instead of a framebuffer of its own.
     void UseWindow(const glm::ivec2& size);
     void CopyTo(GLuint framebuffer) const;  // into a framebuffer of the same size
@@ -90,7 +91,7 @@ private:
 
     GLuint framebuffer_ = 0, texture_ = 0, colourBuffer_ = 0, depthBuffer_ = 0;
     glm::ivec2 size_{0, 0};
-    int samples_ = 0;
+    int sampleCount_ = 0;
 };
 
 }  // namespace engine

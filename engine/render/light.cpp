@@ -18,7 +18,7 @@ void Light::OnActivated() {
 void Light::OnDeactivated() { ActiveList<Light>::Remove(this); }
 
 // Returns the current strength: a flash gets weaker from the moment in which it is switched on.
-float Light::Strength() const {
+float Light::CurrentStrength() const {
     if (kind != Kind::Flash) return strength;
     const auto age = static_cast<float>(World::current->clock.gameTime - activationTime_);
     return strength * std::max(0.0f, 1 - age / std::max(flashDuration, 1e-3f));

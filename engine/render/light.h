@@ -22,7 +22,7 @@ public:
     float flashDuration = 0.1f;  // seconds until a flash has faded
     HAS_FIELDS(Light)
 
-    float Strength() const;  // the current strength, which is below `strength` while a flash fades
+    float CurrentStrength() const;  // less than `strength` while a flash fades
 
 private:
     void OnActivated() override;

@@ -112,12 +112,12 @@ void Particles::OnDeactivated() {
     particles_.clear();
 }
 
-// Adds up to `count` particles. Low graphics settings reduce larger counts, but not below kAlwaysEmitted.
+// Adds up to `count` particles. Low graphics settings reduce larger counts, but not below kMinReducedCount.
 void Particles::Emit(int count) {
-    constexpr int kAlwaysEmitted = 3;
-    if (count > kAlwaysEmitted) {
+    constexpr int kMinReducedCount = 3;
+    if (count > kMinReducedCount) {
         const float reducedCount = static_cast<float>(count) * Quality::Instance().particleDensity;
-        count = std::max(kAlwaysEmitted, static_cast<int>(reducedCount));
+        count = std::max(kMinReducedCount, static_cast<int>(reducedCount));
     }
     const Pose& pose = Owner().WorldPose();
     const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));

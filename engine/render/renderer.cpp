@@ -66,14 +66,14 @@ Aabb TransformBounds(const std::array<glm::vec4, 3>& meshToWorld, const Aabb& me
 
 // Calculates the matrix and the bounding box again if the object has moved or the mesh has changed.
 void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
-    const unsigned objectMoveCount = object.MoveCount(), meshChangeCount = mesh.ChangeCount();
+    const unsigned objectMoveCount = object.MoveCount(), meshRevision = mesh.Revision();
     if (object_ == &object && mesh_ == &mesh && objectMoveCount_ == objectMoveCount &&
-        meshChangeCount_ == meshChangeCount)
+        meshRevision_ == meshRevision)
         return;
     object_ = &object;
     objectMoveCount_ = objectMoveCount;
     mesh_ = &mesh;
-    meshChangeCount_ = meshChangeCount;
+    meshRevision_ = meshRevision;
 
     const Pose& pose = object.WorldPose();
     const glm::mat4 matrix = pose.Matrix();

@@ -28,7 +28,7 @@ public:
 private:
     const SceneObject* object_ = nullptr;
     const Mesh* mesh_ = nullptr;
-    unsigned objectMoveCount_ = 0, meshChangeCount_ = 0;  // MoveCount() and ChangeCount() at the last update
+    unsigned objectMoveCount_ = 0, meshRevision_ = 0;  // MoveCount() and Revision() at the last update
 };
 
 class Renderer : public Component {

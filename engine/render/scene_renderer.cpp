@@ -119,8 +119,8 @@ void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     resources_.FreeUnused();
     SetOpaqueState();  // also for the shadow map
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
-    UploadBuffers();
-    DrawShadows();
+    UploadFrameData();
+    DrawShadowMap();
 
     BeginView(target);
     // With some drivers, the view is drawn faster if the shadow map is finished first. This also gives the
@@ -159,7 +159,7 @@ void SceneRenderer::SetOpaqueState() {
 
 // Uploads what changes in each frame. The static batch, a single mesh of static objects without textures, is
 // only uploaded when it has changed.
-void SceneRenderer::UploadBuffers() {
+void SceneRenderer::UploadFrameData() {
     UploadInstances({&drawList_->opaque.instances, &drawList_->shadowCasters.instances,
                      &drawList_->transparentInstances});
     if (!drawList_->transparentVertices.empty()) {
@@ -276,14 +276,14 @@ std::array<unsigned, StaticBatch::kSurfaceKinds> SceneRenderer::StaticBatchShade
 }
 
 // Draws all copies of a mesh at once. `draw.firstInstance` is an index in one of the draw list's lists of
-// instances. `listStart` is where that list starts in the instance buffer. For a mesh without a texture, the
-// caller has to choose a shader that reads none, or to bind whiteTexture_.
-void SceneRenderer::DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart) {
+// instances. `listFirstInstance` is where that list starts in the instance buffer. For a mesh without a
+// texture, the caller has to choose a shader that reads none, or to bind whiteTexture_.
+void SceneRenderer::DrawMesh(const DrawList::DrawCall& draw, std::size_t listFirstInstance) {
     const DrawList::Drawable& drawable = draw.drawable;
     if (drawable.texture) resources_.Bind(drawable.texture);
     glBindVertexArray(dynamicVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetInstanceAttributes(listStart + draw.firstInstance);
+    SetInstanceAttributes(listFirstInstance + draw.firstInstance);
     // Triangles are clockwise as seen from outside.
     glFrontFace(drawable.isMirrored ? GL_CCW : GL_CW);
     // In the index buffer, the triangles in low detail follow those in full detail.
@@ -446,20 +446,21 @@ void SceneRenderer::DrawSky() {
     const bool showsSun = lighting.sunLight && IsSunInView(sunDirection, halfViewSize);
     // The cosine of the angle between the sun and the centre of the view.
     const float sunCosine = sunDirection.z;
-    const glm::ivec2 grid = ChooseSkyGrid(sunCosine);  // finer near the sun, where the colours change more
+    // The grid is finer near the sun, where the colours change more.
+    const glm::ivec2 gridSize = ChooseSkyGrid(sunCosine);
 
     const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
     glUseProgram(program);
-    SetSkyGridUniforms(program, halfRight, halfUp, grid);
+    SetSkyGridUniforms(program, halfRight, halfUp, gridSize);
     SetSkyUniforms(program, *drawList_->sky, lighting);
     // The lowest rows show only haze. They are skipped, because ClearView() has already filled the view with
     // the colour of the haze.
-    const int firstRow = CountHazeRows(halfRight, halfUp, grid.y);
+    const int firstRow = CountHazeRows(halfRight, halfUp, gridSize.y);
     glFrontFace(GL_CCW);  // the sky's triangles are anticlockwise; each mesh sets its own order
     glDepthMask(GL_FALSE);
     glBindVertexArray(emptyVertexArray_);
-    const int rowVertices = grid.x * 6;  // two triangles for each rectangle
-    glDrawArrays(GL_TRIANGLES, firstRow * rowVertices, (grid.y - firstRow) * rowVertices);
+    const int rowVertices = gridSize.x * 6;  // two triangles for each rectangle
+    glDrawArrays(GL_TRIANGLES, firstRow * rowVertices, (gridSize.y - firstRow) * rowVertices);
     glDepthMask(GL_TRUE);
 }
 
@@ -471,8 +472,8 @@ int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& ha
     // check both ends and the middle, because the sun's glow is too wide to fit between these points.
     const auto isEdgeHaze = [&](int edge) {
         // From -1 at the lower edge of the view to 1 at the upper edge.
-        const float height = 2 * static_cast<float>(edge) / static_cast<float>(rows) - 1;
-        const glm::vec3 centre = drawList_->forward + halfUp * height;
+        const float ndcY = 2 * static_cast<float>(edge) / static_cast<float>(rows) - 1;
+        const glm::vec3 centre = drawList_->forward + halfUp * ndcY;
         return ShowsOnlyHaze(centre - halfRight, directionToSun) && ShowsOnlyHaze(centre, directionToSun) &&
                ShowsOnlyHaze(centre + halfRight, directionToSun);
     };
@@ -582,8 +583,9 @@ void SceneRenderer::CreateDynamicVertexArray() {
 // stutter. The empty scissor rectangle and the framebuffer stay set, until Draw() sets its own.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
-    // The shader for depths needs a shadow map to draw into. DrawShadows() gives the map its real size later.
-    // Neither size is a power of two, because some drivers would compile shaders again for such a size.
+    // The shader for depths needs a shadow map to draw into. DrawShadowMap() gives the map its real size
+    // later. Neither size is a power of two, because some drivers would compile shaders again for such a
+    // size.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glEnable(GL_SCISSOR_TEST);

@@ -54,7 +54,7 @@ private:
 
     // ---- scene_renderer.cpp ----
 
-    void UploadBuffers();
+    void UploadFrameData();
     void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
     void BeginView(const RenderTarget& target);
     void WaitForShadowMap();
@@ -89,7 +89,7 @@ private:
         return FirstShadowCasterInstance() + drawList_->shadowCasters.instances.size();
     }
 
-    void DrawMesh(const DrawList::DrawCall& draw, std::size_t listStart);
+    void DrawMesh(const DrawList::DrawCall& draw, std::size_t listFirstInstance);
     void DrawQuads(const DrawList::DrawCall& draw);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t firstInstance);
@@ -103,18 +103,18 @@ private:
 
     unsigned ShadowFlags() const;
     bool UsesShadowMap() const { return ShadowFlags() & Shadows; }
-    void DrawShadows();
+    void DrawShadowMap();
     void DrawMovingShadows();
     void ResizeShadowMap();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
-    void RedrawStaticShadows(const Rect& area);
-    void DrawStaticShadowCasters(const Rect& area);
+    void RedrawStaticShadows(const Rect& uvArea);
+    void DrawStaticShadowCasters(const Rect& uvArea);
     bool MustRedrawAllStaticShadows() const;
     std::vector<Rect> UpdateStaticShadows();
     std::vector<Rect> RedrawChangedStaticShadows();
-    void CopyStaticShadows(const std::vector<Rect>& areas);
-    void DrawCopiedShadowAreas(const std::vector<Rect>& areas);
+    void CopyStaticShadows(const std::vector<Rect>& uvAreas);
+    void DrawCopiedShadowAreas(const std::vector<Rect>& uvAreas);
     void BindStaticShadowMap();
 
     // ---- scene_renderer_shaders.cpp ----

@@ -225,19 +225,19 @@ void SceneRenderer::SetPointLightUniforms(GLuint program) {
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     // The camera's distance from the nearest light that is left out. The chosen lights fade out as their own
     // distance approaches this one.
-    const float firstLeftOutDistance =
+    const float nearestOmittedLightDistance =
         sortedLights.size() > maxCount ? sortedLights[maxCount].distance : 1e9f;
     sortedLights.resize(std::min(sortedLights.size(), maxCount));
 
-    std::array<glm::vec4, kMaxLights> lights{};  // xyz: position, w: 1 / range
+    std::array<glm::vec4, kMaxLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
     std::array<glm::vec3, kMaxLights> colours{};
     for (std::size_t i = 0; i < sortedLights.size(); ++i) {
         const auto [distance, index] = sortedLights[i];
         const PointLight& light = lighting.pointLights[index];
-        lights[i] = {light.position, 1 / light.range};
-        colours[i] = light.colour * std::min((firstLeftOutDistance - distance) / kFadeDistance, 1.0f);
+        positionsAndInverseRanges[i] = {light.position, 1 / light.range};
+        colours[i] = light.colour * std::min((nearestOmittedLightDistance - distance) / kFadeDistance, 1.0f);
     }
-    glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &lights[0].x);
+    glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &positionsAndInverseRanges[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
 }
 

@@ -56,7 +56,7 @@ void SceneRenderer::ResizeShadowMap() {
 
 // Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
 // copied from the static shadow map, so that only moving objects are drawn in each frame.
-void SceneRenderer::DrawShadows() {
+void SceneRenderer::DrawShadowMap() {
     if (!UsesShadowMap()) return;
     ResizeShadowMap();
     glEnable(GL_SCISSOR_TEST);  // the border of the map has to stay empty, see DrawMovingShadows()
@@ -107,11 +107,11 @@ void SceneRenderer::ResizeStaticShadowMap() {
 
 // Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
 // The coordinates of the area are from 0 to 1. The area is enlarged by a pixel on each side, so that no rest
-// of an old shadow stays at its edge. DrawShadows() has set the viewport and enabled the scissor test.
-void SceneRenderer::RedrawStaticShadows(const Rect& area) {
+// of an old shadow stays at its edge. DrawShadowMap() has set the viewport and enabled the scissor test.
+void SceneRenderer::RedrawStaticShadows(const Rect& uvArea) {
     const glm::vec2 mapSize(staticShadowMap_.size);
-    const glm::ivec2 minPixel = glm::clamp(glm::floor(area.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
-    const glm::ivec2 maxPixel = glm::clamp(glm::ceil(area.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
+    const glm::ivec2 minPixel = glm::clamp(glm::floor(uvArea.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
+    const glm::ivec2 maxPixel = glm::clamp(glm::ceil(uvArea.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
     const auto setScissor = [](const glm::ivec2& min, const glm::ivec2& max) {
         const glm::ivec2 areaSize = glm::max(max - min, 0);
         glScissor(min.x, min.y, areaSize.x, areaSize.y);
@@ -127,8 +127,8 @@ void SceneRenderer::RedrawStaticShadows(const Rect& area) {
 // Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
 // 1. This overwrites the indices of the visible triangles, which DrawStaticBatch() uploads again in each
 // frame.
-void SceneRenderer::DrawStaticShadowCasters(const Rect& area) {
-    const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(area);
+void SceneRenderer::DrawStaticShadowCasters(const Rect& uvArea) {
+    const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(uvArea);
     const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
@@ -185,14 +185,14 @@ std::vector<Rect> SceneRenderer::RedrawChangedStaticShadows() {
 
 // Copies areas of the static shadow map into the shadow map, which removes the shadows that moving objects
 // had in the last frame. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
+void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);  // the rectangle is from an earlier draw, and would cut off the areas
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
-    DrawCopiedShadowAreas(areas);
-    // Restores the OpenGL state that DrawShadows() has set, because it draws the shadows of moving objects
+    DrawCopiedShadowAreas(uvAreas);
+    // Restores the OpenGL state that DrawShadowMap() has set, because it draws the shadows of moving objects
     // next.
     glDepthFunc(GL_LEQUAL);
     glEnable(GL_CULL_FACE);
@@ -203,19 +203,19 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& areas) {
 // Copies areas from the static shadow map into the shadow map, whose framebuffer is bound. For each area, a
 // rectangle is drawn whose shader copies the depths. One draw call copies many areas. Needs the depth test
 // GL_ALWAYS, so that all old depths are replaced. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& areas) {
-    constexpr std::size_t kMaxAreas = 32;  // in one draw call, see kRestoreShadowsVertexShader
-    constexpr GLsizei kAreaVertices = 6;   // two triangles
+void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& uvAreas) {
+    constexpr std::size_t kMaxAreasPerDraw = 32;  // see kRestoreShadowsVertexShader
+    constexpr GLsizei kVerticesPerArea = 6;       // two triangles
     const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
     glUseProgram(program);
     BindStaticShadowMap();
     SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));
     glBindVertexArray(emptyVertexArray_);
-    for (std::size_t first = 0; first < areas.size(); first += kMaxAreas) {
-        const auto count = static_cast<GLsizei>(std::min(areas.size() - first, kMaxAreas));
+    for (std::size_t first = 0; first < uvAreas.size(); first += kMaxAreasPerDraw) {
+        const auto count = static_cast<GLsizei>(std::min(uvAreas.size() - first, kMaxAreasPerDraw));
         static_assert(sizeof(Rect) == sizeof(glm::vec4));  // the shader reads each area as one vector
-        glUniform4fv(glGetUniformLocation(program, "areas"), count, &areas[first].min.x);
-        glDrawArrays(GL_TRIANGLES, 0, count * kAreaVertices);
+        glUniform4fv(glGetUniformLocation(program, "areas"), count, &uvAreas[first].min.x);
+        glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
     }
 }
 

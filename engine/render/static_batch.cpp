@@ -40,9 +40,9 @@ float ZoomFactor(float projectionScale) {
 
 // Returns how high a detail has to look, as a fraction of its distance, to be drawn. Details that are less
 // than a pixel high would break into dashes. Multisampling allows half a pixel.
-float MinApparentHeight(float imageHeight, float projectionScale) {
+float MinApparentHeight(float viewportHeight, float projectionScale) {
     const float minPixels = Screen::Instance().IsMultisampled() ? 0.5f : 1;
-    return minPixels * 2 / (imageHeight * projectionScale);
+    return minPixels * 2 / (viewportHeight * projectionScale);
 }
 
 // Whether a position is inside a box or very close to it. The position is in the box's own space.
@@ -288,14 +288,14 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
 // of the view or hidden by others, triangles that face away, and details that are too small on the screen.
 // Each kind of surface has a list of its own, because it is drawn with another variant of the shader.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                              float imageHeight, Triangles& trianglesByKind) {
-    for (auto& indices : trianglesByKind) indices.clear();
+                              float viewportHeight, Triangles& visibleIndicesByKind) {
+    for (auto& indices : visibleIndicesByKind) indices.clear();
     FindObjectsInView(view, eye, visibleLayers);  // fills visibleObjects_
     FindOcclusionVolumes(eye);                    // lets IsOccluded() find hidden objects
 
     const float projectionScale = ProjectionScale(view);
     // As a fraction of the distance. Details that look less high aren't drawn.
-    const float minApparentHeight = MinApparentHeight(imageHeight, projectionScale);
+    const float minApparentHeight = MinApparentHeight(viewportHeight, projectionScale);
     const float zoom = ZoomFactor(projectionScale);
     for (const auto& [distance, object] : visibleObjects_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
@@ -304,7 +304,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
         for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
             if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
             const auto first = indices_.begin() + group.triangles.first;
-            auto& indices = trianglesByKind[static_cast<std::size_t>(group.surfaceKind)];
+            auto& indices = visibleIndicesByKind[static_cast<std::size_t>(group.surfaceKind)];
             indices.insert(indices.end(), first, first + group.triangles.count);
         }
     }
@@ -318,13 +318,13 @@ void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr float kMinHalfSize = 1.2f;  // metres; smaller occluders hide too little
     // Occluders are treated as smaller by this many metres, so that objects that can just be seen beside them
     // aren't left out.
-    constexpr float kMargin = 0.05f;
+    constexpr float kOccluderShrinkage = 0.05f;
     occlusionVolumes_.clear();
     for (const auto& [distance, object] : visibleObjects_) {
         for (std::uint32_t i = 0; i < object->occluders.count; ++i) {
             if (occlusionVolumes_.size() == kMaxVolumes) return;
             const Occluder& occluder = occluders_[object->occluders.first + i];
-            const glm::vec3 halfSize = occluder.halfSize - kMargin;
+            const glm::vec3 halfSize = occluder.halfSize - kOccluderShrinkage;
             if (halfSize.y < kMinHalfSize || std::max(halfSize.x, halfSize.z) < kMinHalfSize) continue;
             const glm::vec3 localEye = occluder.pose.ToLocal(eye);
             if (IsInsideBox(localEye, occluder.halfSize)) continue;  // hides nothing from the eye
@@ -400,13 +400,13 @@ void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::
 // eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is in the box's own
 // space. The eye must be outside of the box. Otherwise no side faces the eye, and the result would hide
 // everything.
-StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluder,
+StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluderPose,
                                                                const glm::vec3& halfSize,
                                                                const glm::vec3& localEye) {
     OcclusionVolume volume;
     // Adds a plane that is given in the box's own space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        volume.AddPlane(occluder.rotation * localNormal, occluder.FromLocal(localPoint));
+        volume.AddPlane(occluderPose.rotation * localNormal, occluderPose.FromLocal(localPoint));
     };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;

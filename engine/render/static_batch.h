@@ -34,9 +34,9 @@ public:
         if (IsBaking()) bakingResult_.wait();
     }
 
-    // Lists the triangles that a camera sees, the nearest objects first. `imageHeight` is in pixels.
+    // Lists the triangles that a camera sees, the nearest objects first. `viewportHeight` is in pixels.
     void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                     float imageHeight, Triangles& trianglesByKind);
+                     float viewportHeight, Triangles& visibleIndicesByKind);
     // Whether static objects hide the whole box from the camera of the last FindVisible().
     bool IsOccluded(const Aabb& box) const;
 
@@ -90,7 +90,7 @@ private:
 
     void FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
     void FindOcclusionVolumes(const glm::vec3& eye);
-    static OcclusionVolume BuildOcclusionVolume(const Pose& occluder, const glm::vec3& halfSize,
+    static OcclusionVolume BuildOcclusionVolume(const Pose& occluderPose, const glm::vec3& halfSize,
                                                 const glm::vec3& localEye);
     bool IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
                         float minApparentHeight) const;

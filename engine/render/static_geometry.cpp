@@ -55,9 +55,9 @@ bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     return std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
 }
 
-// Returns the fraction of the ambient light that reaches a point. `freeFraction` is the fraction of the space
-// around the point that no occluder fills. Even without free space, some light remains.
-float AmbientLightFraction(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
+// Returns the fraction of the ambient light that reaches a point. `unoccludedFraction` is the fraction of the
+// space around the point that no occluder fills. Even without free space, some light remains.
+float AmbientLightFraction(float unoccludedFraction) { return 1 - kMaxOcclusion * (1 - unoccludedFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
 struct GroundLightMapGrid {
@@ -74,7 +74,7 @@ struct GroundLightMapGrid {
     }
     // Calls `function(x, y)` for all pixels inside a box of the world.
     template <class Function>
-    void ForEachInside(const Aabb& box, const Function& function) const {
+    void ForEachPixelInside(const Aabb& box, const Function& function) const {
         const glm::vec2 low(box.min.x, box.min.z), high(box.max.x, box.max.z);
         const glm::ivec2 first = glm::max(glm::ivec2((low - area.min) / pixelSize), 0);
         const glm::ivec2 end = glm::min(glm::ivec2((high - area.min) / pixelSize) + 1, size);
@@ -86,54 +86,56 @@ struct GroundLightMapGrid {
 // Returns which fraction of the ambient light reaches each pixel of the ground. If occluders fill a third of
 // a sphere that rests on the ground at the pixel, they block about a third of the light. Some light always
 // remains, because no place is completely dark.
-std::vector<float> GroundAmbientOcclusionFactors(const GroundLightMapGrid& ground, const Lighting& lighting,
-                                                 const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> openFractions(ground.PixelCount(), 1);  // how much of each sphere no occluder fills
-    if (!lighting.ambientOcclusion) return openFractions;
+std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, const Lighting& lighting,
+                                               const std::vector<StaticGeometry::Occluder>& occluders) {
+    // How much of each sphere no occluder fills.
+    std::vector<float> unoccludedFractions(grid.PixelCount(), 1);
+    if (!lighting.ambientOcclusion) return unoccludedFractions;
     for (const auto& [pose, halfSize, box] : occluders) {
-        const bool isHighAbove = box.min.y > ground.height + kMaxOccluderDistance;
-        const bool isBelow = box.max.y < ground.height + 0.1f;  // such as the ground itself
+        const bool isHighAbove = box.min.y > grid.height + kMaxOccluderDistance;
+        const bool isBelow = box.max.y < grid.height + 0.1f;  // such as the ground itself
         if (isHighAbove || isBelow) continue;
         const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
-        ground.ForEachInside(affectedBox, [&](int x, int y) {
-            const glm::vec3 sphereCentre = ground.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
+        grid.ForEachPixelInside(affectedBox, [&](int x, int y) {
+            const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-            openFractions[ground.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            unoccludedFractions[grid.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
-    std::vector<float> lightFactors;
-    for (const float openFraction : openFractions) lightFactors.push_back(AmbientLightFraction(openFraction));
-    return lightFactors;
+    std::vector<float> lightFractions;
+    for (const float unoccludedFraction : unoccludedFractions)
+        lightFractions.push_back(AmbientLightFraction(unoccludedFraction));
+    return lightFractions;
 }
 
 // Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
 // outside the map gets the light of the border, so a lamp at the border would light the ground up to the
 // horizon.
-void SetBorderLight(const GroundLightMapGrid& ground, const glm::vec3& borderLight,
+void SetBorderLight(const GroundLightMapGrid& grid, const glm::vec3& borderLight,
                     std::vector<glm::vec3>& light) {
-    const int right = ground.size.x - 1, top = ground.size.y - 1;
-    for (int x = 0; x <= right; ++x) light[ground.Index(x, 0)] = light[ground.Index(x, top)] = borderLight;
-    for (int y = 0; y <= top; ++y) light[ground.Index(0, y)] = light[ground.Index(right, y)] = borderLight;
+    const int right = grid.size.x - 1, top = grid.size.y - 1;
+    for (int x = 0; x <= right; ++x) light[grid.Index(x, 0)] = light[grid.Index(x, top)] = borderLight;
+    for (int y = 0; y <= top; ++y) light[grid.Index(0, y)] = light[grid.Index(right, y)] = borderLight;
 }
 
 // Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and the
 // fraction of the sunlight that reaches shadows. The shader adds the rest of the sunlight outside shadows.
-std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& ground, const Lighting& lighting,
+std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& grid, const Lighting& lighting,
                                            const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
     const glm::vec3 sunlightInShadow = lighting.Sunlight(up) * Lighting::kSunFractionInShadow;
     std::vector<glm::vec3> light;
-    for (const float occlusionFactor : GroundAmbientOcclusionFactors(ground, lighting, occluders))
-        light.push_back(ambientLight * occlusionFactor + sunlightInShadow);
+    for (const float ambientLightFraction : GroundAmbientLightFractions(grid, lighting, occluders))
+        light.push_back(ambientLight * ambientLightFraction + sunlightInShadow);
     // Each point light is only calculated for the pixels in its range.
     for (const PointLight& pointLight : lighting.pointLights) {
         const glm::vec3 &position = pointLight.position, range(pointLight.range);
-        ground.ForEachInside({position - range, position + range}, [&](int x, int y) {
-            light[ground.Index(x, y)] += pointLight.LightAt(ground.WorldPosition(x, y), up);
+        grid.ForEachPixelInside({position - range, position + range}, [&](int x, int y) {
+            light[grid.Index(x, y)] += pointLight.LightAt(grid.WorldPosition(x, y), up);
         });
     }
     // The border's light is repeated up to the horizon, so no lamp or wall near it may have changed it.
-    SetBorderLight(ground, ambientLight + sunlightInShadow, light);
+    SetBorderLight(grid, ambientLight + sunlightInShadow, light);
     return light;
 }
 
@@ -297,7 +299,7 @@ glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kOccluderCellSize));
 }
 
-// Adds each occluder to all cells in which it can darken surfaces, so that AmbientOcclusionFactor() only has
+// Adds each occluder to all cells in which it can darken surfaces, so that AmbientLightFractionAt() only has
 // to look at occluders near a point. Large occluders would be in most cells, so they have a list of their
 // own.
 void StaticGeometry::BuildAmbientOccluderGrid() {
@@ -311,7 +313,7 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
             largeOccluders_.push_back(i);
             continue;
         }
-        // An occluder outside the grid gets into an outermost cell. There, AmbientOcclusionFactor() skips it
+        // An occluder outside the grid gets into an outermost cell. There, AmbientLightFractionAt() skips it
         // if it is too far away.
         const auto clampedCell = [&](const glm::vec3& position) {
             return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
@@ -326,10 +328,10 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
 
 // Returns the ambient occlusion at a point, as the fraction of the ambient light that reaches the point. The
 // more other objects fill of a sphere that rests on the surface at this point, the less light is left.
-float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const {
+float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
-    float freeFraction = 1;  // how much of the sphere no occluder fills
+    float unoccludedFraction = 1;  // how much of the sphere no occluder fills
     const auto darkenByOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
         for (const std::uint32_t i : occluderIndices) {
             const auto& [firstOwn, ownCount] = object.occluders;
@@ -338,7 +340,8 @@ float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const S
             if (isOwnOccluder) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-            if (IsNear(box, sphereCentre)) freeFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            if (IsNear(box, sphereCentre))
+                unoccludedFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
     };
     // Large occluders always count. Of the others, only those in the same cell of the grid are near the
@@ -347,15 +350,15 @@ float StaticGeometry::AmbientOcclusionFactor(const StaticObject& object, const S
     const glm::ivec2 cell = OccluderGridCell(sphereCentre), gridSize = OccluderGridSize();
     const bool isInGrid = cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y;
     if (isInGrid) darkenByOccluders(occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)]);
-    return AmbientLightFraction(freeFraction);
+    return AmbientLightFraction(unoccludedFraction);
 }
 
 // ---- baked light ----
 
 // Returns the light that a point has even in a shadow: ambient light, a part of the sunlight, and the light
-// of lamps. `occlusionFactor` is the fraction of the ambient light that reaches the point.
-glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float occlusionFactor) const {
-    return lighting_.AmbientLight(point.normal) * occlusionFactor +
+// of lamps. `ambientLightFraction` is the fraction of the ambient light that reaches the point.
+glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float ambientLightFraction) const {
+    return lighting_.AmbientLight(point.normal) * ambientLightFraction +
            lighting_.Sunlight(point.normal) * Lighting::kSunFractionInShadow +
            lighting_.PointLightsAt(point.position, point.normal);
 }
@@ -363,38 +366,38 @@ glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float occlusi
 // Calculates the colour that a vertex has in a shadow, and what the sun adds to this colour outside shadows.
 StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
                                                   SurfaceKind kind) const {
-    const glm::vec3 colour(point.colour.r, point.colour.g, point.colour.b);
+    const glm::vec3 albedo(point.colour.r, point.colour.g, point.colour.b);
     // A part of the sunlight reaches shadows, too, so only the rest is added outside shadows.
     const glm::vec3 sunContribution =
-        colour * lighting_.Sunlight(point.normal) * (1 - Lighting::kSunFractionInShadow);
+        albedo * lighting_.Sunlight(point.normal) * (1 - Lighting::kSunFractionInShadow);
     const bool isGround = kind == Ground || kind == GroundLines;
     if (isGround) {
         // The ground's light in shadows is in the light map, so the vertex has the surface's own colour.
-        Vertex vertex = PackVertex(point, colour, sunContribution);
+        Vertex vertex = PackVertex(point, albedo, sunContribution);
         // The vertices of a painted line lie on its centre. The shader moves them to the line's edges,
         // because it draws distant lines wider.
         if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
         return vertex;
     }
-    const float occlusionFactor = AmbientOcclusionFactor(object, point);
+    const float ambientLightFraction = AmbientLightFractionAt(object, point);
     // Occluders also block up to half of the sunlight, so that corners stay visible in bright sun.
-    const float unblockedSunlight = 0.5f + 0.5f * occlusionFactor;
-    return PackVertex(point, colour * LightInShadow(point, occlusionFactor),
+    const float unblockedSunlight = 0.5f + 0.5f * ambientLightFraction;
+    return PackVertex(point, albedo * LightInShadow(point, ambientLightFraction),
                       sunContribution * unblockedSunlight);
 }
 
 // Bakes the light on the ground into a light map, because the vertices of the ground are too far apart to
 // store its light.
 void StaticGeometry::BakeGroundLightMap() {
-    constexpr float kPixelSize = 0.3f;  // metres
-    constexpr int kMaxSize = 1021;      // pixels; AvoidPowersOfTwo() adds up to two
+    constexpr float kMetresPerPixel = 0.3f;
+    constexpr int kMaxSizeInPixels = 1021;  // AvoidPowersOfTwo() adds up to two
     LightMap& map = groundLightMap_;
     map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};
     // Some drivers compile shaders again for textures whose size is a power of two.
-    const glm::ivec2 exactSize(map.area.Size() / kPixelSize);
-    map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)));
-    const GroundLightMapGrid ground{map.area, map.size, groundHeight_.value_or(0)};
-    for (const glm::vec3& light : GroundLightInShadow(ground, lighting_, occluders_))
+    const glm::ivec2 exactSize(map.area.Size() / kMetresPerPixel);
+    map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSizeInPixels)));
+    const GroundLightMapGrid grid{map.area, map.size, groundHeight_.value_or(0)};
+    for (const glm::vec3& light : GroundLightInShadow(grid, lighting_, occluders_))
         map.pixels.push_back(PackChannels(light / 2.0f, kGroundLightBits));  // halved, so that 2 still fits
     // If all pixels are the same, the shader gets the light as a single colour, which is faster.
     map.isUniform =

@@ -120,7 +120,7 @@ private:
         std::size_t firstIndex;  // in the mesh's list of triangles
         bool isRectangle;        // whether it has two triangles, which are divided together
         bool isDecoration;       // whether it is a rib, handle or sign on the main surface
-        CullingKey key;
+        CullingKey cullingKey;
     };
     struct Triangles {  // indices in vertices_
         std::vector<std::uint32_t> mainIndices;
@@ -151,20 +151,20 @@ private:
     void BuildAmbientOccluderGrid();
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
-    float AmbientOcclusionFactor(const StaticObject& object, const SurfacePoint& point) const;
-    glm::vec3 LightInShadow(const SurfacePoint& point, float occlusionFactor) const;
+    float AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const;
+    glm::vec3 LightInShadow(const SurfacePoint& point, float ambientLightFraction) const;
     Vertex BakeVertex(const StaticObject& object, const SurfacePoint& point, SurfaceKind kind) const;
     void BakeGroundLightMap();
 
     void AddSurface(StaticObject& object, bool isLowLod);
     void RememberGroundColours(const StaticObject& object, const Surface& surface);
     Surface BuildSurface(const StaticObject& object, bool isLowLod);
-    bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
+    bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
                               SurfaceKind kind) const;
     std::vector<MeshFace> ListVisibleFaces(const StaticObject& object,
                                            const std::vector<SurfacePoint>& points, bool isLowLod) const;
     std::optional<MeshFace> FindVisibleFace(const std::vector<SurfacePoint>& points,
-                                            const std::vector<std::uint32_t>& indices, std::size_t first,
+                                            const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
                                             std::size_t firstDecorationIndex,
                                             const glm::quat& objectRotation) const;
     std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,

@@ -59,18 +59,18 @@ glm::vec3 NormalOf(std::size_t boxSide, const glm::quat& objectRotation) {
     return objectRotation * local;
 }
 
-// Whether the triangle at `first` and the next one are the halves of a rectangle, and not a part of a polygon
-// with more triangles. All triangles of a polygon begin with the same vertex.
-bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first) {
-    const std::size_t second = first + 3, third = first + 6;
-    return third <= indices.size() && indices[second] == indices[first] &&
-           indices[second + 1] == indices[first + 2] &&
-           (third == indices.size() || indices[third] != indices[first]);
+// Whether the triangle at `firstIndex` and the next one are the halves of a rectangle, and not a part of a
+// polygon with more triangles. All triangles of a polygon begin with the same vertex.
+bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex) {
+    const std::size_t second = firstIndex + 3, third = firstIndex + 6;
+    return third <= indices.size() && indices[second] == indices[firstIndex] &&
+           indices[second + 1] == indices[firstIndex + 2] &&
+           (third == indices.size() || indices[third] != indices[firstIndex]);
 }
 
-void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first,
+void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
                     std::vector<std::uint32_t>& target) {
-    target.insert(target.end(), {indices[first], indices[first + 1], indices[first + 2]});
+    target.insert(target.end(), {indices[firstIndex], indices[firstIndex + 1], indices[firstIndex + 2]});
 }
 
 }  // namespace
@@ -144,16 +144,16 @@ StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object,
     Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
     Surface surface;
     for (const MeshFace& face : ListVisibleFaces(object, subdivider.points, isLowLod)) {
-        const SurfaceKind surfaceKind = face.key.surfaceKind;
+        const SurfaceKind surfaceKind = face.cullingKey.surfaceKind;
         const auto dividedTriangles = SubdivideFace(subdivider, indices, face, isMirrored);
         // Decorations have a list of their own, because the lowest level of detail leaves them out.
-        Triangles& triangles = surface.TrianglesOf(face.key);
+        Triangles& triangles = surface.TrianglesOf(face.cullingKey);
         std::vector<std::uint32_t>& vertexIndices =
             face.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
         BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
         // Details that look too low from afar aren't drawn. The front of a rib doesn't show how high the rib
         // is, so it later gets the greatest height, and isn't left out too early.
-        surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.key.detailHeight);
+        surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.cullingKey.detailHeight);
         // Shaders take the colours of the ground from one of its vertices, no matter which.
         if (surfaceKind == Ground) surface.groundColourVertexIndex = vertexIndices.back();
     }
@@ -174,18 +174,18 @@ std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(
     }
     if (isMirrored)  // otherwise the triangles would face backwards
         for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
-    const bool hasLightMap = IsGround(face.key.surfaceKind);
+    const bool hasLightMap = IsGround(face.cullingKey.surfaceKind);
     if (hasLightMap) return parts;  // the light isn't stored in vertices, so no more of them are needed
     return subdivider.Subdivide(parts);
 }
 
-// Whether the triangle at `first` and the next one are halves of a rectangle that is divided as a whole.
+// Whether the triangle at `firstIndex` and the next one are halves of a rectangle that is divided as a whole.
 // Strips along the rectangle's edges are then separated from the rest, because ambient occlusion darkens
 // them. Without ambient occlusion, and on the ground, which has a light map, single triangles are enough.
-bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t first,
+bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
                                           SurfaceKind kind) const {
     const bool hasDarkEdges = !IsGround(kind) && lighting_.ambientOcclusion;
-    return hasDarkEdges && IsRectangle(indices, first);
+    return hasDarkEdges && IsRectangle(indices, firstIndex);
 }
 
 // Lists the faces of an object's mesh, except for those on the ground that face down, because nobody sees
@@ -199,37 +199,40 @@ std::vector<StaticGeometry::MeshFace> StaticGeometry::ListVisibleFaces(
     const std::size_t firstDecorationIndex =
         isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
     std::vector<MeshFace> faces;
-    std::size_t first = 0;
-    while (first < indices.size()) {
+    std::size_t firstIndex = 0;
+    while (firstIndex < indices.size()) {
         const std::optional<MeshFace> face =
-            FindVisibleFace(points, indices, first, firstDecorationIndex, object.pose.rotation);
+            FindVisibleFace(points, indices, firstIndex, firstDecorationIndex, object.pose.rotation);
         if (face) faces.push_back(*face);
         const std::size_t triangleCount = face && face->isRectangle ? 2 : 1;
-        first += triangleCount * 3;
+        firstIndex += triangleCount * 3;
     }
     return faces;
 }
 
-// Returns the face that starts with the triangle at `first`: this triangle alone, or a rectangle together
-// with the next one. Returns null if the triangle lies on the ground and faces down, so that nobody sees it.
-// `firstDecorationIndex` is where the triangles of decorations start in `indices`.
+// Returns the face that starts with the triangle at `firstIndex`: this triangle alone, or a rectangle
+// together with the next one. Returns null if the triangle lies on the ground and faces down, so that nobody
+// sees it. `firstDecorationIndex` is where the triangles of decorations start in `indices`.
 std::optional<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFace(
-    const std::vector<SurfacePoint>& points, const std::vector<std::uint32_t>& indices, std::size_t first,
-    std::size_t firstDecorationIndex, const glm::quat& objectRotation) const {
-    const bool isDecoration = first >= firstDecorationIndex;
+    const std::vector<SurfacePoint>& points, const std::vector<std::uint32_t>& indices,
+    std::size_t firstIndex, std::size_t firstDecorationIndex, const glm::quat& objectRotation) const {
+    const bool isDecoration = firstIndex >= firstDecorationIndex;
     const Colour& mainColour = points[indices[0]].colour;  // the main surface comes first in the mesh
     // The key of one triangle is enough for a rectangle, because both of its triangles begin with the same
     // vertex, and so have the same normal.
-    const auto cullingKey = FindCullingKey(points, {indices[first], indices[first + 1], indices[first + 2]},
-                                           objectRotation, isDecoration, mainColour);
+    const auto cullingKey =
+        FindCullingKey(points, {indices[firstIndex], indices[firstIndex + 1], indices[firstIndex + 2]},
+                       objectRotation, isDecoration, mainColour);
     if (!cullingKey) return std::nullopt;
-    const bool isNextDecoration = first + 3 >= firstDecorationIndex;
+    const bool isNextDecoration = firstIndex + 3 >= firstDecorationIndex;
     // The last triangle of the main surface and the first one of a decoration never form a rectangle.
     const bool areOnSameSurface = isDecoration == isNextDecoration;
     const bool isRectangle =
-        areOnSameSurface && IsDividedAsRectangle(indices, first, cullingKey->surfaceKind);
-    return MeshFace{
-        .firstIndex = first, .isRectangle = isRectangle, .isDecoration = isDecoration, .key = *cullingKey};
+        areOnSameSurface && IsDividedAsRectangle(indices, firstIndex, cullingKey->surfaceKind);
+    return MeshFace{.firstIndex = firstIndex,
+                    .isRectangle = isRectangle,
+                    .isDecoration = isDecoration,
+                    .cullingKey = *cullingKey};
 }
 
 // Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
@@ -258,7 +261,7 @@ std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
     if (!kind) return std::nullopt;
     CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
     const bool canBeDetail = isDecoration && !IsGround(*kind);  // only decorations stand out from a surface
-    const bool hasMainColour = first.colour == mainColour;  // fronts in other colours are always drawn
+    const bool hasMainColour = first.colour == mainColour;      // fronts in other colours are always drawn
     if (canBeDetail) SetDetailPartAndHeight(TriangleWidth(a, b, c), hasMainColour, key);
     return key;
 }

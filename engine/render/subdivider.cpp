@@ -98,15 +98,16 @@ std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle
 
 // Returns the point in the middle of an edge. The triangles on both sides of the edge share this point, so
 // that no gap opens between them.
-std::uint32_t Subdivider::MidpointOf(std::uint32_t from, std::uint32_t to) {
+std::uint32_t Subdivider::FindOrAddMidpoint(std::uint32_t from, std::uint32_t to) {
     const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
-    if (isNew) entry->second = AddPointLike(from, (points[from].position + points[to].position) / 2.0f);
+    if (isNew)
+        entry->second = AddPointWithAttributesOf(from, (points[from].position + points[to].position) / 2.0f);
     return entry->second;
 }
 
 // Adds a triangle to `parts`. If light or haze change too unevenly along an edge, the triangle is first
-// divided in the middle of the longest such edge, and both halves are handled in the same way. MidpointOf()
-// gives the triangle on the other side of the edge the same new corner.
+// divided in the middle of the longest such edge, and both halves are handled in the same way.
+// FindOrAddMidpoint() gives the triangle on the other side of the edge the same new corner.
 void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth) {
     constexpr int kMaxDepth = 14;  // limits the parts of a huge triangle
     const auto edge = depth < kMaxDepth ? FindEdgeToDivide(triangle) : std::nullopt;
@@ -116,7 +117,7 @@ void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& tri
     }
     const std::uint32_t from = triangle[*edge], to = triangle[(*edge + 1) % 3];
     const std::uint32_t opposite = triangle[(*edge + 2) % 3];
-    const std::uint32_t midpoint = MidpointOf(from, to);
+    const std::uint32_t midpoint = FindOrAddMidpoint(from, to);
     SubdivideInto(parts, {from, midpoint, opposite}, depth + 1);
     SubdivideInto(parts, {midpoint, to, opposite}, depth + 1);
 }
@@ -128,22 +129,23 @@ std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle
                                            points[rectangle[2]].position, points[rectangle[3]].position};
     const std::vector<float> columns = GridLinePositions(glm::distance(corners[0], corners[1]));
     const std::vector<float> rows = GridLinePositions(glm::distance(corners[0], corners[3]));
-    std::vector<std::uint32_t> grid;  // points, row by row
+    std::vector<std::uint32_t> gridPointIndices;  // points, row by row
     for (const float v : rows)
         for (const float u : columns) {  // u and v go from 0 to 1 across the rectangle
             const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
             if (isCorner) {
-                grid.push_back(rectangle[CornerAt(u, v)]);
+                gridPointIndices.push_back(rectangle[CornerAt(u, v)]);
             } else {
                 // The new point gets the normal and the colour of the first corner.
-                grid.push_back(AddPointLike(rectangle[0], PointInRectangle(corners, u, v)));
+                gridPointIndices.push_back(
+                    AddPointWithAttributesOf(rectangle[0], PointInRectangle(corners, u, v)));
             }
         }
-    return GridTriangles(grid, columns.size());
+    return GridTriangles(gridPointIndices, columns.size());
 }
 
 // Adds a point with another position than `similarPoint`, but with the same normal and colour.
-std::uint32_t Subdivider::AddPointLike(std::uint32_t similarPoint, const glm::vec3& position) {
+std::uint32_t Subdivider::AddPointWithAttributesOf(std::uint32_t similarPoint, const glm::vec3& position) {
     SurfacePoint point = points[similarPoint];
     point.position = position;
     point.vertexIndex = SurfacePoint::kNotBaked;

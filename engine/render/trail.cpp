@@ -39,9 +39,9 @@ Aabb Trail::Bounds() const {
     return {box.min - halfWidth, box.max + halfWidth};
 }
 
-// Returns the vertex beside a point of the trail, which is drawn as a ribbon. `acrossFraction` is 0 on the
-// left edge of the ribbon, and 1 on the right edge.
-Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float acrossFraction,
+// Returns the vertex beside a point of the trail, which is drawn as a ribbon. `leftToRightFraction` is 0 on
+// the left edge of the ribbon, and 1 on the right edge.
+Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float leftToRightFraction,
                                const glm::vec3& cameraPosition) const {
     const Point& point = points_[pointIndex];
     const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
@@ -52,9 +52,9 @@ Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float acrossFraction,
     const double age = World::current->clock.gameTime - point.time;
     const float ageFraction = std::min(static_cast<float>(age) / pointLifetime, 1.0f);
     const float width = startWidth + (endWidth - startWidth) * ageFraction;
-    return {.position = point.position + across * (acrossFraction - 0.5f) * width,
+    return {.position = point.position + across * (leftToRightFraction - 0.5f) * width,
             .normal = {0, 1, 0},  // only matters if the material is lit
-            .uv = {ageFraction, acrossFraction},
+            .uv = {ageFraction, leftToRightFraction},
             .colour = PackColour(Mix(startColour, endColour, ageFraction))};
 }
 

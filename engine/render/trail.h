@@ -26,7 +26,7 @@ private:
     void OnLateFrame() override;
     void OnDeactivated() override;
     void AddDrawCalls(DrawList& drawList) const override;
-    Mesh::Vertex MakeVertex(std::size_t pointIndex, float acrossFraction,
+    Mesh::Vertex MakeVertex(std::size_t pointIndex, float leftToRightFraction,
                             const glm::vec3& cameraPosition) const;
 
     std::deque<Point> points_;  // the oldest first
