@@ -266,19 +266,17 @@ void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJs
 // Converts a stage from the old file format to the new one.
 StageData Upgrade(const DataV1::StageData& old) {
     constexpr int kDefaultDropRate = 30;  // percent, because the old format doesn't have drop rates
-    const auto& [id, stageNumber, stageType, clearConditions, spawnPoints, startAnimation, droppedItemIds,
-                 fixedBoxCount, spawnBoxCount] = old;
     StageData stage;
-    stage._id = id;
-    stage._stageNumber = stageNumber;
-    stage._stageType = stageType;
-    stage._stageClearCondList = clearConditions;
-    stage._spawnPointDataList = spawnPoints;
-    stage._stageStartAnimation = startAnimation;
-    for (const int itemId : droppedItemIds) stage._dropItemInfoList.push_back({itemId, kDefaultDropRate});
+    stage._id = old._id;
+    stage._stageNumber = old._sn;
+    stage._stageType = old._bs;
+    stage._stageClearCondList = old._sccl;
+    stage._spawnPointDataList = old._spdl;
+    stage._stageStartAnimation = old._ssa;
+    for (const int itemId : old._dil) stage._dropItemInfoList.push_back({itemId, kDefaultDropRate});
     // The game ignores the numbers of boxes, which are only information for the designers.
-    stage._fixedBoxCount = fixedBoxCount;
-    stage._spawnBoxCount = spawnBoxCount;
+    stage._fixedBoxCount = old._fixedBoxCount;
+    stage._spawnBoxCount = old._spawnBoxCount;
     return stage;
 }
 

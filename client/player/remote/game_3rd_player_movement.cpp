@@ -136,7 +136,8 @@ void Game3rdPlayer::Update(float deltaTime) {
     constexpr float kTolerance = 0.08f;  // seconds that an update may be late
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
-    UsePendingStopPosition();  // one that came right after the respawn; may set m_nLastTime
+    // A stop position that waited for the end of the respawn comes first, because using it sets m_nLastTime.
+    UsePendingStopPosition();
     const double lastUpdateTime = m_nLastTime;
     const bool isUpToDate = World::current->clock.realTime < lastUpdateTime + _interpolationTime + kTolerance;
     const glm::vec3 sentVelocity = m_vVel, velocity = isUpToDate ? sentVelocity : glm::vec3(0);

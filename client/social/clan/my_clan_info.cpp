@@ -5,25 +5,18 @@
 
 // Copies a record of the clan server, whose fields have short names.
 void MyClanInfo::SetInfo(const ClanInfo& info) {
-    const std::string &name = info.CN, &leaderName = info.MN, &description = info.DSC, &foundingDay = info.DD;
-    const auto& mark = info.MI;
-    const auto& matchRecord = info.CCR;                         // numbers of matches, wins and losses
-    const auto joinType = static_cast<eClanJoinType>(info.JT);  // whether new members have to be accepted
-    const int level = info.L, rank = info.CR, points = info.CP;
-    const int memberCount = info.MC, maxMembers = info.MMC;
-
-    ClanName = name;
-    MasterName = leaderName;
-    ClanDescription = description;
-    ClanCreateDay = foundingDay;
-    MarkInfo = mark;
-    SignUpType = joinType;
-    ClanLevel = level;
-    ClanRank = rank;
-    ClanPoint = points;
-    ClanMemberCount = memberCount;
-    MamberMaxCount = maxMembers;
-    CombatResult = matchRecord;
+    ClanName = info.CN;
+    MasterName = info.MN;  // the clan's leader
+    ClanDescription = info.DSC;
+    ClanCreateDay = info.DD;
+    MarkInfo = info.MI;
+    SignUpType = static_cast<eClanJoinType>(info.JT);  // whether new members have to be accepted
+    ClanLevel = info.L;
+    ClanRank = info.CR;
+    ClanPoint = info.CP;
+    ClanMemberCount = info.MC;
+    MamberMaxCount = info.MMC;
+    CombatResult = info.CCR;  // numbers of matches, wins and losses
 }
 
 std::string MyClanInfo::GetRecordString() const {
