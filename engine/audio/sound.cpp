@@ -182,7 +182,7 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     const std::string_view name = in.ReadString();
     const auto channels = in.Read<std::uint32_t>();
     const auto leadInSampleCount = in.Read<std::uint32_t>();
-    const auto sampleCount = in.Read<std::uint32_t>();  // of all channels, without the lead-in
+    const auto sampleCount = in.Read<std::uint32_t>();  // samples of all channels, without the lead-in
     const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
     if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");

@@ -857,7 +857,7 @@ bool PhysicsWorld::IsActive(const ColliderPair& pair) {
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
     for (const ColliderPair& pair : pairs) {
         for (int side : {0, 1}) {
-            if (!IsActive(pair)) break;  // so OnTriggerExit isn't called for deactivated colliders
+            if (!IsActive(pair)) break;  // OnTriggerExit isn't called for deactivated colliders
             // Both objects are looked up before the first callback, because that may destroy the collider.
             const Collider& collider = *pair.colliders[side];
             Collider& otherCollider = *pair.colliders[1 - side];
