@@ -159,12 +159,9 @@ void AIBotController::StartResting() {
 
 // Lets the bot walk to its next waypoint.
 void AIBotController::StartWalking() {
-    const auto& nextWaypoint = curTargetPoint;
-    if (!nextWaypoint) return ChangeState(eAIBotState::Idle);
-    _navAgent->SetDestination(nextWaypoint->Pos());
-    // Restarts the time that CheckStuck() measures, because a bot that has only just started to walk isn't
-    // stuck.
-    _lastMovedTime = GameTime();
+    if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
+    _navAgent->SetDestination(curTargetPoint->Pos());
+    _stuckTimerStart = GameTime();
     _stateCoroutine = RunCoroutine(LookAround());
 }
 
@@ -185,13 +182,9 @@ void AIBotController::StandStill() {
     gamePlayer->SetGoalPos(gamePlayer->GetPos(), kNoVelocity);
 }
 
-// Chooses a new destination when a walking bot has arrived or is stuck, and keeps a fighting bot aimed at
-// its target.
+// Keeps a walking bot on its way, and a fighting bot aimed at its target.
 void AIBotController::UpdateState() {
-    if (_curState == eAIBotState::Move && !IsClimbing()) {
-        const bool hasArrived = _navAgent->RemainingDistance() <= kArrivalDistance;
-        if (hasArrived || CheckStuck()) FindNextMoveTarget();
-    }
+    if (_curState == eAIBotState::Move && !IsClimbing()) UpdateWalk();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
 }
 
@@ -215,20 +208,30 @@ void AIBotController::MovePlayer() {
     gamePlayer->SetGoalPos(_navAgent->NextPosition(), _navAgent->velocity);
 }
 
-// Returns whether the bot has hardly moved for kMaxStuckTime, for example because two bots block each other
-// in a narrow passage. The time starts from zero when the function returns true, and in StartWalking().
-bool AIBotController::CheckStuck() {
-    constexpr float kMinMovement = 1;
-    constexpr double kMaxStuckTime = 1.5;  // seconds
+// Chooses a new destination when the bot has arrived or is stuck.
+void AIBotController::UpdateWalk() {
+    const bool hasArrived = _navAgent->RemainingDistance() <= kArrivalDistance;
+    if (hasArrived) return FindNextMoveTarget();
+    RestartStuckTimerIfMoved();
+    if (!IsStuck()) return;
+    _stuckTimerStart = GameTime();
+    FindNextMoveTarget();
+}
+
+void AIBotController::RestartStuckTimerIfMoved() {
+    constexpr float kMinMovement = 1;  // metres
     const glm::vec3 position = _navAgent->NextPosition();
-    const double now = GameTime();
-    if (glm::distance(position, _lastMovedPosition) > kMinMovement) {
-        _lastMovedPosition = position;
-        _lastMovedTime = now;
+    if (glm::distance(position, _stuckTimerPosition) > kMinMovement) {
+        _stuckTimerPosition = position;
+        _stuckTimerStart = GameTime();
     }
-    if (now - _lastMovedTime < kMaxStuckTime) return false;
-    _lastMovedTime = now;
-    return true;
+}
+
+// Returns whether the bot has hardly moved for a while, for example because two bots block each other in a
+// narrow passage.
+bool AIBotController::IsStuck() const {
+    constexpr double kMaxStuckTime = 1.5;  // seconds
+    return GameTime() - _stuckTimerStart >= kMaxStuckTime;
 }
 
 // Sends the bot to the nearest enemy if its last fight was long ago, otherwise to a random neighbour of its
@@ -542,33 +545,35 @@ bool AIBotController::IsTargetHit() {
 
 namespace {
 
-// Returns whether a bot is close to the line in which a player looks. `toBot` leads from the player to the
-// bot, and `right` is the horizontal direction to the player's right.
-bool IsInLineOfFire(const glm::vec3& toBot, const glm::vec3& right) {
+// Returns whether a bot is close to the line in which a player shoots. `toBot` leads from the player to the
+// bot, and `shooterRight` points horizontally to the player's right.
+bool IsInLineOfFire(const glm::vec3& toBot, const glm::vec3& shooterRight) {
     constexpr float kMaxDistanceAhead = 16, kMaxDistanceAside = 1.6f;  // metres
-    // `forward` stays horizontal when the player looks up or down, because it is calculated from `right`.
-    const glm::vec3 forward(-right.z, 0, right.x);
-    const float distanceAhead = glm::dot(toBot, forward);
+    const glm::vec3 horizontalForward(-shooterRight.z, 0, shooterRight.x);
+    const float distanceAhead = glm::dot(toBot, horizontalForward);
     const bool isAhead = distanceAhead > 0 && distanceAhead <= kMaxDistanceAhead;
-    return isAhead && std::abs(glm::dot(toBot, right)) <= kMaxDistanceAside;
+    return isAhead && std::abs(glm::dot(toBot, shooterRight)) <= kMaxDistanceAside;
 }
 
 }  // namespace
 
-// Returns the sideways direction in which the bot has to step out of the local player's line of fire, or
-// zero if it isn't in the way. Only bots of the local player's team step aside.
-glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
+// Returns the local player if he is alive and in the bot's team, otherwise null.
+Ref<GamePlayer> AIBotController::LivingLocalTeammate() const {
     const auto localPlayer = botGameMode->GetGamePlayer();
-    const bool isAlive = localPlayer && !localPlayer->GetDeadState();
-    const auto localCharacter = isAlive ? localPlayer->GetMy3rdPlayer() : nullptr;
-    const auto& bot = gamePlayer;
-    if (!localCharacter || localPlayer->team != bot->team) return {0, 0, 0};
+    if (!localPlayer || localPlayer->GetDeadState() || !localPlayer->GetMy3rdPlayer()) return nullptr;
+    return localPlayer->team == gamePlayer->team ? localPlayer : nullptr;
+}
 
-    const glm::vec3 right = localPlayer->cameraLookRotation * glm::vec3(1, 0, 0);
-    const glm::vec3 toBot = bot->GetPos() - localCharacter->GetPos();
-    if (!IsInLineOfFire(toBot, right)) return {0, 0, 0};
-    const bool isLeftOfLine = glm::dot(toBot, right) < 0;
-    return isLeftOfLine ? -right : right;
+// Returns the sideways direction in which the bot has to step out of the local player's line of fire, or zero
+// if it isn't in the way of a teammate.
+glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
+    const auto shooter = LivingLocalTeammate();
+    if (!shooter) return {0, 0, 0};
+    const glm::vec3 shooterRight = shooter->cameraLookRotation * glm::vec3(1, 0, 0);
+    const glm::vec3 toBot = gamePlayer->GetPos() - shooter->GetMy3rdPlayer()->GetPos();
+    if (!IsInLineOfFire(toBot, shooterRight)) return {0, 0, 0};
+    const bool isLeftOfLine = glm::dot(toBot, shooterRight) < 0;
+    return isLeftOfLine ? -shooterRight : shooterRight;
 }
 
 // Returns a random direction for a step: left, right, forwards or backwards, or zero for no step.

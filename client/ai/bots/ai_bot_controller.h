@@ -7,6 +7,7 @@
 #include "engine/navigation/nav_agent.h"
 
 class GameMode_AI_TD;
+class GamePlayer;
 
 enum class eAIBotState : int { Idle, Move, Attack, Dead };
 
@@ -34,11 +35,13 @@ private:
     void StartFighting();
     void StandStill();
     void UpdateState();
+    void UpdateWalk();
 
     // ---- movement ----
 
     void MovePlayer();
-    bool CheckStuck();
+    void RestartStuckTimerIfMoved();
+    bool IsStuck() const;
     void FindNextMoveTarget();
     bool GoToNearestEnemy();
     bool GoToWaypointNear(const glm::vec3& enemyPosition);
@@ -67,6 +70,7 @@ private:
     void StartReload();
     bool IsReloading() const { return imReload; }
     bool IsMagazineHalfEmpty() const { return Mag < kMagazineSize / 2; }
+    engine::Ref<GamePlayer> LivingLocalTeammate() const;
     glm::vec3 DirectionOutOfLineOfFire() const;
     glm::vec3 RandomStepDirection() const;
 
@@ -98,9 +102,9 @@ private:
     double _deathTime = -1e9;     // when the bot last died
     glm::vec3 _deathPosition{0};  // where the bot last died
 
-    // CheckStuck() measures movements from this position, and the time since the last movement.
-    glm::vec3 _lastMovedPosition{0};
-    double _lastMovedTime = 0;
+    // Where and since when the bot has hardly moved, see IsStuck().
+    glm::vec3 _stuckTimerPosition{0};
+    double _stuckTimerStart = 0;
 
     bool isFirstRespawn = true;  // until the bot has waited for the first time in the match, see Rest()
     int Mag = kMagazineSize;     // rounds left in the magazine

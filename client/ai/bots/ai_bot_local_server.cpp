@@ -161,6 +161,10 @@ bool CanLoseHealth(const Game3rdPlayer& player, const GameMode& mode) {
     return !player.IsDead && !isSpawnProtected && !IsRoundOver(mode.phase);
 }
 
+// Returns whether two players are still in the match after a message to the client. The references to players
+// who leave while the client handles it become null.
+bool AreStillInMatch(const AIBotLocalServer::Player& a, const AIBotLocalServer::Player& b) { return a && b; }
+
 }  // namespace
 
 // Takes health and armour from a player who was hit, and kills a player without any health left. Teammates
@@ -170,17 +174,17 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
     const WEAPONINFO& weapon = *WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon.nWeaponClass);
     const bool isFriendlyFire = _gameMode->IsSameTeam(*attacker, *victim);
-    if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(attackKind);
-    if (damage <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
+    const double teamFactor = isFriendlyFire ? DamageRules::FriendlyFireFactor(attackKind) : 1;
+    const double damageBeforeArmour = damage * teamFactor;
+    if (damageBeforeArmour <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
     RememberAttacker(*victim, attacker);  // for assists
 
-    const auto [damageToHealth, armourLeft] = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
+    const auto [damageToHealth, armourLeft] =
+        ReduceByArmour(*victim, hitBoxType, attackKind, damageBeforeArmour);
     const int lostHealth = std::min(HealthOf(*victim), static_cast<int>(damageToHealth));
     TakeHealth(*victim, *attacker, lostHealth, armourLeft, weaponItemID, hitBoxType);
-
-    // The reference to a player is null if that player has left while the client handled the lost health.
-    const bool areBothInMatch = victim && attacker;
-    if (areBothInMatch && HealthOf(*victim) <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
+    if (!AreStillInMatch(victim, attacker)) return;
+    if (HealthOf(*victim) <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Sends the client a player's new health and armour. The client stores them before this function returns.
@@ -233,9 +237,9 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
 
 namespace {
 
-// Returns the player whom the death message names as assistant. The message needs a name even if nobody gets
-// an assist; then it names the last attacker. Never null.
-AIBotLocalServer::Player AssistantInDeathMessage(const AIBotGame3rdPlayer& victim,
+// Returns the player whom the death message names as assistant. If nobody assisted, that is the last attacker,
+// because the message can't leave the assistant out.
+AIBotLocalServer::Player AssistantOrLastAttacker(const AIBotGame3rdPlayer& victim,
                                                  const AIBotLocalServer::Player& killer) {
     if (victim.PriveusAttacker) return victim.PriveusAttacker;  // hit the victim before the killer did
     return victim.LastAttacker ? victim.LastAttacker : killer;
@@ -264,27 +268,25 @@ void AIBotLocalServer::KillPlayer(const Player& victim, const Player& killer, in
                                   int hitBoxType) {
     SendDeath(*victim, killer, weaponItemID, hitBoxType);  // The client marks the victim as dead.
     AddPointAgainst(victim->team);
-    // The client has handled these messages now. If a player has left the match meanwhile, the reference to
-    // that player is null. In that case, no statistics are sent, and nobody respawns.
-    const bool areBothInMatch = victim && killer;
-    if (!areBothInMatch) return;
+    if (!AreStillInMatch(victim, killer)) return;
     SendStatisticsOfKill(victim, killer);
     ScheduleRespawn(*victim);
 }
 
-// Tells the client that a player has died and drops the first weapon.
+// Tells the client that a player has died and has dropped the first of his weapons.
 void AIBotLocalServer::SendDeath(const AIBotGame3rdPlayer& victim, const Player& killer, int weaponItemID,
                                  int hitBoxType) {
-    constexpr int kDroppedWeaponLifetime = 20;                         // seconds
-    const Player assistant = AssistantInDeathMessage(victim, killer);  // never null
+    const Player assistant = AssistantOrLastAttacker(victim, killer);
+    SYNC_DIE message = DeathMessage(victim, *killer, *assistant, weaponItemID, hitBoxType);
+    message.dp = DropFirstWeapon(victim);
+    Send(message);
+}
+
+DropItem AIBotLocalServer::DropFirstWeapon(const AIBotGame3rdPlayer& victim) {
+    constexpr int kLifetime = 20;  // seconds
     constexpr glm::vec3 kFalling{0, -1, 0};
     const int firstWeapon = ItemIdInSlot(victim, victim.weaponSlotMgr->GetFirstEquipSlot());
-    const glm::quat lookRotation = victim.Gv_LookRot();
-    const DropItem droppedWeapon =
-        CreateDropItem(firstWeapon, kDroppedWeaponLifetime, victim.GetPos(), kFalling, lookRotation);
-    SYNC_DIE message = DeathMessage(victim, *killer, *assistant, weaponItemID, hitBoxType);
-    message.dp = droppedWeapon;
-    Send(message);
+    return CreateDropItem(firstWeapon, kLifetime, victim.GetPos(), kFalling, victim.Gv_LookRot());
 }
 
 // Gives a point to the opponents of a victim's team, even if the victim was killed by a teammate.

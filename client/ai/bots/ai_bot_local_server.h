@@ -87,6 +87,7 @@ private:
     void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);
     void KillPlayer(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);
     void SendDeath(const AIBotGame3rdPlayer& victim, const Player& killer, int weaponItemID, int hitBoxType);
+    QivServerCommon::GameProtocol::DropItem DropFirstWeapon(const AIBotGame3rdPlayer& victim);
     void AddPointAgainst(int victimTeam);
     void SendStatisticsOfKill(const Player& victim, const Player& killer);
     void SendDeathAndRecovery(const Player& victim);
