@@ -141,11 +141,14 @@ StageData LoadStageWithGoal(const fs::path& file) {
     return stage;
 }
 
+// `excludedPathPart` mustn't be empty, because every path contains an empty text.
+bool IsStageFile(const fs::path& path, const std::string& excludedPathPart) {
+    return path.extension() == ".json" && path.string().find(excludedPathPart) == std::string::npos;
+}
+
 }  // namespace
 
-// Loads all stages of a folder and its subfolders. Files whose path contains `excludedPathPart` are skipped,
-// because they aren't stages; an empty text would skip all files. `isUnfolded` says whether an editor shows
-// the contents of the folder; Save() keeps that setting.
+// Loads all stages of a folder and its subfolders. `isUnfolded` says whether an editor shows their contents.
 void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedPathPart) {
     _workingDirectory = root;
     _foldout = isUnfolded;
@@ -153,38 +156,31 @@ void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::str
     if (!fs::is_directory(root)) return QivLog::LogError("Not Found Directory : " + root.string());
     for (const auto& entry : fs::directory_iterator(root)) {
         const fs::path& path = entry.path();
-        if (entry.is_directory()) {
-            StageDataLoader& subfolder = _dirs.emplace_back();
-            subfolder.Load(path, isUnfolded, excludedPathPart);
-            continue;
-        }
-        const bool isExcluded = path.string().find(excludedPathPart) != std::string::npos;
-        if (path.extension() != ".json" || isExcluded) continue;
-        _files.emplace_back(path.filename().string(), LoadStageWithGoal(path));
+        if (entry.is_directory())
+            _dirs.emplace_back().Load(path, isUnfolded, excludedPathPart);
+        else if (IsStageFile(path, excludedPathPart))
+            _files.emplace_back(path.filename().string(), LoadStageWithGoal(path));
     }
 }
 
-// Loads all stages that the bundle's map file lists in any variation of the map. Variations can share
-// stages, so each stage is loaded only once.
+// Loads the stages of all variations of the map that is in a bundle.
 void StageDataLoader::LoadFromBundle(const std::string& bundleName) {
-    auto& loadedStages = _files;  // LoadStageFromBundle() adds the stage
-    loadedStages.clear();
+    _files.clear();
     const std::string mapJson = ReadTextAsset("map", bundleName);
     if (mapJson.empty())
         return QivLog::LogError(std::string(kLoaderName) + ".LoadFromBundle() mapJsonOri is null");
     const auto mapVariations = FromJson<MapDataManager>(mapJson)._mdel;
     for (const auto& variation : mapVariations) {
         const std::vector<int>& stageIds = variation._sl;
-        for (const int stageId : stageIds) {
-            const std::string name = "stagedata_" + std::to_string(stageId);
-            const auto hasSameName = [&name](const auto& stage) { return stage.first == name; };
-            const bool isLoaded = std::ranges::any_of(loadedStages, hasSameName);
-            if (!isLoaded) LoadStageFromBundle(name, bundleName);
-        }
+        for (const int stageId : stageIds)
+            AddStageFromBundle("stagedata_" + std::to_string(stageId), bundleName);
     }
 }
 
-void StageDataLoader::LoadStageFromBundle(const std::string& name, const std::string& bundleName) {
+// Loads a stage, unless another variation of the map has already loaded it.
+void StageDataLoader::AddStageFromBundle(const std::string& name, const std::string& bundleName) {
+    const bool isLoaded = std::ranges::any_of(_files, [&](const auto& file) { return file.first == name; });
+    if (isLoaded) return;
     const std::string stageJson = ReadTextAsset(name, bundleName);
     if (stageJson.empty())
         return QivLog::LogError(
@@ -254,7 +250,7 @@ void Clear(MapDataManager& maps) {
     for (MapDataElement& map : maps._dataList) Clear(map);
 }
 
-// The list of all raid maps is one file.
+// The file with the list of all raid maps.
 std::string GetFileName() { return "PVEMapData.json"; }
 fs::path GetFilePath() { return RaidMapFolder() / GetFileName(); }
 
@@ -265,7 +261,7 @@ void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJs
 
 // Converts a stage from the old file format to the new one.
 StageData Upgrade(const DataV1::StageData& old) {
-    constexpr int kDefaultDropRate = 30;  // percent, because the old format doesn't have drop rates
+    constexpr int kDefaultDropRatePercent = 30;  // The old format has no drop rates.
     StageData stage;
     stage._id = old._id;
     stage._stageNumber = old._sn;
@@ -273,10 +269,9 @@ StageData Upgrade(const DataV1::StageData& old) {
     stage._stageClearCondList = old._sccl;
     stage._spawnPointDataList = old._spdl;
     stage._stageStartAnimation = old._ssa;
-    for (const int itemId : old._dil) stage._dropItemInfoList.push_back({itemId, kDefaultDropRate});
-    // The game ignores the numbers of boxes, which are only information for the designers.
     stage._fixedBoxCount = old._fixedBoxCount;
     stage._spawnBoxCount = old._spawnBoxCount;
+    for (const int itemId : old._dil) stage._dropItemInfoList.push_back({itemId, kDefaultDropRatePercent});
     return stage;
 }
 
@@ -315,19 +310,18 @@ void CamController::TurnWithMouse(float deltaTime) {
     _camera->Owner().SetRotation(FromEuler({pitch, yaw, 0}));
 }
 
-// Moves the free camera while keys are held: W, A, S and D horizontally, E up and Q down.
+// Moves the free camera while keys are held: W and S along its view, A and D sideways, E up and Q down.
 void CamController::MoveWithKeys(float deltaTime) {
     const Controls& controls = Controls::Instance();
-    const float moveSpeed = speedKey;
-    const float speedFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;  // Shift moves it faster.
-    const float distance = moveSpeed * deltaTime * speedFactor;
+    const float shiftFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;
+    const float distance = speedKey * deltaTime * shiftFactor;
     SceneObject& camera = _camera->Owner();
     const glm::quat rotation = camera.WorldPose().rotation;
-    const glm::vec3 forward = rotation * glm::vec3(0, 0, 1), backward = rotation * glm::vec3(0, 0, -1);
-    const glm::vec3 right = rotation * glm::vec3(1, 0, 0), left = rotation * glm::vec3(-1, 0, 0);
-    const glm::vec3 up(0, 1, 0), down(0, -1, 0);
-    const std::pair<int, glm::vec3> directionByKey[] = {{'w', forward}, {'s', backward}, {'d', right},
-                                                        {'a', left},    {'e', up},       {'q', down}};
+    const glm::vec3 forward = rotation * glm::vec3(0, 0, 1);
+    const glm::vec3 right = rotation * glm::vec3(1, 0, 0);
+    const glm::vec3 up(0, 1, 0);
+    const std::pair<int, glm::vec3> directionByKey[] = {{'w', forward}, {'s', -forward}, {'d', right},
+                                                        {'a', -right},  {'e', up},       {'q', -up}};
     glm::vec3 position = camera.WorldPose().position;
     for (const auto& [key, direction] : directionByKey)
         if (controls.IsHeld(key)) position += direction * distance;

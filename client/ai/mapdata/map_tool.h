@@ -94,7 +94,7 @@ public:
 
 private:
     void RemoveAllStages();
-    void LoadStageFromBundle(const std::string& name, const std::string& bundleName);
+    void AddStageFromBundle(const std::string& name, const std::string& bundleName);
 };
 
 }  // namespace DataV1
