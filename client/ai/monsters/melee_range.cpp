@@ -118,50 +118,48 @@ glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPositio
 
 namespace {
 
-// Where a monster goes next to get to an attack position.
-struct AttackRoute {
-    glm::vec3 destination;
+// What a monster does next to get to a position from which it can attack.
+enum class Approach { Walk, Leap, LeapThroughPlayer, WalkToLeap };
 
-    // The monster would leap through the player's body, so this route is used only if there is no other.
-    bool leadsThroughPlayer = false;
+struct AttackRoute {
+    Approach approach;
+    glm::vec3 destination;  // of the walk or the leap
 };
 
-// From where a monster may leap to an attack position.
-enum class LeapFrom { Here, HereOrPathEnd };
+// Returns whether a monster can attack from another position than its own, from which it has already tried.
+bool CanAttackFromElsewhere(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& position,
+                            const glm::vec3& monsterPosition) {
+    return !IsSamePosition(position, monsterPosition) && CanAttack(row, playerPosition, position);
+}
 
-// Returns how a monster leaps to an attack position to which no path leads, or nothing if it can't. If the
-// monster is near enough, it leaps immediately. Otherwise, it first walks to `pathEnd` if `leapFrom` allows
-// that.
+// Returns how a monster leaps to an attack position, or nothing if it can't. If the leap is too long from here,
+// the monster first walks to `pathEnd`, where its path to the attack position ends.
 std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
-                                    const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                    LeapFrom leapFrom) {
+                                    const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     constexpr float kMaxLeap = 8;
-    // The monster lands where the ground around the attack position comes nearest to the path's end.
     const glm::vec3 landing = FindLanding(attackPosition, pathEnd);
-    const bool canLeapNow = CanLeap(monsterPosition, landing, kMaxLeap);
-    if (canLeapNow)
-        return AttackRoute{landing, PassesThroughPlayer(monsterPosition, landing, playerPosition)};
+    if (CanLeap(monsterPosition, landing, kMaxLeap)) {
+        const bool passesPlayer = PassesThroughPlayer(monsterPosition, landing, playerPosition);
+        return AttackRoute{passesPlayer ? Approach::LeapThroughPlayer : Approach::Leap, landing};
+    }
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
-    const bool mayWalkFirst = leapFrom == LeapFrom::HereOrPathEnd && !isAtPathEnd;
-    const bool canLeapLater = mayWalkFirst && CanLeap(pathEnd, landing, kMaxLeap);
-    return canLeapLater ? std::optional(AttackRoute{pathEnd}) : std::nullopt;
+    if (isAtPathEnd || !CanLeap(pathEnd, landing, kMaxLeap)) return std::nullopt;
+    return AttackRoute{Approach::WalkToLeap, pathEnd};
 }
 
 // Returns how a monster gets to a position from which it can attack the player, or nothing if it can't. The
 // monster walks if possible, and otherwise leaps.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
-                                           const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                           LeapFrom leapFrom) {
+                                           const glm::vec3& playerPosition,
+                                           const glm::vec3& monsterPosition) {
     const NavPath path = FindPath(monsterPosition, attackPosition);
-    if (path.status == NavPath::Complete) return AttackRoute{attackPosition};
+    if (path.status == NavPath::Complete) return AttackRoute{Approach::Walk, attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
 
-    // The path is partial: it ends as near to the attack position as the monster can walk.
-    const glm::vec3 pathEnd = path.corners.back();
-    const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
-    const bool canAttackFromPathEnd = !isAtPathEnd && CanAttack(row, playerPosition, pathEnd);
-    if (canAttackFromPathEnd) return AttackRoute{pathEnd};
-    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition, leapFrom);
+    const glm::vec3 pathEnd = path.corners.back();  // as near to the attack position as the monster can walk
+    if (CanAttackFromElsewhere(row, playerPosition, pathEnd, monsterPosition))
+        return AttackRoute{Approach::Walk, pathEnd};
+    return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition);
 }
 
 }  // namespace
@@ -169,22 +167,23 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
 //
 // Players can stand in narrow corners and on objects where monsters can't walk. The monster then attacks
-// from a position beside or below the player. It leaps through the player only if there is no other route.
+// from a position beside or below the player.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;
     std::optional<glm::vec3> leapThroughPlayer;
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
-        // The monster's own position is skipped, because callers have already checked it with CanAttack().
-        if (!position || IsSamePosition(*position, monsterPosition)) continue;
-        if (!CanAttack(row, playerPosition, *position)) continue;
-        // Once a leap through the player has been found, the monster takes that leap rather than walk to a
-        // position from where it could leap elsewhere.
-        const LeapFrom leapFrom = leapThroughPlayer ? LeapFrom::Here : LeapFrom::HereOrPathEnd;
-        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition, leapFrom);
-        if (route && !route->leadsThroughPlayer) return route->destination;
-        if (route && !leapThroughPlayer) leapThroughPlayer = route->destination;
+        if (!position || !CanAttackFromElsewhere(row, playerPosition, *position, monsterPosition)) continue;
+        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition);
+        if (!route) continue;
+        if (route->approach == Approach::LeapThroughPlayer) {
+            if (!leapThroughPlayer) leapThroughPlayer = route->destination;
+            continue;
+        }
+        // A leap through the player is better than a walk to another leap, but worse than everything else.
+        const bool isWorse = leapThroughPlayer && route->approach == Approach::WalkToLeap;
+        if (!isWorse) return route->destination;
     }
     return leapThroughPlayer;
 }

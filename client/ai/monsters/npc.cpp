@@ -272,15 +272,14 @@ float NPC::DistanceToKeep() const {
     return kFractionOfStrikeRange * _monsterData->StrikeRange();
 }
 
-// Monsters stop the width of one agent before their destination.
+// Monsters stop one agent's width before their destination.
 float NPC::StoppingDistance() const { return 2 * _navMeshAgent->radius; }
 
 // ---- all monsters ----
 
-// Creates the monster's state objects. The template arguments are the states that differ between kinds of
-// monsters. All monsters die in the same way.
-template <class Search, class Move, class Attack, class Idle>
-void NormalZombieSyncObject::SetStates() {
+// Creates the monster's state objects. All kinds of monsters die in the same way.
+template <class Idle, class Search, class Move, class Attack>
+void NormalZombieSyncObject::CreateStates() {
     _stateList = {{eAiState::idle, std::make_shared<Idle>()},
                   {eAiState::search, std::make_shared<Search>()},
                   {eAiState::move, std::make_shared<Move>()},
@@ -302,7 +301,7 @@ NormalZombieSyncObject::NormalZombieSyncObject()
 
 void NormalZombieSyncObject::Init() {
     NPC::Init();
-    SetStates<SearchZomebieState, MoveZomebieState, AttackZomebieState, IdleZombieState>();
+    CreateStates<IdleZombieState, SearchZomebieState, MoveZomebieState, AttackZomebieState>();
     if (_monsterData && !_monsterData->WalkAni.empty()) _zombieAniname[kWalk] = _monsterData->WalkAni;
     ModelResourceLoad();
 }
@@ -395,18 +394,16 @@ void NormalZombieSyncObject::Destroy() {
 
 // ---- being hit ----
 
-// The server reports that a player has hit the monster. The monster remembers the player, and shows the hit.
-// PVEMode::OnMonsterHit() updates its health.
+// Called when a player has hit the monster, which remembers the player and shows the hit.
 void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
                                  const std::vector<std::uint8_t>& hitBoxes) {
     PlayHitSound();
     Player* const player = Manager::Instance().GetPlayer(attackerIndex);
     if (!player) return;
-    attacker = attackerIndex;  // the last attacker, whom the monster chases if it sees no other player
-    // A player who attacks loses the protection that each respawn gives.
-    player->_ignoredByMonstersUntil = 0;
+    attacker = attackerIndex;
+    player->EndSpawnProtection();
 
-    // This client has already shown the blood of the local player's shots when he fired them.
+    // The local player saw the blood when he fired.
     const bool isBloodAlreadyShown = IsLocalPlayer(attackerIndex);
     if (isBloodAlreadyShown) return;
     for (const std::uint8_t hitBox : hitBoxes)
@@ -466,7 +463,7 @@ bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm:
 
 void ScoutZombieSyncObject::Init() {
     NormalZombieSyncObject::Init();
-    SetStates<RamdomMoveState, MoveScoutZomebieState, AttackZomebieState, IdleScoutZombieState>();
+    CreateStates<IdleScoutZombieState, RamdomMoveState, MoveScoutZomebieState, AttackZomebieState>();
 }
 
 void ScoutZombieSyncObject::Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes) {
@@ -478,8 +475,8 @@ void ScoutZombieSyncObject::Hit(int attackerIndex, int damage, const std::vector
 
 void AssaultZombieSyncObject::Init() {
     NormalZombieSyncObject::Init();
-    SetStates<SearchAssaultZomebieState, MoveAssaultZomebieState, AttackAssaultZomebieState,
-              IdleScoutZombieState>();
+    CreateStates<IdleScoutZombieState, SearchAssaultZomebieState, MoveAssaultZomebieState,
+                 AttackAssaultZomebieState>();
     ResetDamageCount();
 }
 
@@ -536,7 +533,7 @@ bool AssaultZombieSyncObject::UpdateStep() {
 // it. How often it does so depends on its health.
 void TitanBossAi::Init() {
     AssaultZombieSyncObject::Init();
-    SetStates<TitanSearchState, TitanMoveState, AttackZomebieState, IdleScoutZombieState>();
+    CreateStates<IdleScoutZombieState, TitanSearchState, TitanMoveState, AttackZomebieState>();
     _zombieAniname[kWalk] = "Walk1";
     _damageStack = {60, 40};            // here: percent of full health
     _movingAttackRatio = {20, 40, 80};  // chances of a whirlwind in percent; UpdateStep() chooses one
@@ -617,17 +614,19 @@ bool TitanBossAi::IsMovingAttack() const {
 // Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
 // clips call this function with their events.
 void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
-    constexpr auto kWindUp = eEffectEvent::Elite_Whirlwind_start, kSpin = eEffectEvent::Elite_Whirlwind_play,
-                   kStop = eEffectEvent::Elite_Whirlwind_stop;
     const Ref<SceneObject> boss = &model._Animator->Owner();
-    const bool isAlreadySpinning = _curEffectEvent == kSpin;  // kSpin comes with each rotation
-    if (event == kWindUp) {
-        ReplaceWhirlwindEffect(event, boss);
-        Define::SoundMgr().PlaySound("bossskill_ready", boss, true);  // moves with the boss
-    } else if (event == kSpin && !isAlreadySpinning) {
-        ReplaceWhirlwindEffect(event, boss);
-    } else if (event == kStop) {
-        RemoveWhirlwindEffect();
+    switch (event) {
+        case eEffectEvent::Elite_Whirlwind_start:
+            ReplaceWhirlwindEffect(event, boss);
+            Define::SoundMgr().PlaySound("bossskill_ready", boss, /*is3rdPlayer=*/true);
+            return;
+        case eEffectEvent::Elite_Whirlwind_play:  // comes with each rotation
+            if (_curEffectEvent != event) ReplaceWhirlwindEffect(event, boss);
+            return;
+        case eEffectEvent::Elite_Whirlwind_stop:
+            return RemoveWhirlwindEffect();
+        case eEffectEvent::None:
+            return;
     }
 }
 

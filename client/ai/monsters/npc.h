@@ -137,8 +137,8 @@ public:
     int attacker = -1;     // the index of the player who hit the monster last, or -1
 
 protected:
-    template <class Search, class Move, class Attack, class Idle>
-    void SetStates();
+    template <class Idle, class Search, class Move, class Attack>
+    void CreateStates();
     void ModelResourceLoad();
     void QueueAttack();
     void PlayHitSound();

@@ -92,7 +92,7 @@ float BaseZombieState::SightRange() const {
     return static_cast<float>(MonsterData().Serch_Range) + Manager::Instance().ExtraSightRange();
 }
 
-// Returns the index of the nearest player whom the monster sees and can reach, or -1.
+// Returns the index of the nearest living player within sight range whom the monster can reach, or -1.
 int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
     int nearest = -1;
     float nearestDistance = 0;
@@ -251,11 +251,11 @@ void MoveZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     HostDecisionState::Enter(npc, decision);
     const auto* move = dynamic_cast<const SyncMove*>(decision.get());
     if (!move) return;
-    RememberDecisionTime();  // The host's next decision is due `updateInterval` seconds from now.
+    RestartDecisionTimer();
     Monster().StartMoveAnimation();
     Agent().stoppingDistance = StoppingDistanceFor(*move);
-    // If the monster is far from where the host has it, this moves it there before it leaps or walks.
-    PreparePositionAndSpeed(*move);
+    PrepareMove();
+    WarpToHostPositionIfFar(*move);
     if (MustLeap(*move)) return Monster().Leap(move->_goal);
     // The path begins at the position that the monster has on the host's client, so that the monster takes
     // the same path on all clients.
@@ -270,9 +270,8 @@ float MoveZomebieState::StoppingDistanceFor(const SyncMove& move) const {
     return isShortWalk ? 0 : normalDistance;
 }
 
-// Before a new move begins, moves the monster to its position on the host's client if it is far away from
-// there.
-void MoveZomebieState::PreparePositionAndSpeed(const SyncMove& move) {
+// Moves the monster to its position on the host's client if it is far away from there.
+void MoveZomebieState::WarpToHostPositionIfFar(const SyncMove& move) {
     constexpr float kMaxDifference = 4;
     if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) Monster().WarpAgent(move._start);
 }
@@ -292,14 +291,14 @@ void MoveZomebieState::Update(const PlayerList& playerList) {
     if (Monster().IsPlaying(NormalZombieSyncObject::kIdle)) Monster().StartMoveAnimation();
     if (IsWaitingForServer() || Monster().IsLeaping()) return;
     if (IsDecisionDue()) {
-        RememberDecisionTime();
+        RestartDecisionTimer();
         Decide(playerList);
     } else if (HasArrived()) {
         ChangeTo(eAiState::idle);
     }
 }
 
-void MoveZomebieState::RememberDecisionTime() { delta = Now(); }
+void MoveZomebieState::RestartDecisionTimer() { delta = Now(); }
 
 bool MoveZomebieState::IsDecisionDue() const {
     const double timeSinceLastDecision = Now() - delta;
@@ -315,27 +314,24 @@ bool MoveZomebieState::HasArrived() const {
     return agent.RemainingDistance() < agent.stoppingDistance + kTolerance;
 }
 
-// Sends the monster to where it already is, so that it stops there on all clients.
-void MoveZomebieState::StopOnAllClients() {
-    const glm::vec3 currentPosition = Agent().NextPosition();
-    SendMove(currentPosition);
+// Forgets the target, and stops the monster on all clients by sending it to where it already is.
+void MoveZomebieState::GiveUpTarget() {
+    Monster().targetIndex = kNoTarget;
+    SendMove(Agent().NextPosition());
 }
 
-// Only the host's client calls this function. Attacks the target or follows it, and stops the monster on all
-// clients if it can't reach the target any more. On a long walk, the move is sent again from time to time:
-// obstacles delay the monster differently on each client, and every move corrects its position.
+// Attacks the target or follows it, and gives it up if the monster can't reach it any more.
 void MoveZomebieState::ChaseTarget(const PlayerList& playerList) {
-    constexpr double kResendInterval = 2;  // in seconds
     const auto* player = FindAlivePlayer(playerList, Monster().targetIndex);
-    if (player && CanAttack(*player)) return SendAttack(MonsterAction::kStrike, *player);
-    const auto attackPosition = player ? FindAttackPosition(*player) : std::nullopt;
-    if (!attackPosition) {
-        Monster().targetIndex = kNoTarget;
-        return StopOnAllClients();
-    }
+    if (!player) return GiveUpTarget();
+    if (CanAttack(*player)) return SendAttack(MonsterAction::kStrike, *player);
+    const auto attackPosition = FindAttackPosition(*player);
+    if (!attackPosition) return GiveUpTarget();
+
+    // Obstacles delay the monster differently on each client. Each new move corrects its position.
+    constexpr double kResendInterval = 2;  // seconds
     const bool hasTargetMoved = glm::distance(Agent().Destination(), *attackPosition) > kMaxTargetMovement;
-    const double timeSinceLastMove = TimeInState();  // Each move enters this state anew.
-    if (hasTargetMoved || timeSinceLastMove > kResendInterval) SendMove(*attackPosition);
+    if (hasTargetMoved || TimeSinceLastMove() > kResendInterval) SendMove(*attackPosition);
 }
 
 // Attacks any player within reach, and otherwise follows the target.
@@ -356,7 +352,7 @@ void MoveScoutZomebieState::Decide(const PlayerList& playerList) {
     if (visiblePlayer >= 0) AttackOrApproach(playerList, visiblePlayer);
 }
 
-void MoveScoutZomebieState::PreparePositionAndSpeed(const SyncMove& move) {
+void MoveScoutZomebieState::WarpToHostPositionIfFar(const SyncMove& move) {
     WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * kMaxDelay);
 }
 
@@ -528,32 +524,32 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     SendMove(*destination);
 }
 
-void TitanMoveState::PreparePositionAndSpeed(const SyncMove& move) {
+void TitanMoveState::PrepareMove() {
     if (Titan().IsWhirling())
-        PrepareWhirlwind(move);
+        PrepareWhirlwind();
     else
-        PrepareChase(move);
+        PrepareChase();
 }
 
-// Prepares the boss for a move during a whirlwind. The boss stands still until its animation spins. If it is
-// far behind its position on the host's client, it is moved there.
-void TitanMoveState::PrepareWhirlwind(const SyncMove& move) {
+// Prepares the boss for a move during a whirlwind. The boss stands still until its animation spins.
+void TitanMoveState::PrepareWhirlwind() {
     const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
     Agent().speed = walkSpeed * MonsterData().kWhirlSpeedFactor;
     Agent().isStopped = true;
     const bool isFirstMove = startTime == 0;
     if (isFirstMove) startTime = hitTime = Now();
-    WarpIfPathIsShorter(move, walkSpeed * kMaxWhirlwindDelay);
 }
 
-// Prepares the boss for a move towards a player. If the boss is far behind its position on the host's
-// client, it is moved there.
-void TitanMoveState::PrepareChase(const SyncMove& move) {
-    const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
-    Agent().speed = walkSpeed;
+// Prepares the boss for a move towards a player.
+void TitanMoveState::PrepareChase() {
+    Agent().speed = static_cast<float>(MonsterData().MoveSpeed);
     const bool isFirstMove = followTargetTime == 0;
     if (isFirstMove) followTargetTime = Now();
-    WarpIfPathIsShorter(move, walkSpeed * kMaxDelay);
+}
+
+void TitanMoveState::WarpToHostPositionIfFar(const SyncMove& move) {
+    const float maxDelay = Titan().IsWhirling() ? kMaxWhirlwindDelay : kMaxDelay;
+    WarpIfPathIsShorter(move, static_cast<float>(MonsterData().MoveSpeed) * maxDelay);
 }
 
 // Continues a whirlwind or a chase. After some seconds the boss ends the chase, and decides again whom to

@@ -127,7 +127,8 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void PreparePositionAndSpeed(const SyncMove& move);
+    virtual void PrepareMove() {}  // called before the monster walks or leaps
+    virtual void WarpToHostPositionIfFar(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
     bool HasArrived() const;
@@ -135,8 +136,9 @@ protected:
     bool IsDecisionDue() const;
 
 private:
-    void RememberDecisionTime();
-    void StopOnAllClients();
+    void RestartDecisionTimer();
+    void GiveUpTarget();
+    double TimeSinceLastMove() const { return TimeInState(); }  // Each move enters this state anew.
 
     const double updateInterval;  // seconds between two decisions
     double delta = 0;             // when the last decision was made, as game time in seconds
@@ -149,7 +151,7 @@ public:
 
 private:
     void Decide(const PlayerList& playerList) override;
-    void PreparePositionAndSpeed(const SyncMove& move) override;
+    void WarpToHostPositionIfFar(const SyncMove& move) override;
 };
 
 // Attacks only the player whom the monster chases.
@@ -217,9 +219,10 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void PreparePositionAndSpeed(const SyncMove& move) override;
-    void PrepareWhirlwind(const SyncMove& move);
-    void PrepareChase(const SyncMove& move);
+    void PrepareMove() override;
+    void PrepareWhirlwind();
+    void PrepareChase();
+    void WarpToHostPositionIfFar(const SyncMove& move) override;
     void UpdateWhirlwind(const PlayerList& playerList);
     void ControlWhirlwind(const PlayerList& playerList);
     bool IsSpinning() const { return Monster().IsPlaying(TitanBossAi::movingAttack); }

@@ -29,6 +29,7 @@ public:
     void Init() override {}
     void Update(const PlayerList&, float) override {}
     glm::vec3 GetPos() const override;
+    void EndSpawnProtection() { _ignoredByMonstersUntil = 0; }
 
     engine::Ref<Game3rdPlayer> _g3p;  // null after the player has left
 
