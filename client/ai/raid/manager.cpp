@@ -84,21 +84,19 @@ void Manager::Init() {
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
-// Creates the players, and the monsters and boxes of all stages, then starts a stage. Players get their
-// start positions in the first stage. A second call for the same raid does nothing, even if the first one
-// has failed.
+// Creates the players, and the monsters and boxes of all stages, then starts a stage. Further calls for the
+// same raid do nothing.
 int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
                    const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kSuccess;
     _isSetup = true;
     _stageInfoList = stages;
-    const auto& raidStages = _stageInfoList;
-    for (const StageInfo& stage : raidStages) {
+    if (stages.empty()) return kNoSuchStage;
+    for (const StageInfo& stage : stages) {
         CreateMonsters(stage);
         CreateClosedBoxes(stage);
     }
-    if (!raidStages.empty())
-        for (const auto& player : players) AddPlayer(raidStages.front(), player);
+    for (const auto& player : players) AddPlayer(stages.front(), player);
     return StartStage(startStageID);  // not the first stage for players who join a running raid
 }
 
@@ -109,14 +107,9 @@ void Manager::Release() {
     ClearStage();
     _npcList.clear();
     _playerList.clear();
-    for (const auto& obstacle : _navMeshObstaclePool)
-        if (obstacle) Destroy(&obstacle->Owner());
-    _navMeshObstaclePool.clear();
-    _navMeshAgentPool.clear();
-    if (_navRoot) Destroy(_navRoot);  // and the agents, which are its children
-    _navRoot = nullptr;
-    _playingStageInfo = nullptr;  // what the server has sent about the current stage
-    _playingStageData = nullptr;  // what the map's file contains about the current stage
+    DestroyAgentsAndObstacles();
+    _playingStageInfo = nullptr;
+    _playingStageData = nullptr;
     _stageInfoList.clear();
     _gameFrame = 0;
     onCreateFieldItem = {};
@@ -125,7 +118,7 @@ void Manager::Release() {
 
 // ---- creating monsters, boxes and players ----
 
-// Creates the monsters of a stage. They stay inactive until the stage begins.
+// Creates the monsters of a stage. StartStage() activates them.
 void Manager::CreateMonsters(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
@@ -135,10 +128,9 @@ void Manager::CreateMonsters(const StageInfo& stage) {
         if (const MonsterInfo* info = FindBy(monsters, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
 }
 
-// Creates one monster of a stage at its spawn point. It stays inactive until its stage begins.
+// Creates one monster of a stage at its spawn point.
 void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
-    const int monsterUid = info.UID, kindID = info.ID;
-    const int spawnPointIndex = info.RP, fullHealth = info.HP;
+    const int kindID = info.ID, spawnPointIndex = info.RP;
     const auto* monsterTable = GameData::getZombieInfoTable();
     const auto* row = monsterTable ? monsterTable->GetItem(kindID) : nullptr;
     const auto* spawnPoint = FindMonsterSpawnPoint(stage, spawnPointIndex);
@@ -148,11 +140,11 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     Owned<NPC> monster = NPC::Make(className);
     if (!monster) return QivLog::LogError("unknown monster class: " + className);
     const glm::vec3 position = PositionOf(*spawnPoint);
-    monster->_uid = monsterUid;
-    monster->_id = kindID;             // row in the zombie table
-    monster->_stageIndex = stage._id;  // id of the stage
+    monster->_uid = info.UID;
+    monster->_id = kindID;
+    monster->_stageIndex = stage._id;
     monster->_spawnIndex = spawnPointIndex;
-    monster->_fullHp = fullHealth;
+    monster->_fullHp = info.HP;
     monster->_pos = position;
     monster->_rot = ToEuler(RotationToPlayerStart(stage, position));
     monster->Init();
@@ -192,9 +184,7 @@ const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage,
 
 }  // namespace
 
-// Adds a player at his start position in the first stage. _playerList is indexed by character index, so it
-// also gets empty entries for players who left before the raid began. Players have to be added in the order
-// of their indices, because a player whose index already has an entry is skipped.
+// Adds a player at his start position in the first stage.
 void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& character) {
     const StageData* data = FindStageData(firstStage.ID);
     if (!data) return QivLog::LogError("not found DataV2.StageData");
@@ -202,12 +192,10 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& c
     const SpawnPointData* start = FindStartOfPlayer(*data, index);
     if (!start) return QivLog::LogError("not found player spawn data");
 
-    const bool hasEntry = index < static_cast<int>(_playerList.size());
-    if (hasEntry || index >= Define::PLAYER_MAX) return;
-    const auto addEmptyEntry = [this] { _playerList.emplace_back(new Player); };
-    while (static_cast<int>(_playerList.size()) < index) addEmptyEntry();  // for players who left
-    addEmptyEntry();
-    Player& entry = *_playerList.back();
+    if (index >= Define::PLAYER_MAX) return;
+    // Players who left before the raid began keep an empty entry.
+    while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
+    Player& entry = *_playerList[index];
     entry._pos = PositionOf(*start);
     entry._g3p = character;
 }
@@ -232,7 +220,8 @@ int PointsToOpenBox(const MapTool::DataV2::StageData& stage) {
 
 }  // namespace
 
-// Replaces the current stage: its remaining monsters disappear, and those of the new stage become active.
+// Replaces the current stage: its remaining monsters disappear, and the monsters and boxes of the new stage
+// become active. An unknown stage changes nothing.
 int Manager::StartStage(int stageID) {
     const StageInfo* const serverInfo = GetStageInfoByID(stageID);
     if (!serverInfo) return kNoSuchStage;
@@ -248,18 +237,17 @@ int Manager::StartStage(int stageID) {
     return kSuccess;
 }
 
-// Brings the monsters of the current stage up to date for a player who joins a running raid. Monsters that
-// are missing in the snapshot are dead.
+// Brings the monsters and the clock of the current stage up to date for a player who joins a running raid.
 void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid) {
     const std::vector<int>& monsterUids = _playingStageInfo->sml;
     const std::vector<MonsterSnapshotInfo>& livingMonsters = raid.ML;
     for (const int uid : monsterUids) {
         const auto* snapshot = FindBy(livingMonsters, uid, &MonsterSnapshotInfo::UID);
-        const Npc monster = GetLiveNpc(uid);
-        if (snapshot && monster)
-            ApplyMonsterSnapshot(*snapshot, *monster);
-        else
+        const bool isDead = !snapshot;
+        if (isDead)
             DeactivateMonster(uid);
+        else if (const Npc monster = GetLiveNpc(uid))
+            ApplyMonsterSnapshot(*snapshot, *monster);
     }
     const auto secondsSinceStart = static_cast<float>(raid.ST);
     _stageStartTime = Now() - secondsSinceStart;
@@ -419,21 +407,28 @@ glm::vec3 Manager::NearestMonsterPosition(const glm::vec3& position) const {
     return nearest;
 }
 
-// Returns the rotation in which a player spawns. He looks along the path to the nearest monster, at the last
-// corner that he can see, because a straight line to the monster may end at a wall.
-glm::quat Manager::SpawnRotation(const glm::vec3& position) const {
+namespace {
+
+// Returns the last corner of a path that a player who stands at `position` sees, or nothing if he sees none.
+std::optional<glm::vec3> LastVisibleCorner(const glm::vec3& position, const std::vector<glm::vec3>& corners) {
     constexpr glm::vec3 kEyeHeight{0, 3.5f, 0};
-    const glm::vec3 monster = NearestMonsterPosition(position);
-    const std::vector<glm::vec3> corners = FindPath(position, monster).corners;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     const auto isVisible = [&](const glm::vec3& corner) {
         const glm::vec3 direction = corner - position;
         return !CastRay(position + kEyeHeight, direction, glm::distance(position, corner), walls);
     };
-    // The first corner is where the player spawns. If no other one is visible, the player isn't rotated.
     const auto lastVisible = std::find_if(corners.rbegin(), corners.rend(), isVisible);
-    const glm::vec3 target = lastVisible == corners.rend() ? monster : *lastVisible;
-    return HorizontalRotation(target - position);
+    return lastVisible == corners.rend() ? std::nullopt : std::optional(*lastVisible);
+}
+
+}  // namespace
+
+// Returns the rotation in which a player spawns: he looks along the path to the nearest monster, because a
+// straight line to the monster may end at a wall.
+glm::quat Manager::SpawnRotation(const glm::vec3& position) const {
+    const glm::vec3 monster = NearestMonsterPosition(position);
+    const auto corner = LastVisibleCorner(position, FindPath(position, monster).corners);
+    return HorizontalRotation(corner.value_or(monster) - position);
 }
 
 // ---- the stage's clock ----
@@ -493,24 +488,23 @@ void Manager::CarryOutDueDecisions() {
     }
 }
 
-// Carries out one decision about a monster. Decisions come from the host: the player whose client controls
-// the monsters for all.
+// Carries out one decision of the host about a monster.
 void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // An attack begins or ends. A strike follows as an `attack`, which also has the target.
+        case state:  // An attack begins or ends.
             return monster.SetState(decision);
         case move:
         case attack:
-        case dead:  // The monster starts to move, strikes or dies.
+        case dead:
             return monster.SyncFrameState(decision->_type, decision);
         case destroy:
             return DeactivateMonster(decision->_uid);
         case stage_end:
             return ClearStage();
-        case create:       // Monsters are created at the beginning of the raid, see Setup().
-        case stage_start:  // StartStage() starts stages.
-            return;
+        case create:
+        case stage_start:
+            return;  // Setup() creates all monsters, and StartStage() starts stages.
     }
 }
 
@@ -518,9 +512,8 @@ void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
 
 namespace {
 
-bool HasEnabledAgent(const NPC& monster) {
-    return monster._navMeshAgent && monster._navMeshAgent->IsEnabled();
-}
+// Dead monsters stay where they are, because their agents are disabled.
+bool CanBePushed(const NPC& monster) { return monster._navMeshAgent && monster._navMeshAgent->IsEnabled(); }
 
 // Returns how far an object at `position` has to move horizontally to be `minDistance` away from `other`.
 // The result is zero if the distance is large enough, or if the two positions are on different floors.
@@ -540,10 +533,6 @@ glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
     constexpr float kPlayerRadius = 0.8f;
     return OffsetToDistance(monster._navMeshAgent->NextPosition(), player,
                             monster.BodyRadius() + kPlayerRadius);
-}
-
-bool TouchesPlayer(const NPC& monster, const glm::vec3& player) {
-    return OffsetFromTouch(monster, player) != glm::vec3(0);
 }
 
 // Returns how far a monster has to step back from a player. It normally keeps a distance from which the
@@ -572,23 +561,30 @@ glm::vec3 OffsetFromMonster(const NPC& monster, const NPC& other) {
     return apart + sideways;
 }
 
+bool IsLivingPlayer(const Player& player) { return player._g3p && !player._g3p->IsDead; }
+
+bool TouchesAnyPlayer(const NPC& monster, const PlayerList& players) {
+    return std::ranges::any_of(players, [&](const auto& player) {
+        return IsLivingPlayer(*player) && OffsetFromTouch(monster, player->GetPos()) != glm::vec3(0);
+    });
+}
+
+glm::vec3 OffsetFromPlayers(const NPC& monster, const PlayerList& players) {
+    glm::vec3 offset(0);
+    for (const auto& player : players)
+        if (IsLivingPlayer(*player)) offset += OffsetFromPlayer(monster, player->GetPos());
+    return offset;
+}
+
 }  // namespace
 
-// Returns how far a monster has to move to stand neither inside players nor inside other monsters. While it
-// touches a player, other monsters don't count, so that he can push his way through a crowd.
+// Returns how far a monster has to move to stand neither inside players nor inside other monsters.
 glm::vec3 Manager::SeparationOffset(const Npc& monster) const {
-    glm::vec3 offset(0);
-    bool touchesPlayer = false;
-    for (const auto& player : _playerList) {
-        const auto& character = player->_g3p;  // null if the player has left
-        if (!character || character->IsDead) continue;
-        const glm::vec3 playerPosition = player->GetPos();
-        offset += OffsetFromPlayer(*monster, playerPosition);
-        if (TouchesPlayer(*monster, playerPosition)) touchesPlayer = true;
-    }
-    if (touchesPlayer) return offset;
+    glm::vec3 offset = OffsetFromPlayers(*monster, _playerList);
+    // Other monsters don't hold it back, so that the player can push through a crowd.
+    if (TouchesAnyPlayer(*monster, _playerList)) return offset;
     for (const Npc& other : _activeNpcList)
-        if (other != monster && HasEnabledAgent(*other)) offset += OffsetFromMonster(*monster, *other);
+        if (other != monster && CanBePushed(*other)) offset += OffsetFromMonster(*monster, *other);
     return offset;
 }
 
@@ -596,7 +592,7 @@ glm::vec3 Manager::SeparationOffset(const Npc& monster) const {
 void Manager::SeparateMonsters(float dt) {
     constexpr float kPushSpeed = 3;  // metres per second
     for (const Npc& monster : _activeNpcList) {
-        if (!HasEnabledAgent(*monster)) continue;
+        if (!CanBePushed(*monster)) continue;
         const glm::vec3 offset = SeparationOffset(monster);
         const float distance = glm::length(offset);
         if (distance < 0.001f) continue;
@@ -620,19 +616,14 @@ void Manager::ActivateMonster(int uid) {
 
 // Takes a monster out of the stage, and drops the queued decisions about it.
 void Manager::DeactivateMonster(int uid) {
-    for (auto* list : {&_activeNpcList, &_waitNpcList}) {  // active now, or from the next update on
-        const auto found =
-            std::ranges::find_if(*list, [uid](const Npc& monster) { return monster->_uid == uid; });
-        if (found == list->end()) continue;
-        const Npc monster = *found;
-        list->erase(found);
-        std::erase_if(_syncList,
-                      [uid](const HostDecision& queuedDecision) { return queuedDecision->_uid == uid; });
-        const Agent agent = monster->_navMeshAgent;
-        monster->UnLinkModelToAgent();  // The monster forgets its agent.
-        ReturnAgent(agent);
-        return;
-    }
+    const Npc monster = GetLiveNpc(uid);
+    if (!monster) return;
+    std::erase(_activeNpcList, monster);
+    std::erase(_waitNpcList, monster);
+    std::erase_if(_syncList, [uid](const HostDecision& decision) { return decision->_uid == uid; });
+    const Agent agent = monster->_navMeshAgent;
+    monster->UnLinkModelToAgent();  // The monster forgets its agent.
+    ReturnAgent(agent);
 }
 
 Manager::Npc Manager::GetLiveNpc(int uid) const {
@@ -671,6 +662,15 @@ void Manager::CreateAgents() {
         agent->turnSpeed = 720;  // degrees per second
         _navMeshAgentPool.push_back(agent);
     }
+}
+
+void Manager::DestroyAgentsAndObstacles() {
+    for (const auto& obstacle : _navMeshObstaclePool)
+        if (obstacle) Destroy(&obstacle->Owner());
+    _navMeshObstaclePool.clear();
+    _navMeshAgentPool.clear();
+    if (_navRoot) Destroy(_navRoot);  // and the agents, which are its children
+    _navRoot = nullptr;
 }
 
 // Takes an agent out of the pool.

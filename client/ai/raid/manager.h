@@ -136,6 +136,7 @@ private:
     Agent GetNavMesh() { return TakeAgent(); }
     void ReleaseNavMesh(const Agent& agent) { ReturnAgent(agent); }
     void CreateAgents();
+    void DestroyAgentsAndObstacles();
     Agent TakeAgent();
     void ReturnAgent(const Agent& agent);
 
@@ -149,9 +150,9 @@ private:
     engine::Ref<engine::SceneObject> _navRoot;
     std::vector<Agent> _navMeshAgentPool;  // agents that no monster uses
     std::vector<StageInfo> _stageInfoList;
-    const StageInfo* _playingStageInfo = nullptr;
-    const StageData* _playingStageData = nullptr;
-    float _stageStartTime = 0;  // on the stage's clock
+    const StageInfo* _playingStageInfo = nullptr;  // what the server has sent about the current stage
+    const StageData* _playingStageData = nullptr;  // what the map's file contains about the current stage
+    float _stageStartTime = 0;                     // on the stage's clock
 };
 
 }  // namespace PVE

@@ -275,8 +275,9 @@ void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
 
 namespace {
 
-// Keeps players from opening the boxes of a stage that are empty.
-void DeactivateEmptyBoxes(const std::vector<int>& boxesOfStage, const std::vector<int>& fullBoxes) {
+// Keeps players from opening boxes of the current stage that are empty.
+void DeactivateEmptyBoxes(const std::vector<int>& fullBoxes) {
+    const std::vector<int>& boxesOfStage = Manager::Instance().playingStageInfo()->sbil;
     for (const int box : boxesOfStage)
         if (std::ranges::count(fullBoxes, box) == 0) InteractItemElement::Deactivate(box);
 }
@@ -308,19 +309,15 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     RestoreHud(raid);
 }
 
-// Starts the stage that the others are playing, and brings its monsters and boxes to the state of the
-// snapshot. The stage's clock starts last, when everything is in place. Returns false if the map doesn't
-// have this stage.
+// Starts the stage that the others are playing, with its monsters and boxes as they are in the snapshot.
+// Returns false if the map doesn't have this stage.
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
-    PrepareWithoutCountdown();             // removes old items from the map
-    const int result = MapSetup(stageID);  // creates the monsters and boxes
-    if (result != Manager::kSuccess) return false;
-    Manager& manager = Manager::Instance();
-    manager.ApplySnapshot(raid);
-    const std::vector<int>& boxesOfStage = manager.playingStageInfo()->sbil;
-    DeactivateEmptyBoxes(boxesOfStage, fullBoxes);
+    PrepareMapWithoutCountdown();
+    if (MapSetup(stageID) != Manager::kSuccess) return false;
+    Manager::Instance().ApplySnapshot(raid);
+    DeactivateEmptyBoxes(fullBoxes);
     StageStart();
     return true;
 }
@@ -641,17 +638,17 @@ int PVEMode::ContinueWithStage(int stageID) {
     if (const StageData* finished = manager.playingStageData()) CloseBoxesOfStage(finished->_id);
     manager.SetPause(true);  // until OnCutSceneEnd()
     const int result = manager.StartStage(stageID);
-    if (result != Manager::kSuccess) {
+    if (result == Manager::kSuccess) {
+        PlayCutSceneOf(stageID);
+    } else {
         QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(stageID));
         manager.SetPause(false);
-        return result;
     }
-    PlayStageTransition(stageID);
-    return Manager::kSuccess;
+    return result;
 }
 
 // Opens the gate to a new stage, and plays the stage's cut scene without the HUD.
-void PVEMode::PlayStageTransition(int stageID) {
+void PVEMode::PlayCutSceneOf(int stageID) {
     HideHud();
     StageChangeUI(stageID);
     phase = Phase::Ready;
@@ -690,6 +687,13 @@ void PVEMode::StartBossFight() {
 
 namespace {
 
+// Stores how far the players have got, for the result screen.
+void RememberReachedStage() {
+    const auto [stageNumber, stageCount] = Manager::Instance().StageProgress();
+    LastMatch::Instance().reachedStage = stageNumber;
+    LastMatch::Instance().stageCount = stageCount;
+}
+
 void KillAllMonsters() {
     for (const auto& monster : std::vector(Manager::Instance().GetLiveNpcList()))
         if (monster)
@@ -698,20 +702,20 @@ void KillAllMonsters() {
 
 }  // namespace
 
-// Forgets the sound object of the raid's music. The same object plays the music of the result next, which
-// mustn't be stopped when the raid stops its own music.
-void PVEMode::ForgetMusic() { _music = nullptr; }
+// Stops the raid's music, and forgets its sound object. The object plays the music of the result next, which
+// the raid mustn't stop.
+void PVEMode::StopMusicForGood() {
+    Define::SoundMgr().StopBGM();
+    _music = nullptr;
+}
 
-// Ends the raid: all monsters die, and the result is shown.
+// Ends the raid: the result is shown, and all monsters die.
 void PVEMode::OnReceiveGameEnd(int winTeam) {
     // A running cut scene would hide the result.
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();
-    Define::SoundMgr().StopBGM();
-    ForgetMusic();
+    StopMusicForGood();
     RaidEvents::Instance().reviveOfferEnded();
-    const auto [stageNumber, stageCount] = Manager::Instance().StageProgress();  // for the result screen
-    LastMatch::Instance().reachedStage = stageNumber;
-    LastMatch::Instance().stageCount = stageCount;
+    RememberReachedStage();
     GameMode::OnReceiveGameEnd(winTeam);
     KillAllMonsters();
 }

@@ -108,8 +108,10 @@ private:
     void ShowHud() { SetGameHudRootAlpha(true, /*duration=*/0); }
     void HideHud() { SetGameHudRootAlpha(false, /*duration=*/0); }
     void StartCountdown(float seconds) { OnRecevieSetRoundStartReady(seconds); }
-    // Does what normally happens at the start of a countdown, such as removing old items from the map.
-    void PrepareWithoutCountdown() { StartCountdown(0); }
+    // Does what else happens at the start of a countdown, such as removing old items from the map.
+    void PrepareMapWithoutCountdown() { StartCountdown(0); }
+    void ConfirmPickup(int itemUid) { FinishPickup(itemUid, /*isGranted=*/true); }
+    void RefusePickup(int itemUid) { FinishPickup(itemUid, /*isGranted=*/false); }
     Player FindPlayer(int index) const { return Get3rdPlayer(index); }
     void StartDeathCamera(const Player& killer) { StartDieCamera(killer); }
     void SpawnPlayer(int playerIndex, const glm::vec3& position, float protectionTime) {
@@ -130,10 +132,10 @@ private:
     void ShowArms();
     void PlayMusic();
     int ContinueWithStage(int stageID);
-    void PlayStageTransition(int stageID);
+    void PlayCutSceneOf(int stageID);
     void OnCutSceneEnd();
     void StartBossFight();
-    void ForgetMusic();
+    void StopMusicForGood();
     void SendGameFrame(float dt);
 
     // ---- joining a running raid ----
@@ -161,20 +163,21 @@ private:
     void OnPlayerRevival(int charIndex);
     void ObserveAfterDeath(const Player& killer) override;
     void ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType);
-    void LetLocalPlayerDie(const Player& localPlayer, int weaponItemID);
+    void EndControlOfCharacter(const Player& localPlayer, int weaponItemID);
     void ObserveRespawnedPlayer(int playerIndex);
     void OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime);
 
     // ---- monsters and items ----
 
-    std::vector<std::int16_t> HitMonstersWithExplosion(const WEAPONINFO& weapon, const glm::vec3& explosion);
+    std::vector<std::int16_t> ReportMonstersHurtByExplosion(const WEAPONINFO& weapon,
+                                                            const glm::vec3& explosion);
     void OnMonsterHit(int monsterUid, int attackerIndex, int damage,
                       const std::vector<std::uint8_t>& hitBoxes, int healthLeft);
     void OnMonsterAttackPlayer(const QivServerCommon::GameProtocol::SYNC_MONSTER_ATTACK_PLAYER& push);
     void OnMonsterDie(const QivServerCommon::GameProtocol::SYNC_MONSTER_DIE& push);
     void OnBoxRefilled(int stageID, int itemUid);
     void OnItemTaken(const QivServerCommon::GameProtocol::SYNC_STAGE_GET_ITEM& push);
-    void UseTakenItem(int finderIndex, int itemUid, ItemFuncType effect, int newHealth);
+    void ApplyItemEffect(int finderIndex, ItemFuncType effect, int newHealth);
     void PlayPickupSound(const char* sound, int finderIndex);
     void RemoveItem(int uid);
     void SpendPoints(int points) override;

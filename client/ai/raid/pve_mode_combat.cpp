@@ -121,7 +121,7 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
     ShowPlayerDeath(charIndex, killWeaponItemID, hitBoxType);
 }
 
-// Shows a player's death with the dead body, the camera and a chat message, and updates the ranking.
+// Shows a player's death: the body falls, and a chat message names the player if he isn't the local one.
 void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType) {
     const Player victim = FindPlayer(playerIndex);
     if (!victim) return;
@@ -130,7 +130,7 @@ void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType)
     const Player noKiller;  // The killer is a monster, which the camera doesn't show.
     if (isLocalPlayer || isObserved) StartDeathCamera(noKiller);
     if (isLocalPlayer) {
-        LetLocalPlayerDie(victim, weaponItemID);
+        EndControlOfCharacter(victim, weaponItemID);
     } else {
         constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
@@ -140,7 +140,7 @@ void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType)
 }
 
 // Ends the local player's control of his character, whose body he now sees from outside.
-void PVEMode::LetLocalPlayerDie(const Player& localPlayer, int weaponItemID) {
+void PVEMode::EndControlOfCharacter(const Player& localPlayer, int weaponItemID) {
     SetPlayerModelVisible(localPlayer, true);
     _gamePlayer->OnDie();
     MatchEvents::Instance().crossHairVisibilityChanged(false, weaponItemID);
@@ -240,36 +240,33 @@ bool PVEMode::SendGetGameConsumable(int uid, int points) {
 // A box has a new item, which is free: players pay only for the first one in a box. If the local player was
 // just asking for the old item, his request has failed.
 void PVEMode::OnBoxRefilled(int stageID, int itemUid) {
-    constexpr bool kHasGotItem = false;
-    FinishPickup(itemUid, kHasGotItem);
+    RefusePickup(itemUid);
     constexpr int kFree = 0;
     Manager::Instance().RefillBox(stageID, itemUid, kFree);
 }
 
-// A player has taken an item.
+// A player has taken an item: applies its effect, and removes it from the stage.
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
     const int finderIndex = push.CI, newHealth = push.TV, itemUid = push.UID;
     const auto effect = static_cast<ItemFuncType>(push.FT);
-    UseTakenItem(finderIndex, itemUid, effect, newHealth);
+    const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
+    if (isObserved) RaidEvents::Instance().consumableFound(effect);  // The HUD shows what it was.
+    ApplyItemEffect(finderIndex, effect, newHealth);
+    if (IsLocalPlayer(finderIndex)) ConfirmPickup(itemUid);
+    RemoveItem(itemUid);
 }
 
-// Applies the effect of an item to the player who has found it, and removes the item from the stage.
-// `newHealth` is the player's health after an item that heals.
-void PVEMode::UseTakenItem(int finderIndex, int itemUid, ItemFuncType effect, int newHealth) {
-    constexpr auto kRefillGuns = ItemFuncType::AllAmmoRefill, kHealPlayer = ItemFuncType::HealPlayer_Absolute;
-    const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
-    if (isObserved) RaidEvents::Instance().consumableFound(effect);
-    if (effect == kRefillGuns) {
+// Applies the effect of an item to the player who has found it. `newHealth` is his health after an item that
+// heals.
+void PVEMode::ApplyItemEffect(int finderIndex, ItemFuncType effect, int newHealth) {
+    if (effect == ItemFuncType::AllAmmoRefill) {
         RefillGuns(finderIndex);
         PlayPickupSound("drop_item_magazine", finderIndex);
     }
-    if (effect == kHealPlayer) {
+    if (effect == ItemFuncType::HealPlayer_Absolute) {
         HealPlayer(finderIndex, newHealth);
         PlayPickupSound("drop_item_hp", finderIndex);
     }
-    constexpr bool kHasGotItem = true;
-    if (IsLocalPlayer(finderIndex)) FinishPickup(itemUid, kHasGotItem);
-    RemoveItem(itemUid);
 }
 
 // Plays a sound at the position of the player who has found an item, or everywhere if the camera shows the
@@ -293,8 +290,7 @@ void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
 void PVEMode::RemoveItem(int uid) {
     const bool wasInBox = InteractItemElement::Deactivate(uid);
     if (!wasInBox) DropItemElement::Remove(uid);
-    constexpr bool kHasGotItem = false;
-    if (_pendingPickup && !_pendingPickup->isWeapon) FinishPickup(uid, kHasGotItem);
+    if (_pendingPickup && !_pendingPickup->isWeapon) RefusePickup(uid);
 }
 
 void PVEMode::SpendPoints(int points) {
@@ -386,7 +382,8 @@ bool IsHurtByExplosion(const NPC& monster, const glm::vec3& explosion, const WEA
 
 // Returns what can stop the ray from an explosion to a monster: walls, and monsters themselves. Without
 // them, the ray would go on to a wall behind the monster, which would then seem to protect it.
-LayerMask ExplosionObstacles(LayerMask monsterHitBoxes) {
+LayerMask ExplosionObstacles(const GamePlayer& localPlayer) {
+    const auto monsterHitBoxes = static_cast<LayerMask>(localPlayer.GetEnemyHitBoxLayer());
     return World::current->layers.Mask({"WorldModel"}) | monsterHitBoxes;
 }
 
@@ -397,15 +394,14 @@ LayerMask ExplosionObstacles(LayerMask monsterHitBoxes) {
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                                const glm::vec3& explosion) {
     if (!IsLocalPlayer(attacker)) return {};
-    return HitMonstersWithExplosion(weapon, explosion);
+    return ReportMonstersHurtByExplosion(weapon, explosion);
 }
 
 // Tells the server which monsters an explosion of the local player hurts, and returns their uids.
-std::vector<std::int16_t> PVEMode::HitMonstersWithExplosion(const WEAPONINFO& weapon,
-                                                            const glm::vec3& explosion) {
+std::vector<std::int16_t> PVEMode::ReportMonstersHurtByExplosion(const WEAPONINFO& weapon,
+                                                                 const glm::vec3& explosion) {
     constexpr int kExplosion = 0;  // instead of a weapon's id
-    const auto monsterHitBoxes = static_cast<LayerMask>(_gamePlayer->GetEnemyHitBoxLayer());
-    const LayerMask obstacles = ExplosionObstacles(monsterHitBoxes);  // walls and monsters
+    const LayerMask obstacles = ExplosionObstacles(*_gamePlayer);
     std::vector<std::int16_t> hurtMonsters;
     const auto& monsters = Manager::Instance().GetLiveNpcList();  // also contains dead bodies
     for (const auto& monster : monsters) {

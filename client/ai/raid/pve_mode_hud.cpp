@@ -27,8 +27,6 @@ void SendOrLogError(engine::Signal<Args...>& event, const char* errorMessage,
     event(args...);
 }
 
-RaidEvents& Events() { return RaidEvents::Instance(); }
-
 // The goals that a stage can have.
 constexpr auto kKillBoss = eStageClearCondition::tagetMonsterKill;
 constexpr auto kKillMonsters = eStageClearCondition::monsterKillCount;
@@ -90,7 +88,7 @@ void PVEMode::StageChangeUI(int stageID) {
 void PVEMode::ShowStageStartUi(const StageData& stage) {
     const Announcement* const announcement = FindAnnouncement(stage);
     if (!announcement) return;
-    SendOrLogError(Events().stageStarted, "[ ShowStageStartUi ] NHUDZombieStageInfo is null",
+    SendOrLogError(RaidEvents::Instance().stageStarted, "[ ShowStageStartUi ] NHUDZombieStageInfo is null",
                    announcement->titleID, announcement->messageID, announcement->iconName);
 }
 
@@ -107,34 +105,36 @@ bool PVEMode::GetStageInfoMessage(const StageData& stage, int& titleID, int& mes
 // ---- scores ----
 
 void PVEMode::ResetScoreBoard() {
-    SendOrLogError(Events().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0, 0);
-    Events().goalsReset();
+    SendOrLogError(RaidEvents::Instance().killCountsChanged, "[ ResetScoreBoard ] ScoreBoardHUD is null", 0,
+                   0);
+    RaidEvents::Instance().goalsReset();
 }
 
 // Shows the goals of a stage, and removes the goals of the previous stage.
 void PVEMode::ShowGoals(const StageData& stage) {
-    SendOrLogError(Events().goalsReset, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
+    SendOrLogError(RaidEvents::Instance().goalsReset, "[ SetScoreBoardUi ] ScoreBoardHUD is null");
     for (const auto& condition : stage._stageClearCondList) {
         const auto goal = condition._scc;
-        Events().goalAdded(goal, NumberOfGoal(stage, condition));
+        RaidEvents::Instance().goalAdded(goal, NumberOfGoal(stage, condition));
     }
 }
 
 void PVEMode::UpdateScoreBoardGoalKil(int killCount) {
-    SendOrLogError(Events().goalProgressChanged, "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null",
-                   killCount);
+    SendOrLogError(RaidEvents::Instance().goalProgressChanged,
+                   "[ UpdateScoreBoardKillCount ] ScoreBoardHUD is null", killCount);
 }
 
 void PVEMode::UpdateScoreBoardTeamKillCount(int myKillCount, int allKillCount) {
-    SendOrLogError(Events().killCountsChanged, "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null",
-                   myKillCount, allKillCount);
+    SendOrLogError(RaidEvents::Instance().killCountsChanged,
+                   "[ UpdateScoreBoardTeamKillCount ] ScoreBoardHUD is null", myKillCount, allKillCount);
 }
 
 void PVEMode::UpdateRanks() {
     const std::vector<Player> playersByScore = GetUserRank();
-    SendOrLogError(Events().scoreboardChanged, "[ InitTabBoardUI ] NHUDZombieTabBoard is null",
+    SendOrLogError(RaidEvents::Instance().scoreboardChanged, "[ InitTabBoardUI ] NHUDZombieTabBoard is null",
                    playersByScore);
-    SendOrLogError(Events().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null", playersByScore);
+    SendOrLogError(RaidEvents::Instance().rankingChanged, "[ NHUDZombieRank ] NHUDZombieRank is null",
+                   playersByScore);
 }
 
 // ---- the boss ----
@@ -156,7 +156,7 @@ void ShowFullHealthBar(int bossID, int maxHealth) {
         return QivLog::LogError("[ CheckBossStage ] Can't Find ZombieInfo from ZombieInfotable ID : " +
                                 std::to_string(bossID));
     const int health = maxHealth;
-    Events().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, health);
+    RaidEvents::Instance().bossHealthShown(row->ThumbNail, row->NameID, maxHealth, health);
 }
 
 }  // namespace
@@ -164,12 +164,12 @@ void ShowFullHealthBar(int bossID, int maxHealth) {
 // Shows the boss's health bar in stages whose goal is to kill the boss, and hides it in all others. The bar
 // starts full. If the boss is hurt already when a player joins, RestoreHud() corrects it.
 void PVEMode::UpdateBossHealthBar(const StageData& stage) {
-    const bool hasListener = !Events().bossHealthShown.IsEmpty();
+    const bool hasListener = !RaidEvents::Instance().bossHealthShown.IsEmpty();
     if (!hasListener) return QivLog::LogError("[ CheckBossStage ] NHUDZombieHPinfo is null");
     const auto* serverInfo = Manager::Instance().playingStageInfo();  // sent by the server
     if (!serverInfo) return;
     const auto* bossGoal = FindBossGoal(stage);
-    if (!bossGoal) return Events().bossHealthHidden();
+    if (!bossGoal) return RaidEvents::Instance().bossHealthHidden();
     const int bossID = bossGoal->_vbscc, maxHealth = serverInfo->TGMH;
     ShowFullHealthBar(bossID, maxHealth);
 }
@@ -183,11 +183,12 @@ void PVEMode::ShowBossHealth(int health) {
 }
 
 void PVEMode::ShowBossHPUi(int curHP, int maxHP) {
-    SendOrLogError(Events().bossHealthChanged, "[ DamageUpdate ] NHUDZombieHPinfo is null", maxHP, curHP);
+    SendOrLogError(RaidEvents::Instance().bossHealthChanged, "[ DamageUpdate ] NHUDZombieHPinfo is null",
+                   maxHP, curHP);
 }
 
 void PVEMode::HideBossHPUi() {
-    SendOrLogError(Events().bossHealthHidden, "[ ResetHPBarUi ] NHUDZombieHPinfo is null");
+    SendOrLogError(RaidEvents::Instance().bossHealthHidden, "[ ResetHPBarUi ] NHUDZombieHPinfo is null");
 }
 
 // ---- the player ----
@@ -202,7 +203,8 @@ void PVEMode::ShowHitUi(int characterIndex, int attackerIndex, int damage) {
 // Asks the dead local player whether he pays for his revival. `dieWaitTime` is the time to decide, in
 // seconds.
 void PVEMode::ShowReviveMenuUi(float dieWaitTime) {
-    SendOrLogError(Events().reviveOffered, " [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null", dieWaitTime);
+    SendOrLogError(RaidEvents::Instance().reviveOffered, " [ ShowReviveMenuUi ] NHUDZombieReviveMenu is null",
+                   dieWaitTime);
 }
 
 }  // namespace PVE

@@ -70,15 +70,13 @@ std::string FormatRevivalCoins(int count) {
 void PVERewardPopupSlot::Show(const std::string& title, const Ref<RewardUIItem>& itemTemplate,
                               const Rewards& rewards) {
     _titleText->text = title;
-    const auto& slotParent = _itemSlotRoot;
-    auto& itemSlots = _slots;
-    CreateMissingSlots(itemSlots, rewards.size(), itemTemplate, slotParent);
-    for (std::size_t i = 0; i < itemSlots.size(); ++i) {
+    CreateMissingSlots(_slots, rewards.size(), itemTemplate, _itemSlotRoot);
+    for (std::size_t i = 0; i < _slots.size(); ++i) {
         if (i < rewards.size()) {
             const auto item = ToInventoryItem(*rewards[i]);
-            itemSlots[i]->Show(&item);
+            _slots[i]->Show(&item);
         } else {
-            itemSlots[i]->Show(nullptr);  // hides the unused slot
+            _slots[i]->Show(nullptr);  // hides the unused slot
         }
     }
     Owner().SetActive(true);
@@ -113,21 +111,15 @@ std::vector<RankRewards> GroupByRank(const std::vector<const QivData::AiZombieRe
 // Opens the popup with one row of rewards for each rank.
 void PVERewardPopup::Show(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rewards) {
     const std::vector<RankRewards> ranks = GroupByRank(rewards);
-    const Ref<PVERewardPopupSlot>& rowTemplate = _originalPopupSlot;
-    const Ref<RewardUIItem>& itemTemplate = _originalItemSlot;
-    const auto& rowParent = _popupSlotRoot;
     Owner().SetActive(true);
-    auto& rows = _slots;
-    CreateMissingSlots(rows, ranks.size(), rowTemplate, rowParent);
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-        if (i < ranks.size()) {
-            rows[i]->Show(RankTitle(ranks[i].rank), itemTemplate, ranks[i].rewards);
-        } else {
-            rows[i]->Hide();
-        }
+    CreateMissingSlots(_slots, ranks.size(), _originalPopupSlot, _popupSlotRoot);
+    for (std::size_t i = 0; i < _slots.size(); ++i) {
+        if (i < ranks.size())
+            _slots[i]->Show(RankTitle(ranks[i].rank), _originalItemSlot, ranks[i].rewards);
+        else
+            _slots[i]->Hide();  // left from an earlier, longer list
     }
-    const auto& scrollBar = _scrollBar;
-    if (scrollBar) scrollBar->Set(0);
+    if (_scrollBar) _scrollBar->Set(0);
 }
 
 // ---- the room ----
