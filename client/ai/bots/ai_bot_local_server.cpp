@@ -161,8 +161,8 @@ bool CanLoseHealth(const Game3rdPlayer& player, const GameMode& mode) {
     return !player.IsDead && !isSpawnProtected && !IsRoundOver(mode.phase);
 }
 
-// Returns whether two players are still in the match after a message to the client. The references to players
-// who leave while the client handles it become null.
+// Returns whether two players are still in the match. Players can leave while the client handles a message,
+// and references to them then become null.
 bool AreStillInMatch(const AIBotLocalServer::Player& a, const AIBotLocalServer::Player& b) { return a && b; }
 
 }  // namespace
@@ -237,8 +237,8 @@ DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::ve
 
 namespace {
 
-// Returns the player whom the death message names as assistant. If nobody assisted, that is the last attacker,
-// because the message can't leave the assistant out.
+// Returns the player whom the death message names as assistant. If nobody assisted, that is the last
+// attacker, because the message can't leave the assistant out.
 AIBotLocalServer::Player AssistantOrLastAttacker(const AIBotGame3rdPlayer& victim,
                                                  const AIBotLocalServer::Player& killer) {
     if (victim.PriveusAttacker) return victim.PriveusAttacker;  // hit the victim before the killer did

@@ -132,7 +132,7 @@ bool CanAttackFromElsewhere(const MonsterRow& row, const glm::vec3& playerPositi
     return !IsSamePosition(position, monsterPosition) && CanAttack(row, playerPosition, position);
 }
 
-// Returns how a monster leaps to an attack position, or nothing if it can't. If the leap is too long from here,
+// Returns how a monster leaps to an attack position, or nothing if it can't. If the position is too far away,
 // the monster first walks to `pathEnd`, where its path to the attack position ends.
 std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
                                     const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {

@@ -86,8 +86,8 @@ void Manager::Init() {
 
 // Creates the players, and the monsters and boxes of all stages, then starts a stage. Further calls for the
 // same raid do nothing.
-int Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
-                   const std::vector<Ref<Game3rdPlayer>>& players) {
+Manager::Result Manager::Setup(int startStageID, const std::vector<StageInfo>& stages,
+                               const std::vector<Ref<Game3rdPlayer>>& players) {
     if (_isSetup) return kSuccess;
     _isSetup = true;
     _stageInfoList = stages;
@@ -222,7 +222,7 @@ int PointsToOpenBox(const MapTool::DataV2::StageData& stage) {
 
 // Replaces the current stage: its remaining monsters disappear, and the monsters and boxes of the new stage
 // become active. An unknown stage changes nothing.
-int Manager::StartStage(int stageID) {
+Manager::Result Manager::StartStage(int stageID) {
     const StageInfo* const serverInfo = GetStageInfoByID(stageID);
     if (!serverInfo) return kNoSuchStage;
     const StageData* const mapData = FindStageData(stageID);
@@ -446,15 +446,15 @@ void Manager::Update(float dt) {
 }
 
 // Pausing stops all monsters, and drops the decisions that were queued for them.
-void Manager::SetPause(bool value) {
-    _isPause = value;
-    if (value) _syncList.clear();
+void Manager::SetPause(bool isPaused) {
+    _isPause = isPaused;
+    if (isPaused) _syncList.clear();
     for (const Npc& monster : _activeNpcList) {
         const Agent agent = monster->_navMeshAgent;
         const bool isDead = !agent || !agent->IsEnabled();
         if (isDead) continue;
-        if (value) monster->InitState();
-        agent->isStopped = value;
+        if (isPaused) monster->InitState();
+        agent->isStopped = isPaused;
     }
 }
 

@@ -51,13 +51,13 @@ public:
     // ---- the raid and its stages ----
 
     void Init();
-    int Setup(int startStageID, const std::vector<StageInfo>& stages,
-              const std::vector<engine::Ref<Game3rdPlayer>>& players);  // returns a Result
-    int StageChange(int stageID) { return StartStage(stageID); }
-    int StartStage(int stageID);  // replaces the current stage; returns a Result
+    Result Setup(int startStageID, const std::vector<StageInfo>& stages,
+                 const std::vector<engine::Ref<Game3rdPlayer>>& players);
+    Result StageChange(int stageID) { return StartStage(stageID); }
+    Result StartStage(int stageID);  // replaces the current stage
     void ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid);
     void Update(float dt);
-    void SetPause(bool value);
+    void SetPause(bool isPaused);
     void Release();
 
     const StageInfo* GetStageInfoByID(int id) const;
