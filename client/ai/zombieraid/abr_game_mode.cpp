@@ -339,10 +339,6 @@ void ReportZombieHits(int playerIndex, int weaponItemID, const std::vector<std::
     Game_Interwork::update_UPDATE_RAID_FIRE(playerIndex, weaponItemID, zombieUids, bullets);
 }
 
-}  // namespace
-
-namespace {
-
 // Returns the hit box of a part of a zombie's body, or null if there is no such zombie.
 Ref<HitBox> FindHitBox(int zombieUid, int hitBoxType) {
     const auto manager = AIManager::Instance();

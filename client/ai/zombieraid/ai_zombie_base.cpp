@@ -463,14 +463,14 @@ Coroutine AIZombieBase::CrossLinks() {
     for (;; co_await NextFrame()) {
         const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
         if (!isAtLink) continue;
-        const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;
+        const bool isTeleported = offtype != OffMeshMethod::NormalSpeed;
         if (!CanJump) {
             AvoidNextLink();
             co_await Seconds(kRetryInterval);
-        } else if (jumpsOverLinks) {
-            co_await Jump();
+        } else if (isTeleported) {
+            _Agent->CompleteLink(_Agent->LinkEnd());
         } else {
-            _Agent->CompleteLink(_Agent->LinkEnd());  // The zombie is at the other end immediately.
+            co_await Jump();
         }
     }
 }

@@ -224,7 +224,8 @@ Coroutine ABRHostZombie::Attack() {
     co_await Seconds(kThrowTime);
     PlaySound(ZSoundType::Attack);  // when it throws
     ThrowProjectiles();
-    co_await Seconds(AttackSeconds());
+    const double secondsAfterThrow = AttackSeconds();
+    co_await Seconds(secondsAfterThrow);
     ResumeMoving();
     co_await PauseBetweenStates();
 }
@@ -447,8 +448,8 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     if (!missile) return;
     const Ref<SceneObject> object = &missile->Owner();
     const auto onExplosion = [object, zombie = Ref<ABREliteZombie>(this)] {
-        const bool hasZombieBeenRemoved = !zombie;  // while the missile was flying
-        if (!hasZombieBeenRemoved) zombie->DamageLocalPlayerNear(object->WorldPose().position);
+        // The elite may have been removed while the missile was flying.
+        if (zombie) zombie->DamageLocalPlayerNear(object->WorldPose().position);
         Destroy(object);
     };
     missile->DestroyCallback = {missile.Get(), onExplosion};
