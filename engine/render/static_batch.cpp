@@ -236,7 +236,7 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasterIndices(const Rect& area) co
     for (const StaticObject& object : objects_) {
         if (!object.isShown || object.renderer->shadows == Renderer::Shadows::Off) continue;
         if (shadowFrustum_.ProjectedRect(object.box).Intersection(area).IsEmpty()) continue;
-        for (const TriangleGroup& group : object.groupsByLod[Quality::kLowestLod]) {
+        for (const CullingGroup& group : object.groupsByLod[Quality::kLowestLod]) {
             const bool facesSun = group.surfaceKind == SunFacing;
             if (!facesSun) continue;
             const auto first = indices_.begin() + group.triangles.first;
@@ -252,7 +252,7 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasterIndices(const Rect& area) co
 // Details that look too small aren't drawn. A narrow side of the detail looks highest when the eye is
 // straight in front of that side. The front has the colour of the wall, so it only stands out when the eye
 // looks along the wall.
-float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
+float StaticBatch::ApparentHeight(const CullingGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
     const float cosine = glm::dot(detail.normal, toEye) / distance;
@@ -263,7 +263,7 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
 
 // Whether a camera may see a group of triangles of a visible object. Returns false if the group faces away,
 // if it is a detail that is too small on the screen, or if it is a part of a large object and out of view.
-bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+bool StaticBatch::IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,
                                  float minApparentHeight) const {
     const bool hasNormal = group.normal != glm::vec3(0);
     if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) return false;
@@ -301,7 +301,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
         if (isEyeOutside && IsOccluded(object->box)) continue;
         const int lod = Quality::Instance().LodAt(distance / zoom);
-        for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
+        for (const CullingGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
             if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
             const auto first = indices_.begin() + group.triangles.first;
             auto& indices = visibleIndicesByKind[static_cast<std::size_t>(group.surfaceKind)];

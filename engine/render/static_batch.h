@@ -92,9 +92,9 @@ private:
     void FindOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume BuildOcclusionVolume(const Pose& occluderPose, const glm::vec3& halfSize,
                                                 const glm::vec3& localEye);
-    bool IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+    bool IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,
                         float minApparentHeight) const;
-    static float ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye);
+    static float ApparentHeight(const CullingGroup& detail, const glm::vec3& eye);
 
     std::vector<OcclusionVolume> occlusionVolumes_;
     std::vector<VisibleObject> visibleObjects_;  // in view of the camera, the nearest first
