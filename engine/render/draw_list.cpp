@@ -60,13 +60,11 @@ void FillInstanceFromMaterial(const Material& material, DrawList::Instance& inst
         PackColour(highlightColour == material.colours.end() ? kDefaultHighlight : highlightColour->second);
 }
 
-// Returns what the shaders need to know about quads with this material. Quads without a material of their own
-// are unlit. Particles and trails turn with the camera, so they have no real normal from which their light
-// could be calculated.
-DrawList::Instance MakeQuadInstance(const Material& material, bool hasOwnMaterial, float depthFadeDistance) {
+// Returns what the shaders need to know about quads with this material.
+DrawList::Instance MakeQuadInstance(const Material& material, bool isLit, float depthFadeDistance) {
     DrawList::Instance instance;
     FillInstanceFromMaterial(material, instance);
-    if (!hasOwnMaterial) instance.shading = DrawList::Instance::kUnlit;
+    if (!isLit) instance.shading = DrawList::Instance::kUnlit;
     instance.depthFadeDistance = depthFadeDistance;
     return instance;
 }
@@ -146,17 +144,10 @@ glm::vec3 SnapToShadowTexel(const glm::vec3& worldPoint, const glm::quat& sunRot
     return sunRotation * snappedSunPoint;
 }
 
-// Returns the character that an object belongs to if the character is fading in or out. Such a character is
-// transparent with all that it wears and holds. Returns null for all other objects, such as glass.
-Ref<SkinnedRenderer> FindFadingCharacter(const Renderer& renderer, bool isAlphaBlended) {
-    return isAlphaBlended ? renderer.Owner().FindInAncestors<SkinnedRenderer>() : nullptr;
-}
-
 // Returns by how many metres the shadow of a character that fades in or out is moved down. All shadows are
-// equally dark, so a fading character's shadow can't get lighter. It sinks into the ground instead. Returns 0
-// for objects that don't belong to a fading character.
-float ShadowSinkDepth(const Ref<SkinnedRenderer>& fadingCharacter, float opacity) {
-    return fadingCharacter ? (1 - opacity) * fadingCharacter->Bounds().Size().y : 0;
+// equally dark, so a fading character's shadow can't get lighter. It sinks into the ground instead.
+float ShadowSinkDepth(const SkinnedRenderer& fadingCharacter, float opacity) {
+    return (1 - opacity) * fadingCharacter.Bounds().Size().y;
 }
 
 }  // namespace
@@ -182,87 +173,66 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
            static_cast<std::size_t>(key.isMergeable * 8 + key.isMirrored * 4 + key.lod);
 }
 
-// Adds a copy of a mesh to the draw call of all copies that look the same, because each draw call costs time.
+// Adds a copy of a mesh. Copies that look the same are drawn together, because each draw call costs time.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
-    // The mesh into which small ones are merged has only positions, normals and colours. Copies with anything
-    // else, such as a texture, can't be merged, so they need a draw call of their own.
+    // The merged mesh has only positions, normals and colours.
     const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
                              instance.additive == 0 && instance.highlight == 0;
-    const std::size_t drawIndex = FindOrAddDraw(drawable, isMergeable);
-    ++draws[drawIndex].instanceCount;
-    pendingInstances_.emplace_back(drawIndex, instance);
+    const std::size_t index = FindOrAddCopies(drawable, isMergeable);
+    ++copiesByMesh_[index].count;
+    addedInstances_.emplace_back(index, instance);
 }
 
-// Returns the index of the draw call for all copies of a mesh that look the same. Copies of the same mesh
-// often come one after the other, so the draw call that was used last is checked before all are searched.
-// Copies that can be merged, see Add(), have their own draw call, because only whole draw calls are merged.
-std::size_t DrawList::DynamicBatch::FindOrAddDraw(const Drawable& drawable, bool isMergeable) {
+// Returns the index in copiesByMesh_ of the copies that look the same.
+std::size_t DrawList::DynamicBatch::FindOrAddCopies(const Drawable& drawable, bool isMergeable) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
                   .isMirrored = drawable.isMirrored,
                   .lod = drawable.lod,
                   .isMergeable = isMergeable};
-    if (draws.empty() || key != lastKey_) {
-        const auto [entry, isNew] = drawIndices_.try_emplace(key, draws.size());
-        if (isNew)
-            draws.push_back(
-                {.drawable = drawable, .firstInstance = 0, .instanceCount = 0, .isMergeable = isMergeable});
-        lastKey_ = key;
-        lastDrawIndex_ = entry->second;
+    if (key == lastKey_) return lastIndex_;  // objects often add several copies of a mesh in a row
+    const auto [entry, isNew] = indicesByKey_.try_emplace(key, copiesByMesh_.size());
+    if (isNew) copiesByMesh_.push_back({.drawable = drawable, .isMergeable = isMergeable});
+    lastKey_ = key;
+    lastIndex_ = entry->second;
+    return lastIndex_;
+}
+
+// Merges all copies of small meshes into a single mesh, because a draw call for each would take longer than
+// transforming their few vertices here. All other meshes get a draw call with their instances.
+void DrawList::DynamicBatch::CreateDrawCalls() {
+    std::size_t instanceCount = 0;
+    for (MeshCopies& copies : copiesByMesh_) {
+        copies.mergeableVertices = FindMergeableVertices(copies);
+        if (copies.IsMerged()) continue;
+        copies.nextInstanceIndex = instanceCount;
+        draws.push_back({.drawable = std::move(copies.drawable),
+                         .firstInstance = instanceCount,
+                         .instanceCount = copies.count});
+        instanceCount += copies.count;
     }
-    return lastDrawIndex_;
-}
-
-// Merges all small meshes into a single one that needs only one draw call, because a draw call for each would
-// take longer than transforming their few vertices here. Large meshes keep their own draw calls.
-void DrawList::DynamicBatch::MergeSmallMeshes() {
-    std::vector<InstanceDestination> destinations = ChooseDrawsToMerge();
-    DistributeInstances(destinations);
-    std::erase_if(draws, [](const DrawCall& draw) { return draw.isMerged; });
-}
-
-// Decides which draw calls are merged, and reserves a range of `instances` for each of the others. Returns
-// for each draw call where its instances belong.
-std::vector<DrawList::DynamicBatch::InstanceDestination> DrawList::DynamicBatch::ChooseDrawsToMerge() {
-    std::vector<InstanceDestination> destinations;
-    std::size_t reservedCount = 0;
-    for (DrawCall& draw : draws) {
-        const VertexRange mergeableVertices = FindMergeableVertices(draw);
-        draw.isMerged = mergeableVertices.count > 0;  // the range is empty if merging isn't possible
-        destinations.push_back({.mergeableVertices = mergeableVertices, .nextInstanceIndex = reservedCount});
-        if (draw.isMerged) continue;
-        draw.firstInstance = reservedCount;
-        reservedCount += draw.instanceCount;
-    }
-    instances.resize(reservedCount);
-    return destinations;
-}
-
-// Merges the instances of small meshes, and sorts all others by draw call, because a draw call needs its
-// instances one after the other.
-void DrawList::DynamicBatch::DistributeInstances(std::vector<InstanceDestination>& destinations) {
-    for (const auto& [drawIndex, instance] : pendingInstances_) {
-        const DrawCall& draw = draws[drawIndex];
-        InstanceDestination& destination = destinations[drawIndex];
-        if (draw.isMerged) {
-            AppendToMergedMesh(draw.drawable, destination.mergeableVertices, instance);
+    instances.resize(instanceCount);
+    for (const auto& [index, instance] : addedInstances_) {
+        MeshCopies& copies = copiesByMesh_[index];
+        if (copies.IsMerged()) {
+            AppendToMergedMesh(copies.drawable, copies.mergeableVertices, instance);
         } else {
-            instances[destination.nextInstanceIndex] = instance;
-            ++destination.nextInstanceIndex;
+            instances[copies.nextInstanceIndex] = instance;
+            ++copies.nextInstanceIndex;
         }
     }
 }
 
-// Returns the range of vertices that a draw call uses, or an empty range if the draw call can't be merged,
-// for example because its copies have too many triangles in total.
-DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertices(const DrawCall& draw) {
+// Returns the range of vertices that the copies use, or an empty range if they can't be merged, for example
+// because they have too many triangles in total.
+DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertices(const MeshCopies& copies) {
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
-    if (!draw.isMergeable) return {};
-    const auto triangles = draw.drawable.Indices();
-    if (triangles.empty() || triangles.size() / 3 * draw.instanceCount > kMaxMerged) return {};
+    if (!copies.isMergeable) return {};
+    const auto triangles = copies.drawable.Indices();
+    if (triangles.empty() || triangles.size() / 3 * copies.count > kMaxMerged) return {};
     const auto [first, last] = std::ranges::minmax(triangles);
     const std::uint32_t vertexCount = last - first + 1;
-    if (vertexCount * draw.instanceCount > kMaxMerged) return {};
+    if (vertexCount * copies.count > kMaxMerged) return {};
     return {first, vertexCount};
 }
 
@@ -297,15 +267,15 @@ void DrawList::DynamicBatch::Clear() {
     instances.clear();
     vertices.clear();
     indices.clear();
-    drawIndices_.clear();
-    pendingInstances_.clear();
+    copiesByMesh_.clear();
+    indicesByKey_.clear();
+    lastKey_ = {};
+    addedInstances_.clear();
 }
 
 // ---- collecting what a camera sees ----
 
-// Asks all renderers on visible layers for what they show, and sorts that into few draw calls. In a match, a
-// second camera draws the view model, which is the player's own hands and weapon, over the world. That camera
-// uses the shadow map, the flashes and the viewer's position of the first one.
+// Asks all renderers on visible layers for what they show, and sorts that into few draw calls.
 void DrawList::Collect(const Camera& newCamera) {
     Clear();
     SetCamera(newCamera);
@@ -316,15 +286,13 @@ void DrawList::Collect(const Camera& newCamera) {
     const long frame = World::current->clock.frameNumber;
     const LayerMask visibleLayers = newCamera.VisibleLayers();
     staticBatch.Update(frame, lighting);
-    // The first camera of a frame draws the world, and the second one may draw the view model over it.
+    // The view model is drawn with the shadow map, the flashes and the viewer's pose of the world behind it.
     isViewModelPass = IsViewModelCamera(newCamera, frame);
-    if (!isViewModelPass) BeginWorldPass(visibleLayers, frame);
-    for (const Renderer* renderer : ActiveList<Renderer>::All()) {
-        const bool isLayerVisible = visibleLayers >> renderer->Owner().layer & 1;
-        if (isLayerVisible) renderer->AddDrawCalls(*this);
-    }
-    opaque.MergeSmallMeshes();
-    shadowCasters.MergeSmallMeshes();
+    if (!isViewModelPass) FindWorldAndItsLight(visibleLayers, frame);
+    for (const Renderer* renderer : ActiveList<Renderer>::All())
+        if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddDrawCalls(*this);
+    opaque.CreateDrawCalls();
+    shadowCasters.CreateDrawCalls();
     RemoveHiddenSmoke();
     SortTransparent();
 }
@@ -337,9 +305,8 @@ bool DrawList::IsViewModelCamera(const Camera& newCamera, long frame) const {
     return isWorldDrawn && newCamera.clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
 }
 
-// Finds what every camera needs, apart from the camera of the view model, which uses the results of the
-// camera before: the visible triangles of the static batch, the area of the shadow map, and the flashes.
-void DrawList::BeginWorldPass(LayerMask visibleLayers, long frame) {
+// Finds the visible triangles of the static batch, the area of the shadow map, and the flashes.
+void DrawList::FindWorldAndItsLight(LayerMask visibleLayers, long frame) {
     // The view model is lit with the shadow map and the flashes of the whole world. A camera that doesn't
     // clear everything only adds objects to an image, so no view model is drawn after it.
     const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
@@ -394,18 +361,17 @@ void DrawList::FitShadowFrustum() {
 }
 
 // Lets the shadow map cover a square around the part of the view in which shadows are drawn, as seen from the
-// sun. The square begins a little behind the camera.
+// sun.
 void DrawList::FitShadowFrustumToView(const Light& sun) {
     // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
     constexpr float kHalfDepth = 150;
-    // The size of the square, and how far its centre lies ahead of the camera, as multiples of the distance
-    // up to which shadows are drawn.
-    constexpr float kSizeFactor = 1.1f, kCentreDistanceFactor = 0.45f;
-    const float distance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = distance * kSizeFactor, halfSize = size / 2;
+    // The square reaches from a little behind the camera to the shadow distance, of which this is a fraction.
+    constexpr float kBehindCamera = 0.1f;
+    const float shadowDistance = std::min(sun.shadowDistance, camera->farPlane);
+    const float size = shadowDistance * (1 + kBehindCamera), halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
-    const glm::vec3 centre = eye + forward * distance * kCentreDistanceFactor;
+    const glm::vec3 centre = eye + forward * shadowDistance * ((1 - kBehindCamera) / 2);
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     // The centre moves in steps of whole texels, because shadow edges would flicker if it followed the camera
     // exactly.
@@ -416,20 +382,23 @@ void DrawList::FitShadowFrustumToView(const Light& sun) {
     shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
 }
 
-// Finds the flashes, such as muzzle flashes and explosions, that light something in view. SceneRenderer
-// brightens the surfaces around them.
+// Returns where a flash lights the world. A flash on a hidden layer comes from the player's own weapon. That
+// weapon belongs to the view model, so its flash is placed in front of the camera.
+glm::vec3 DrawList::FlashPosition(const Light& flash, LayerMask visibleLayers) const {
+    constexpr float kOwnFlashDistance = 2;  // metres
+    const bool isOwnFlash = !ContainsLayer(visibleLayers, flash.Owner().layer);
+    return isOwnFlash ? eye + forward * kOwnFlashDistance : flash.Owner().WorldPose().position;
+}
+
+// Finds the flashes, such as muzzle flashes and explosions, that light something in view.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
-    constexpr float kOwnFlashDistance = 2;  // metres from the camera to the flash of the player's own weapon
     flashes.clear();
     if (!Quality::Instance().flashLights) return;
     for (const Light* light : ActiveList<Light>::All()) {
-        const float strength = light->kind == Light::Kind::Flash ? light->CurrentStrength() : 0;
+        if (light->kind != Light::Kind::Flash) continue;
+        const float strength = light->CurrentStrength();
         if (strength <= 0) continue;
-        // This camera doesn't show the layer of the player's own weapon. So a flash on a hidden layer comes
-        // from that weapon, and is placed in front of the camera.
-        const bool isLayerVisible = visibleLayers >> light->Owner().layer & 1;
-        const glm::vec3 position =
-            isLayerVisible ? light->Owner().WorldPose().position : eye + forward * kOwnFlashDistance;
+        const glm::vec3 position = FlashPosition(*light, visibleLayers);
         if (!view.Intersects({position - light->range, position + light->range})) continue;
         const glm::vec3 colour(light->colour.r, light->colour.g, light->colour.b);
         flashes.push_back({position, colour * strength, light->range});
@@ -478,8 +447,7 @@ int DrawList::LodOf(const Aabb& box) const {
     return Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2);
 }
 
-// Adds a mesh to the opaque or the transparent objects if it is in view, and also to the shadow casters if
-// its shadow may be in view.
+// Adds a mesh to the objects in view, to the shadow casters, or to both.
 void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                        const CachedTransform& transform, std::size_t materialIndex) {
     const Aabb& box = transform.worldBounds;
@@ -497,33 +465,23 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     const float opacity = material->colour.a;
     if (opacity <= 0) return;
 
-    // Additive objects only add light to the image. Alpha-blended ones also hide a part of what is behind
-    // them.
-    const bool isAdditive = instance.additive > 0, isAlphaBlended = opacity < 1 && !isAdditive;
-    const bool isTransparent = isAdditive || isAlphaBlended;
-    const Ref<SkinnedRenderer> fadingCharacter = FindFadingCharacter(renderer, isAlphaBlended);
-    // Transparent objects, such as glass, cast no shadow, but fading characters do. A shadow can't get
-    // lighter, so it sinks into the ground while the character fades out.
-    const bool hasShadow = !isTransparent || fadingCharacter;
-    if (castsShadow && hasShadow)
-        AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(fadingCharacter, opacity));
+    const bool isAdditive = instance.additive > 0, isTransparent = isAdditive || opacity < 1;
+    if (!isTransparent) {
+        if (castsShadow) AddShadowCaster(renderer, mesh, transform, instance, /*sinkDepth=*/0);
+        if (isVisible) opaque.Add({mesh, material->texture, transform.isMirrored, LodOf(box)}, instance);
+        return;
+    }
+    // While a character fades in or out, it is transparent with all that it wears and holds. Other transparent
+    // objects, such as glass, cast no shadow.
+    const auto fadingCharacter = isAdditive ? nullptr : renderer.Owner().FindInAncestors<SkinnedRenderer>();
+    if (fadingCharacter && castsShadow)
+        AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(*fadingCharacter, opacity));
     if (!isVisible) return;
     const Drawable drawable{mesh, material->texture, transform.isMirrored, LodOf(box)};
-    if (isTransparent)
-        AddVisibleTransparentMesh(renderer, *material, drawable, instance, box, fadingCharacter);
-    else
-        opaque.Add(drawable, instance);
-}
-
-// Adds a transparent mesh that is in view. `fadingCharacter` is the character that it belongs to while that
-// character fades in or out, and null otherwise.
-void DrawList::AddVisibleTransparentMesh(const Renderer& renderer, const Material& material,
-                                         const Drawable& drawable, const Instance& instance, const Aabb& box,
-                                         const Ref<SkinnedRenderer>& fadingCharacter) {
     if (fadingCharacter)
-        AddFadingMesh(renderer, material, drawable, instance, fadingCharacter->Bounds());
+        AddFadingMesh(renderer, *material, drawable, instance, fadingCharacter->Bounds());
     else
-        AddTransparentMesh(renderer, material, drawable, instance, box, /*depthOnly=*/false);
+        AddTransparentMesh(renderer, *material, drawable, instance, box, /*depthOnly=*/false);
 }
 
 // Adds a part of a character that fades in or out. The depth of the whole character is drawn before its
@@ -535,23 +493,26 @@ void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material,
         AddTransparentMesh(renderer, material, drawable, instance, characterBox, depthOnly);
 }
 
-// Adds a transparent mesh as a draw call of its own. Transparent objects are sorted later, by the distance of
-// `box`. With `depthOnly`, the mesh stays invisible, and only hides what is drawn behind it. Fading
-// characters need that, see AddFadingMesh().
+// Adds a transparent mesh, which is sorted by the distance of `box`. With `depthOnly`, the mesh stays
+// invisible, and only hides what is drawn behind it.
 void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
                                   bool depthOnly) {
-    const DrawCall draw{.drawable = drawable,
-                        .firstInstance = pendingInstances_.size(),
-                        .instanceCount = 1,
-                        .depthOnly = depthOnly};
-    const float viewDepth = glm::dot(box.Centre() - eye, forward);
+    AddPendingDraw(renderer, material, {.drawable = drawable, .depthOnly = depthOnly}, instance,
+                   box.Centre());
+}
+
+// Adds a transparent draw call, which SortTransparent() sorts by the distance of `sortPosition`.
+void DrawList::AddPendingDraw(const Renderer& renderer, const Material& material, DrawCall draw,
+                              const Instance& instance, const glm::vec3& sortPosition) {
+    draw.firstInstance = pendingInstances_.size();
+    draw.instanceCount = 1;
+    pendingInstances_.push_back(instance);
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material.renderQueue,
-                             .viewDepth = viewDepth,
+                             .viewDepth = glm::dot(sortPosition - eye, forward),
                              .submissionIndex = pendingDraws_.size(),
-                             .draw = draw});
-    pendingInstances_.push_back(instance);
+                             .draw = std::move(draw)});
 }
 
 // Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only the far side of
@@ -594,27 +555,18 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
-// Adds the quads of one renderer, such as all particles of an effect, as a draw call. SortTransparent() sorts
-// it by the distance of `sortPosition`. Within `depthFadeDistance` metres in front of other surfaces, the
-// quads fade out.
+// Adds the quads of one renderer, such as all particles of an effect.
 void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                         const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
                         float depthFadeDistance) {
-    const Material* const material = FindMaterial(renderer, 0);  // the default one if the renderer has none
+    const Material* const material = FindMaterial(renderer, 0);
     if (!material || quadVertices.empty()) return;
-    const DrawCall draw{.drawable = {nullptr, texture ? texture : material->texture},
-                        .firstInstance = pendingInstances_.size(),
-                        .instanceCount = 1,
-                        .firstVertex = transparentVertices.size(),
-                        .vertexCount = quadVertices.size()};
-    const float viewDepth = glm::dot(sortPosition - eye, forward);
-    pendingDraws_.push_back({.renderer = &renderer,
-                             .renderQueue = material->renderQueue,
-                             .viewDepth = viewDepth,
-                             .submissionIndex = pendingDraws_.size(),
-                             .draw = draw});
-    const bool hasOwnMaterial = !renderer.materials.empty();  // otherwise the quads are unlit
-    pendingInstances_.push_back(MakeQuadInstance(*material, hasOwnMaterial, depthFadeDistance));
+    const bool isLit = !renderer.materials.empty();  // quads without a material are unlit
+    AddPendingDraw(renderer, *material,
+                   {.drawable = {.mesh = nullptr, .texture = texture ? texture : material->texture},
+                    .firstVertex = transparentVertices.size(),
+                    .vertexCount = quadVertices.size()},
+                   MakeQuadInstance(*material, isLit, depthFadeDistance), sortPosition);
     transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
 }
 
@@ -627,6 +579,12 @@ constexpr float kUnitSquareDiagonal = 1.42f;
 // How much shows through the smoke in each cell: 1 without smoke, 0 behind thick smoke.
 using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
+// Returns the alpha of a pixel, from 0 to 1. In all texture formats, it is the pixel's last byte.
+float AlphaAt(const Texture& texture, int x, int y) {
+    const int nextPixelStart = (y * texture.Size().x + x + 1) * texture.BytesPerPixel();
+    return texture.Pixels()[static_cast<std::size_t>(nextPixelStart - 1)] / 255.0f;
+}
+
 // Returns half the length of a square's sides, from two opposite corners.
 float HalfSideOfSquare(const glm::vec3& corner, const glm::vec3& oppositeCorner) {
     const float diagonal = glm::distance(corner, oppositeCorner);
@@ -638,29 +596,32 @@ glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
     return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
-// Returns how many columns and rows of the grid something covers. `size` and `distance` are in metres.
-// `clipSizePerMetre` is the size in clip space of a metre that is one metre away.
-glm::vec2 SizeInSmokeGrid(float size, float distance, const glm::vec2& clipSizePerMetre) {
-    const glm::vec2 clipSize = clipSizePerMetre * size / distance;
-    return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
+// Returns by how much a view scales widths and heights. Something that is one metre large and one metre away
+// has this size in clip space.
+glm::vec2 ProjectionScales(const Frustum& view) {
+    const glm::mat4 rows = glm::transpose(view.ToClip());  // the first is for widths, the second for heights
+    return {glm::length(glm::vec3(rows[0])), glm::length(glm::vec3(rows[1]))};
 }
 
-// Returns the width and height in clip space of something that is one metre large and one metre away. The
-// first row of the view's matrix calculates x in clip space, and the second row y. The length of a row is by
-// how much its result grows with each metre to the right or up.
-glm::vec2 ClipSizePerMetre(const Frustum& view) {
-    const glm::mat4 rows = glm::transpose(view.ToClip());
-    return {glm::length(glm::vec3(rows[0])), glm::length(glm::vec3(rows[1]))};
+// Returns how many columns and rows of the grid something covers. `size` and `viewDepth` are in metres.
+glm::vec2 SizeInSmokeGrid(float size, float viewDepth, const glm::vec2& projectionScales) {
+    const glm::vec2 clipSize = projectionScales * size / viewDepth;
+    return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
 }  // namespace
 
 struct DrawList::SmokeParticle {
-    float distance;
-    glm::vec2 gridCentre, gridHalfSize;  // in cells of the smoke grid
+    float viewDepth;                         // metres in front of the camera
+    glm::vec2 centreInGrid, halfSizeInGrid;  // in cells of the smoke grid
     std::size_t firstVertex;
     OpacityByRadius minOpacityByRadius;
 
+    // Returns the lowest opacity at a distance from the centre, which is 1 at the edge.
+    float MinOpacityAt(float radius) const {
+        const auto index = static_cast<std::size_t>(radius * minOpacityByRadius.size());
+        return index < minOpacityByRadius.size() ? minOpacityByRadius[index] : 0;
+    }
     struct CellRange {
         glm::ivec2 first, end;
     };
@@ -674,8 +635,8 @@ DrawList::SmokeParticle::CellRange DrawList::SmokeParticle::Cells() const {
     const auto toCell = [](const glm::vec2& position) {
         return glm::ivec2(glm::clamp(position, glm::vec2(0), glm::vec2(kSmokeGridWidth, kSmokeGridHeight)));
     };
-    const glm::vec2 halfDiagonal = gridHalfSize * kUnitSquareDiagonal;  // particles can be rotated
-    return {toCell(gridCentre - halfDiagonal), toCell(gridCentre + halfDiagonal + 1.0f)};
+    const glm::vec2 halfDiagonal = halfSizeInGrid * kUnitSquareDiagonal;  // particles can be rotated
+    return {toCell(centreInGrid - halfDiagonal), toCell(centreInGrid + halfDiagonal + 1.0f)};
 }
 
 // Whether the nearer smoke lets anything through in one of the cells that the particle touches.
@@ -688,20 +649,15 @@ bool DrawList::SmokeParticle::IsVisible(const SmokeGrid& visibility) const {
     return false;
 }
 
-// Lowers the visibility of all cells that the particle covers completely, by the particle's lowest opacity
-// there.
+// Lowers the visibility of all cells that the particle covers completely.
 void DrawList::SmokeParticle::OccludeCells(SmokeGrid& visibility) const {
     const auto [first, end] = Cells();
     for (int y = first.y; y < end.y; ++y)
         for (int x = first.x; x < end.x; ++x) {
-            // The cell's corner that is farthest from the particle's centre. This assumes that smoke gets
-            // thinner towards its edge.
-            const glm::vec2 farthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - gridCentre) + 0.5f;
-            const float radius = glm::length(farthestCorner / gridHalfSize);  // 1 at the particle's edge
-            const auto opacityIndex = static_cast<std::size_t>(radius * minOpacityByRadius.size());
-            if (opacityIndex >= minOpacityByRadius.size()) continue;  // a part of the cell isn't covered
-            float& cellVisibility = visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)];
-            cellVisibility *= 1 - minOpacityByRadius[opacityIndex];
+            // Smoke gets thinner towards its edge, so a cell is hidden the least at its outermost corner.
+            const glm::vec2 centreToFarthestCorner = glm::abs(glm::vec2(x, y) + 0.5f - centreInGrid) + 0.5f;
+            const float radius = glm::length(centreToFarthestCorner / halfSizeInGrid);
+            visibility[static_cast<std::size_t>(y * kSmokeGridWidth + x)] *= 1 - MinOpacityAt(radius);
         }
 }
 
@@ -710,7 +666,7 @@ void DrawList::SmokeParticle::OccludeCells(SmokeGrid& visibility) const {
 void DrawList::RemoveHiddenSmoke() {
     std::vector<SmokeParticle> smoke = CollectSmoke();
     if (smoke.empty()) return;
-    std::ranges::sort(smoke, {}, &SmokeParticle::distance);
+    std::ranges::sort(smoke, {}, &SmokeParticle::viewDepth);
     const std::vector<bool> isHidden =
         FindHiddenSmoke(smoke);  // by the index of each particle's first vertex
     for (PendingDraw& pending : pendingDraws_) RemoveHiddenQuads(isHidden, pending.draw);
@@ -727,11 +683,11 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Finds all smoke particles among the transparent quads, so that those behind thick smoke can be left out.
-// Every quad that fades out in front of surfaces and isn't additive counts as smoke.
+// Returns all smoke particles in front of the camera. Every quad that fades out in front of surfaces and isn't
+// additive counts as smoke.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
-    const glm::vec2 clipSizePerMetre = ClipSizePerMetre(view);  // the same for all particles
+    const glm::vec2 projectionScales = ProjectionScales(view);
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = pendingInstances_[draw.firstInstance];
@@ -739,27 +695,24 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
         if (!isSmoke) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
         for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += kVerticesPerQuad)
-            AddSmokeParticle(vertex, draw.drawable.texture, clipSizePerMetre, smoke);
+            AddSmokeParticle(vertex, draw.drawable.texture, projectionScales, smoke);
     }
     return smoke;
 }
 
-// Appends a smoke particle to `smoke`, unless it is behind the camera. Stores which cells of a coarse grid
-// over the screen the particle covers, and how much it hides there, so that particles behind thick smoke can
-// be found. `clipSizePerMetre` is the size in clip space of a metre that is one metre away.
+// Appends the smoke particle whose quad starts at `firstVertex`, unless the particle is behind the camera.
 void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                                const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke) {
+                                const glm::vec2& projectionScales, std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
                        &oppositeCorner = transparentVertices[firstVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
     const glm::vec4 clipCentre = view.ToClip() * glm::vec4(worldCentre, 1);
-    const float viewDepth = clipCentre.w;  // metres in front of the camera
+    const float viewDepth = clipCentre.w;
     if (viewDepth <= camera->nearPlane) return;
-    const glm::vec2 ndcCentre = glm::vec2(clipCentre) / viewDepth;  // from -1 to 1
-    const float halfSizeInMetres = HalfSideOfSquare(corner.position, oppositeCorner.position);
-    smoke.push_back({.distance = viewDepth,
-                     .gridCentre = ClipSpaceToSmokeGrid(ndcCentre),
-                     .gridHalfSize = SizeInSmokeGrid(halfSizeInMetres, viewDepth, clipSizePerMetre),
+    const float halfSize = HalfSideOfSquare(corner.position, oppositeCorner.position);
+    smoke.push_back({.viewDepth = viewDepth,
+                     .centreInGrid = ClipSpaceToSmokeGrid(glm::vec2(clipCentre) / viewDepth),
+                     .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, projectionScales),
                      .firstVertex = firstVertex,
                      .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
 }
@@ -790,27 +743,31 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// Returns the lowest opacity that a smoke texture has at each distance from its centre, in ten steps. However
-// the particle is rotated, it hides at least this much of what is behind it. The last result is kept, because
-// most particles have the same texture.
+// Returns the lowest opacity that a smoke texture has at each distance from its centre. However the particle
+// is rotated, it hides at least this much of what is behind it.
 const DrawList::OpacityByRadius& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
     static constexpr OpacityByRadius kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
-    if (texture == cachedSmokeTexture_) return cachedSmokeOpacity_;
-    cachedSmokeTexture_ = texture;
-    cachedSmokeOpacity_ = kOpaque;
-    const glm::ivec2 size = texture->Size();
+    if (texture != cachedSmokeTexture_) {  // most particles have the same texture
+        cachedSmokeTexture_ = texture;
+        cachedSmokeOpacity_ = MeasureMinOpacity(*texture);
+    }
+    return cachedSmokeOpacity_;
+}
+
+DrawList::OpacityByRadius DrawList::MeasureMinOpacity(const Texture& texture) {
+    OpacityByRadius minOpacityByRadius;
+    minOpacityByRadius.fill(1);
+    const glm::ivec2 size = texture.Size();
     for (int y = 0; y < size.y; ++y)
         for (int x = 0; x < size.x; ++x) {
+            // 0 in the centre of the texture, and 1 in the middle of each edge.
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
-            const auto opacityIndex = static_cast<std::size_t>(radius * cachedSmokeOpacity_.size());
-            if (opacityIndex >= cachedSmokeOpacity_.size()) continue;  // corners of the texture don't count
-            // In all texture formats, a pixel's alpha is its last byte, right before the next pixel.
-            const int alphaIndex = (y * size.x + x + 1) * texture->BytesPerPixel() - 1;
-            const float alpha = texture->Pixels()[static_cast<std::size_t>(alphaIndex)] / 255.0f;
-            cachedSmokeOpacity_[opacityIndex] = std::min(cachedSmokeOpacity_[opacityIndex], alpha);
+            const auto index = static_cast<std::size_t>(radius * minOpacityByRadius.size());
+            if (index >= minOpacityByRadius.size()) continue;  // corners of the texture don't count
+            minOpacityByRadius[index] = std::min(minOpacityByRadius[index], AlphaAt(texture, x, y));
         }
-    return cachedSmokeOpacity_;
+    return minOpacityByRadius;
 }
 
 // ---- the order of transparent draws ----
@@ -862,27 +819,26 @@ void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
     sortedDraw.firstInstance = sortedInstance;
 }
 
-// Copies the vertices of a draw call from unsortedVertices_ to the end of `transparentVertices`.
-void DrawList::AppendSortedVertices(const DrawCall& unsortedDraw) {
-    const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(unsortedDraw.firstVertex);
-    const auto end = begin + static_cast<std::ptrdiff_t>(unsortedDraw.vertexCount);
+// Copies the vertices of quads from unsortedVertices_ to the end of `transparentVertices`.
+void DrawList::AppendVerticesOf(const DrawCall& quads) {
+    const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(quads.firstVertex);
+    const auto end = begin + static_cast<std::ptrdiff_t>(quads.vertexCount);
     transparentVertices.insert(transparentVertices.end(), begin, end);
 }
 
-// Appends the next quads in the sorted order to `transparentDraws`, and their vertices from unsortedVertices_
-// to `transparentVertices`. If the last draw call in the list has the same texture and the same instance
-// values, such as colour and shading, the quads are merged with it, because each draw call costs time.
-void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
+// Appends the next quads in the sorted order to `transparentDraws`. If they look like those of the last draw
+// call, they are merged with it, because each draw call costs time.
+void DrawList::AppendOrMergeQuads(const DrawCall& quads) {
     const std::size_t firstSortedVertex = transparentVertices.size();
-    AppendSortedVertices(unsortedDraw);
-    const Instance& instance = pendingInstances_[unsortedDraw.firstInstance];
-    const bool canMerge = HasSameMeshAndTextureAsLastDraw(unsortedDraw) &&
-                          transparentInstances[transparentDraws.back().firstInstance] == instance;
-    if (canMerge) {  // the vertices directly follow those of the last draw call
-        transparentDraws.back().vertexCount += unsortedDraw.vertexCount;
+    AppendVerticesOf(quads);
+    const Instance& instance = pendingInstances_[quads.firstInstance];
+    const bool looksLikeLastDraw = HasSameMeshAndTextureAsLastDraw(quads) &&
+                                   transparentInstances[transparentDraws.back().firstInstance] == instance;
+    if (looksLikeLastDraw) {
+        transparentDraws.back().vertexCount += quads.vertexCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDraws.emplace_back(unsortedDraw);
+    DrawCall& sortedDraw = transparentDraws.emplace_back(quads);
     sortedDraw.firstVertex = firstSortedVertex;
     sortedDraw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);

@@ -50,12 +50,8 @@ public:
     };
     struct DrawCall {
         Drawable drawable;
-        std::size_t firstInstance, instanceCount;  // a range of instances; all quads of a draw call share one
-        std::size_t firstVertex = 0, vertexCount = 0;  // a range of transparentVertices; only for quads
-        // Whether the copies can be merged into one mesh with others, because they differ only in transform
-        // and colour.
-        bool isMergeable = false;
-        bool isMerged = false;   // whether its copies are in the merged mesh, which is drawn instead
+        std::size_t firstInstance = 0, instanceCount = 0;  // all quads of a draw call share one instance
+        std::size_t firstVertex = 0, vertexCount = 0;      // a range of transparentVertices; only for quads
         bool depthOnly = false;  // whether it writes into the depth buffer, but no colours
     };
 
@@ -65,7 +61,7 @@ public:
     class DynamicBatch {
     public:
         void Add(const Drawable& drawable, const Instance& instance);
-        void MergeSmallMeshes();  // after the last Add(), fills the public members below
+        void CreateDrawCalls();  // after the last Add(), fills the public members below
         void Clear();
 
         std::vector<DrawCall> draws;
@@ -75,11 +71,11 @@ public:
 
     private:
         struct Key {
-            const Mesh* mesh;
-            const Texture* texture;
-            bool isMirrored;
-            int lod;
-            bool isMergeable;
+            const Mesh* mesh = nullptr;
+            const Texture* texture = nullptr;
+            bool isMirrored = false;
+            int lod = 0;
+            bool isMergeable = false;
             bool operator==(const Key&) const = default;
         };
         struct Hash {
@@ -88,26 +84,27 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        struct InstanceDestination {  // where MergeSmallMeshes() puts the instances of a draw call
-            // Copied into the merged mesh for each instance; empty if the draw call isn't merged.
-            VertexRange mergeableVertices;
-            // Where the next instance is written in `instances`; unused if the draw call is merged.
-            std::size_t nextInstanceIndex;
+        struct MeshCopies {  // copies of a mesh that look the same
+            Drawable drawable;
+            bool isMergeable;  // whether the copies differ only in transform and colour
+            std::size_t count = 0;
+            // What CreateDrawCalls() adds to the merged mesh for each copy; empty if the copies aren't merged.
+            VertexRange mergeableVertices = {};
+            std::size_t nextInstanceIndex = 0;  // where the next copy's instance belongs if it isn't merged
+
+            bool IsMerged() const { return mergeableVertices.count > 0; }
         };
-        std::size_t FindOrAddDraw(const Drawable& drawable, bool isMergeable);
-        std::vector<InstanceDestination> ChooseDrawsToMerge();
-        void DistributeInstances(std::vector<InstanceDestination>& destinations);
-        static VertexRange FindMergeableVertices(const DrawCall& draw);
+        std::size_t FindOrAddCopies(const Drawable& drawable, bool isMergeable);
+        static VertexRange FindMergeableVertices(const MeshCopies& copies);
         void AppendToMergedMesh(const Drawable& drawable, const VertexRange& vertexRange,
                                 const Instance& instance);
 
-        std::unordered_map<Key, std::size_t, Hash> drawIndices_;  // where a key's draw call is in `draws`
-        // The instances that were added, each with the index of its draw call in `draws`.
-        std::vector<std::pair<std::size_t, Instance>> pendingInstances_;
-        // The key that was last looked up in drawIndices_, and the result. FindOrAddDraw() checks this key
-        // first, because objects often add several copies of the same mesh in a row.
-        Key lastKey_{};
-        std::size_t lastDrawIndex_ = 0;
+        std::vector<MeshCopies> copiesByMesh_;
+        std::unordered_map<Key, std::size_t, Hash> indicesByKey_;  // in copiesByMesh_
+        Key lastKey_{};                                            // the key that was last looked up
+        std::size_t lastIndex_ = 0;                                // the result for lastKey_
+        // In the order of Add(), each with the index of its mesh in copiesByMesh_.
+        std::vector<std::pair<std::size_t, Instance>> addedInstances_;
     };
 
     void Collect(const Camera& newCamera);  // replaces the content by what this camera sees now
@@ -165,9 +162,10 @@ private:
     void Clear();
     void SetCamera(const Camera& newCamera);
     bool IsViewModelCamera(const Camera& newCamera, long frame) const;
-    void BeginWorldPass(LayerMask visibleLayers, long frame);
+    void FindWorldAndItsLight(LayerMask visibleLayers, long frame);
     void FitShadowFrustum();
     void FitShadowFrustumToView(const Light& sun);
+    glm::vec3 FlashPosition(const Light& flash, LayerMask visibleLayers) const;
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
@@ -182,26 +180,26 @@ private:
                             const Instance& instance, const Aabb& box, bool depthOnly);
     void AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
                        const Instance& instance, const Aabb& characterBox);
-    void AddVisibleTransparentMesh(const Renderer& renderer, const Material& material,
-                                   const Drawable& drawable, const Instance& instance, const Aabb& box,
-                                   const Ref<SkinnedRenderer>& fadingCharacter);
+    void AddPendingDraw(const Renderer& renderer, const Material& material, DrawCall draw,
+                        const Instance& instance, const glm::vec3& sortPosition);
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
 
     void RemoveHiddenSmoke();
     void RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw);
     std::vector<SmokeParticle> CollectSmoke();
     void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                          const glm::vec2& clipSizePerMetre, std::vector<SmokeParticle>& smoke);
+                          const glm::vec2& projectionScales, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
     OpacityByRadius MinParticleOpacity(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
     const OpacityByRadius& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
+    static OpacityByRadius MeasureMinOpacity(const Texture& texture);
 
     void SortPendingDraws();
     void SortTransparent();
     bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
-    void AppendSortedVertices(const DrawCall& unsortedDraw);
-    void AppendOrMergeQuads(const DrawCall& unsortedDraw);
+    void AppendVerticesOf(const DrawCall& quads);
+    void AppendOrMergeQuads(const DrawCall& quads);
 
     std::vector<PendingDraw> pendingDraws_;   // transparent draw calls, in the order of adding
     std::vector<Instance> pendingInstances_;  // the instances that the draw calls in pendingDraws_ refer to

@@ -39,8 +39,8 @@ bool Renderer::IsVisible() const {
     if (!IsRunning()) return false;
     return std::ranges::any_of(ActiveList<Camera>::All(), [&](const Camera* camera) {
         if (camera->isUiCamera) return false;
-        const bool showsLayer = camera->VisibleLayers() >> Owner().layer & 1;
-        return showsLayer && camera->ViewFrustum().Intersects(Bounds());
+        return ContainsLayer(camera->VisibleLayers(), Owner().layer) &&
+               camera->ViewFrustum().Intersects(Bounds());
     });
 }
 

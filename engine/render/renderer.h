@@ -10,10 +10,13 @@
 #include "engine/assets/material.h"
 #include "engine/assets/mesh.h"
 #include "engine/scene/component.h"
+#include "engine/scene/layers.h"
 
 namespace engine {
 
 class DrawList;
+
+inline bool ContainsLayer(LayerMask layers, int layer) { return layers >> layer & 1; }
 
 // The matrix and the bounding box of a mesh in the world. Update() only calculates them again if the object
 // has moved or the mesh has changed.

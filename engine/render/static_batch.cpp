@@ -53,6 +53,17 @@ bool IsInsideBox(const glm::vec3& localPosition, const glm::vec3& halfSize) {
     return std::max({distances.x, distances.y, distances.z}) <= kTolerance;
 }
 
+// Occluders are treated as smaller by this many metres, so that objects that can just be seen beside them
+// aren't left out.
+constexpr float kOccluderShrinkage = 0.05f;
+
+// Whether an occluder hides enough to be worth a test for each object.
+bool IsLargeOccluder(const glm::vec3& halfSize) {
+    constexpr float kMinHalfSize = 1.2f;  // metres, after shrinking
+    const glm::vec3 shrunkHalfSize = halfSize - kOccluderShrinkage;
+    return shrunkHalfSize.y >= kMinHalfSize && std::max(shrunkHalfSize.x, shrunkHalfSize.z) >= kMinHalfSize;
+}
+
 }  // namespace
 
 // ---- which objects belong to the batch ----
@@ -63,27 +74,33 @@ void StaticBatch::Clear() {
         if (object.renderer) object.renderer->isInStaticBatch = false;
     static_cast<StaticGeometry&>(*this) = {};
     occlusionVolumes_.clear();
-    visibleObjects_.clear();
+    objectsInView_.clear();
     shadowChanges_.clear();
     ++version_;
 }
 
-// Removes objects that have changed. When a new batch is needed, and nothing has changed for some frames,
-// another thread bakes the light of the static objects for it. A later call then replaces the batch. Needed
-// once per frame.
+// Keeps the batch up to date with the scene. A new batch is baked on another thread, once the scene has been
+// at rest for some frames.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
+    constexpr int kMinFramesWithoutChange = 4;  // with fewer, the scene may still be loading
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
-    if (IsBaking() && bakingResult_.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
-        FinishBaking();
+    if (IsBakingFinished()) ReplaceByBakedBatch();
     RemoveChangedObjects();
     if (IsBaking()) return;
-    if (NeedsNewBatch(lighting))
-        CountFramesWithoutChange(lighting);
-    else
+    if (!NeedsNewBatch(lighting)) {
         framesWithoutChange_ = 0;
-    constexpr int kMinFramesWithoutChange = 4;  // with fewer, the scene may still be loading
+    } else if (framesWithoutChange_ == 0 || HasSceneChanged(lighting)) {
+        RememberScene(lighting);
+        framesWithoutChange_ = 1;
+    } else {
+        ++framesWithoutChange_;
+    }
     if (framesWithoutChange_ >= kMinFramesWithoutChange) StartBaking();
+}
+
+bool StaticBatch::IsBakingFinished() const {
+    return IsBaking() && bakingResult_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
 // Removes objects that have changed from the batch. When none is left, the batch is emptied.
@@ -136,18 +153,11 @@ bool StaticBatch::NeedsNewBatch(const Lighting& lighting) const {
     return hasNewScene || hasNewLight;
 }
 
-// Counts for how many frames the lights and the number of objects have stayed the same. While objects and
-// lights are still being added, a batch would be out of date before it is finished. Whether single objects
-// have moved is checked later, in FindStaticRenderers().
-void StaticBatch::CountFramesWithoutChange(const Lighting& lighting) {
-    const bool isUnchanged = framesWithoutChange_ > 0 && lighting == lightingForNextBatch_ &&
-                             candidatesForNextBatch_.size() == ActiveList<MeshRenderer>::All().size();
-    if (isUnchanged) {
-        ++framesWithoutChange_;
-    } else {
-        RememberScene(lighting);
-        framesWithoutChange_ = 1;
-    }
+// Whether the lights or the number of objects have changed since RememberScene(). Whether single objects have
+// moved is checked later, in FindStaticRenderers().
+bool StaticBatch::HasSceneChanged(const Lighting& lighting) const {
+    return !(lighting == lightingForNextBatch_) ||
+           candidatesForNextBatch_.size() != ActiveList<MeshRenderer>::All().size();
 }
 
 // Stores the lights and all running renderers. The next frames are compared with them, and the next batch is
@@ -191,33 +201,33 @@ void StaticBatch::AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRen
     }
 }
 
+// Returns what the other thread needs to know of an object, because only the main thread may use renderers.
+StaticGeometry::StaticObject StaticBatch::CopyForBaking(const MeshRenderer& renderer) {
+    StaticObject object;
+    object.mesh = renderer.mesh;
+    object.pose = renderer.Owner().WorldPose();
+    object.material = renderer.materials[0].get();  // for HasChanged(), on the main thread
+    object.colour = object.material->colour;
+    object.moveCount = renderer.Owner().MoveCount();
+    object.layer = renderer.Owner().layer;
+    object.box = renderer.Bounds();
+    return object;
+}
+
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
-// Only the main thread may use renderers and materials, so the other thread gets copies of what it needs from
-// them. Meshes are shared, so they mustn't change while light is baked. Code that changes the mesh of a
-// static object has to call WaitForBuild() first.
 void StaticBatch::StartBaking() {
-    bakingRenderers_ = FindStaticRenderers();
     framesWithoutChange_ = 0;  // the next batch has to wait until the scene has been at rest again
+    bakingRenderers_ = FindStaticRenderers();
     if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
-    for (const auto& renderer : bakingRenderers_) {
-        StaticObject& object = objects.emplace_back();
-        object.mesh = renderer->mesh;
-        object.pose = renderer->Owner().WorldPose();
-        object.material = renderer->materials[0].get();  // for HasChanged(), on the main thread
-        object.colour = object.material->colour;
-        object.moveCount = renderer->Owner().MoveCount();
-        object.layer = renderer->Owner().layer;
-        object.box = renderer->Bounds();
-    }
+    for (const auto& renderer : bakingRenderers_) objects.push_back(CopyForBaking(*renderer));
     bakingResult_ = std::async(std::launch::async,
                                [objects = std::move(objects), lighting = lightingForNextBatch_]() mutable {
                                    return StaticGeometry(std::move(objects), std::move(lighting));
                                });
 }
 
-// Replaces the batch by the one that was built on the other thread.
-void StaticBatch::FinishBaking() {
+void StaticBatch::ReplaceByBakedBatch() {
     StaticGeometry geometry = bakingResult_.get();
     Clear();
     static_cast<StaticGeometry&>(*this) = std::move(geometry);
@@ -228,6 +238,11 @@ void StaticBatch::FinishBaking() {
     bakingRenderers_.clear();
 }
 
+void StaticBatch::AppendIndices(const CullingGroup& group, std::vector<std::uint32_t>& vertexIndices) const {
+    const auto first = indices_.begin() + group.triangles.first;
+    vertexIndices.insert(vertexIndices.end(), first, first + group.triangles.count);
+}
+
 // Returns the vertex indices of all triangles that cast shadows into this area of the shadow map. Triangles
 // that face the sun are enough for the whole shadow. The lowest level of detail is enough, too, because it
 // only leaves out decorations and fine edges, which hardly change the shadow.
@@ -236,11 +251,8 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasterIndices(const Rect& area) co
     for (const StaticObject& object : objects_) {
         if (!object.isShown || object.renderer->shadows == Renderer::Shadows::Off) continue;
         if (shadowFrustum_.ProjectedRect(object.box).Intersection(area).IsEmpty()) continue;
-        for (const TriangleGroup& group : object.groupsByLod[Quality::kLowestLod]) {
-            const bool facesSun = group.surfaceKind == SunFacing;
-            if (!facesSun) continue;
-            const auto first = indices_.begin() + group.triangles.first;
-            indices.insert(indices.end(), first, first + group.triangles.count);
+        for (const CullingGroup& group : object.groupsByLod[Quality::kLowestLod]) {
+            if (group.surfaceKind == SunFacing) AppendIndices(group, indices);
         }
     }
     return indices;
@@ -252,7 +264,7 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasterIndices(const Rect& area) co
 // Details that look too small aren't drawn. A narrow side of the detail looks highest when the eye is
 // straight in front of that side. The front has the colour of the wall, so it only stands out when the eye
 // looks along the wall.
-float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye) {
+float StaticBatch::ApparentHeight(const CullingGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
     const float cosine = glm::dot(detail.normal, toEye) / distance;
@@ -263,7 +275,7 @@ float StaticBatch::ApparentHeight(const TriangleGroup& detail, const glm::vec3& 
 
 // Whether a camera may see a group of triangles of a visible object. Returns false if the group faces away,
 // if it is a detail that is too small on the screen, or if it is a part of a large object and out of view.
-bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+bool StaticBatch::IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,
                                  float minApparentHeight) const {
     const bool hasNormal = group.normal != glm::vec3(0);
     if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) return false;
@@ -271,64 +283,52 @@ bool StaticBatch::IsGroupVisible(const TriangleGroup& group, const Frustum& view
     return !group.box || (view.Intersects(*group.box) && !IsOccluded(*group.box));
 }
 
-// Lists the objects on visible layers that are in view, the nearest first. Some of them may be hidden behind
-// others.
+// Fills objectsInView_, whose objects may still be hidden behind others.
 void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers) {
-    visibleObjects_.clear();
+    objectsInView_.clear();
     for (const StaticObject& object : objects_) {
-        if (!object.isShown) continue;
-        const bool isLayerVisible = visibleLayers >> object.layer & 1;
-        if (isLayerVisible && view.Intersects(object.box))
-            visibleObjects_.push_back({object.box.DistanceTo(eye), &object});
+        const bool isVisible = object.isShown && ContainsLayer(visibleLayers, object.layer);
+        if (isVisible && view.Intersects(object.box))
+            objectsInView_.push_back({object.box.DistanceTo(eye), &object});
     }
-    std::ranges::sort(visibleObjects_, {}, &VisibleObject::distance);
+    std::ranges::sort(objectsInView_, {}, &ObjectInView::distance);
 }
 
-// Lists all triangles that a camera may see, the nearest objects first. Leaves out objects that are outside
-// of the view or hidden by others, triangles that face away, and details that are too small on the screen.
-// Each kind of surface has a list of its own, because it is drawn with another variant of the shader.
+// Lists all triangles that a camera may see, the nearest objects first. Each kind of surface has a list of its
+// own, because it is drawn with another variant of the shader.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float viewportHeight, Triangles& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
-    FindObjectsInView(view, eye, visibleLayers);  // fills visibleObjects_
-    FindOcclusionVolumes(eye);                    // lets IsOccluded() find hidden objects
+    FindObjectsInView(view, eye, visibleLayers);
+    FindOcclusionVolumes(eye);
 
     const float projectionScale = ProjectionScale(view);
-    // As a fraction of the distance. Details that look less high aren't drawn.
     const float minApparentHeight = MinApparentHeight(viewportHeight, projectionScale);
     const float zoom = ZoomFactor(projectionScale);
-    for (const auto& [distance, object] : visibleObjects_) {
+    for (const auto& [distance, object] : objectsInView_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
         if (isEyeOutside && IsOccluded(object->box)) continue;
         const int lod = Quality::Instance().LodAt(distance / zoom);
-        for (const TriangleGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)]) {
-            if (!IsGroupVisible(group, view, eye, minApparentHeight)) continue;
-            const auto first = indices_.begin() + group.triangles.first;
-            auto& indices = visibleIndicesByKind[static_cast<std::size_t>(group.surfaceKind)];
-            indices.insert(indices.end(), first, first + group.triangles.count);
-        }
+        for (const CullingGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)])
+            if (IsGroupVisible(group, view, eye, minApparentHeight))
+                AppendIndices(group, visibleIndicesByKind[static_cast<std::size_t>(group.surfaceKind)]);
     }
 }
 
 // Finds the space that large objects hide from the camera. Uses only the nearest occluders, because each one
-// makes IsOccluded() slower. An occluder doesn't hide its own object, because the front of the object's box
-// isn't behind the occluder.
+// makes IsOccluded() slower.
 void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
-    constexpr float kMinHalfSize = 1.2f;  // metres; smaller occluders hide too little
-    // Occluders are treated as smaller by this many metres, so that objects that can just be seen beside them
-    // aren't left out.
-    constexpr float kOccluderShrinkage = 0.05f;
     occlusionVolumes_.clear();
-    for (const auto& [distance, object] : visibleObjects_) {
-        for (std::uint32_t i = 0; i < object->occluders.count; ++i) {
+    for (const ObjectInView& nearest : objectsInView_) {
+        const auto& [first, count] = nearest.object->occluders;
+        for (std::uint32_t i = first; i < first + count; ++i) {
             if (occlusionVolumes_.size() == kMaxVolumes) return;
-            const Occluder& occluder = occluders_[object->occluders.first + i];
-            const glm::vec3 halfSize = occluder.halfSize - kOccluderShrinkage;
-            if (halfSize.y < kMinHalfSize || std::max(halfSize.x, halfSize.z) < kMinHalfSize) continue;
+            const Occluder& occluder = occluders_[i];
+            if (!IsLargeOccluder(occluder.halfSize)) continue;
             const glm::vec3 localEye = occluder.pose.ToLocal(eye);
             if (IsInsideBox(localEye, occluder.halfSize)) continue;  // hides nothing from the eye
-            occlusionVolumes_.push_back(BuildOcclusionVolume(occluder.pose, halfSize, localEye));
+            occlusionVolumes_.push_back(BuildOcclusionVolume(occluder, localEye));
         }
     }
 }
@@ -365,22 +365,6 @@ glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edge
     return pointsAwayFromCentre ? -normal : normal;
 }
 
-// Calls `addPlane` for each edge of a box's side that belongs to the box's silhouette, with the normal and a
-// point of the plane through the eye and the edge. `side` faces the eye. The silhouette consists of the edges
-// between such a side and one that doesn't face the eye.
-void AddSilhouettePlanes(const OccluderSide& side, const glm::vec3& halfSize, const glm::vec3& localEye,
-                         const auto& addPlane) {
-    const glm::vec3 sideCentre = side.Normal() * halfSize;
-    for (const OccluderSide& neighbour : kOccluderSides) {
-        const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
-        if (!isSilhouetteEdge) continue;
-        const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
-        // The edge between two sides is parallel to the axis that neither side's normal has.
-        const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
-        addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
-    }
-}
-
 // Returns the distance from a plane to the corner of a box that lies farthest out. The plane's normal points
 // into the hidden space, so the distance is positive if the whole box is on the hidden side.
 float DistanceOfOutermostCorner(const glm::vec4& plane, const Aabb& box) {
@@ -396,28 +380,33 @@ void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::
     ++planeCount;
 }
 
-// Returns the space that a box hides from an eye. That space is limited by the sides of the box that face the
-// eye, and by planes through the eye and the edges of the box's silhouette. `localEye` is in the box's own
-// space. The eye must be outside of the box. Otherwise no side faces the eye, and the result would hide
-// everything.
-StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Pose& occluderPose,
-                                                               const glm::vec3& halfSize,
+// Returns the space that an occluder hides from an eye outside of it. That space lies behind the sides that
+// face the eye, and between the planes through the eye and the edges of the occluder's silhouette. `localEye`
+// is in the occluder's own space.
+StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& occluder,
                                                                const glm::vec3& localEye) {
+    const glm::vec3 halfSize = occluder.halfSize - kOccluderShrinkage;
     OcclusionVolume volume;
-    // Adds a plane that is given in the box's own space.
     const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        volume.AddPlane(occluderPose.rotation * localNormal, occluderPose.FromLocal(localPoint));
+        volume.AddPlane(occluder.pose.rotation * localNormal, occluder.pose.FromLocal(localPoint));
     };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
         const glm::vec3 sideCentre = side.Normal() * halfSize;
-        addPlane(-side.Normal(), sideCentre);  // all planes point into the hidden space
-        AddSilhouettePlanes(side, halfSize, localEye, addPlane);
+        addPlane(-side.Normal(), sideCentre);
+        for (const OccluderSide& neighbour : kOccluderSides) {
+            const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
+            if (!isSilhouetteEdge) continue;
+            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
+            const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
+            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
+        }
     }
     return volume;
 }
 
-// Whether a single large occluder hides the whole box from the camera.
+// Whether a single large occluder hides the whole box from the camera. An occluder never hides its own object,
+// because the front of the object's box isn't behind the occluder.
 bool StaticBatch::IsOccluded(const Aabb& box) const {
     // A box is hidden if even its outermost corner is on the hidden side of every plane.
     const auto hidesBox = [&](const OcclusionVolume& volume) {

@@ -30,7 +30,9 @@ public:
     void Update(long frame, const Lighting& lighting);
 
     bool IsBuilding() const { return IsBaking() || framesWithoutChange_ > 0; }
-    void WaitForBuild() const {  // the next Update() then replaces the batch by the new one
+    // Waits until light is baked. The next Update() then replaces the batch by the new one. Needed before
+    // changing the mesh of a static object, because the baking thread reads meshes.
+    void WaitForBuild() const {
         if (IsBaking()) bakingResult_.wait();
     }
 
@@ -68,36 +70,38 @@ private:
         // Adds the plane through a point. The normal has to point into the hidden space.
         void AddPlane(const glm::vec3& normal, const glm::vec3& point);
     };
-    struct VisibleObject {
+    struct ObjectInView {
         float distance;
         const StaticObject* object;
     };
 
     void Clear();
-    bool IsBaking() const { return bakingResult_.valid(); }  // until FinishBaking()
+    bool IsBaking() const { return bakingResult_.valid(); }  // until ReplaceByBakedBatch()
+    bool IsBakingFinished() const;
     static bool HasChanged(const StaticObject& object);
     void RemoveChangedObjects();
     void UpdateObject(StaticObject& object);
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;
-    void CountFramesWithoutChange(const Lighting& lighting);
+    bool HasSceneChanged(const Lighting& lighting) const;
     void RememberScene(const Lighting& lighting);
     std::vector<Ref<MeshRenderer>> FindStaticRenderers() const;
     void AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& staticRenderers) const;
     void AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRenderers) const;
+    static StaticObject CopyForBaking(const MeshRenderer& renderer);
     void StartBaking();
-    void FinishBaking();
+    void ReplaceByBakedBatch();
 
     void FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
     void FindOcclusionVolumes(const glm::vec3& eye);
-    static OcclusionVolume BuildOcclusionVolume(const Pose& occluderPose, const glm::vec3& halfSize,
-                                                const glm::vec3& localEye);
-    bool IsGroupVisible(const TriangleGroup& group, const Frustum& view, const glm::vec3& eye,
+    static OcclusionVolume BuildOcclusionVolume(const Occluder& occluder, const glm::vec3& localEye);
+    void AppendIndices(const CullingGroup& group, std::vector<std::uint32_t>& vertexIndices) const;
+    bool IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,
                         float minApparentHeight) const;
-    static float ApparentHeight(const TriangleGroup& detail, const glm::vec3& eye);
+    static float ApparentHeight(const CullingGroup& detail, const glm::vec3& eye);
 
     std::vector<OcclusionVolume> occlusionVolumes_;
-    std::vector<VisibleObject> visibleObjects_;  // in view of the camera, the nearest first
+    std::vector<ObjectInView> objectsInView_;  // on the camera's visible layers, the nearest first
 
     // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the
     // scene started to settle.

@@ -83,18 +83,21 @@ struct GroundLightMapGrid {
     }
 };
 
-// Returns which fraction of the ambient light reaches each pixel of the ground. If occluders fill a third of
-// a sphere that rests on the ground at the pixel, they block about a third of the light. Some light always
-// remains, because no place is completely dark.
+// Whether an occluder is at a height at which it can darken the ground.
+bool CanDarkenGround(const Aabb& occluderBox, float groundHeight) {
+    const bool isHighAbove = occluderBox.min.y > groundHeight + kMaxOccluderDistance;
+    const bool isBelow = occluderBox.max.y < groundHeight + 0.1f;  // such as the ground itself
+    return !isHighAbove && !isBelow;
+}
+
+// Returns which fraction of the ambient light reaches each pixel of the ground.
 std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, const Lighting& lighting,
                                                const std::vector<StaticGeometry::Occluder>& occluders) {
-    // How much of each sphere no occluder fills.
+    if (!lighting.ambientOcclusion) return std::vector<float>(grid.PixelCount(), 1);
+    // For each pixel, how much of a sphere that rests on the ground no occluder fills.
     std::vector<float> unoccludedFractions(grid.PixelCount(), 1);
-    if (!lighting.ambientOcclusion) return unoccludedFractions;
     for (const auto& [pose, halfSize, box] : occluders) {
-        const bool isHighAbove = box.min.y > grid.height + kMaxOccluderDistance;
-        const bool isBelow = box.max.y < grid.height + 0.1f;  // such as the ground itself
-        if (isHighAbove || isBelow) continue;
+        if (!CanDarkenGround(box, grid.height)) continue;
         const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
         grid.ForEachPixelInside(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
@@ -108,9 +111,19 @@ std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, c
     return lightFractions;
 }
 
-// Gives all pixels at the border of the light map the same light, without shade and point lights. All ground
-// outside the map gets the light of the border, so a lamp at the border would light the ground up to the
-// horizon.
+// Adds the light of lamps to the pixels in their range.
+void AddPointLights(const GroundLightMapGrid& grid, const std::vector<PointLight>& pointLights,
+                    std::vector<glm::vec3>& light) {
+    for (const PointLight& pointLight : pointLights) {
+        const glm::vec3 &position = pointLight.position, range(pointLight.range);
+        grid.ForEachPixelInside({position - range, position + range}, [&](int x, int y) {
+            light[grid.Index(x, y)] += pointLight.LightAt(grid.WorldPosition(x, y), {0, 1, 0});
+        });
+    }
+}
+
+// Gives the outermost pixels of the light map the same light. All ground up to the horizon gets their light,
+// which a lamp or a wall mustn't change.
 void SetBorderLight(const GroundLightMapGrid& grid, const glm::vec3& borderLight,
                     std::vector<glm::vec3>& light) {
     const int right = grid.size.x - 1, top = grid.size.y - 1;
@@ -118,8 +131,8 @@ void SetBorderLight(const GroundLightMapGrid& grid, const glm::vec3& borderLight
     for (int y = 0; y <= top; ++y) light[grid.Index(0, y)] = light[grid.Index(right, y)] = borderLight;
 }
 
-// Returns the light that each pixel of the ground has even in a shadow: ambient light, point lights, and the
-// fraction of the sunlight that reaches shadows. The shader adds the rest of the sunlight outside shadows.
+// Returns the light that each pixel of the ground has even in a shadow. The shader adds the sunlight outside
+// shadows.
 std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& grid, const Lighting& lighting,
                                            const std::vector<StaticGeometry::Occluder>& occluders) {
     const glm::vec3 up(0, 1, 0), ambientLight = lighting.AmbientLight(up);
@@ -127,14 +140,7 @@ std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& grid, const
     std::vector<glm::vec3> light;
     for (const float ambientLightFraction : GroundAmbientLightFractions(grid, lighting, occluders))
         light.push_back(ambientLight * ambientLightFraction + sunlightInShadow);
-    // Each point light is only calculated for the pixels in its range.
-    for (const PointLight& pointLight : lighting.pointLights) {
-        const glm::vec3 &position = pointLight.position, range(pointLight.range);
-        grid.ForEachPixelInside({position - range, position + range}, [&](int x, int y) {
-            light[grid.Index(x, y)] += pointLight.LightAt(grid.WorldPosition(x, y), up);
-        });
-    }
-    // The border's light is repeated up to the horizon, so no lamp or wall near it may have changed it.
+    AddPointLights(grid, lighting.pointLights, light);
     SetBorderLight(grid, ambientLight + sunlightInShadow, light);
     return light;
 }
@@ -208,8 +214,7 @@ void ConvertToLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& 
     vertex.normalAndLineWidth = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
 }
 
-// Packs a vertex with baked light. Only half of each colour is stored, so that a byte can contain colours up
-// to 2.
+// Packs a vertex with half of each colour, so that a byte can contain colours up to 2.
 StaticGeometry::Vertex PackVertex(const SurfacePoint& point, const glm::vec3& colourInShadow,
                                   const glm::vec3& sunContribution) {
     return {.position = point.position,
@@ -217,6 +222,9 @@ StaticGeometry::Vertex PackVertex(const SurfacePoint& point, const glm::vec3& co
             .colourInShadow = PackChannels(colourInShadow / 2.0f, kVertexColourBits),
             .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
 }
+
+// Returns the surface's own colour, without light.
+glm::vec3 Albedo(const SurfacePoint& point) { return {point.colour.r, point.colour.g, point.colour.b}; }
 
 }  // namespace
 
@@ -228,7 +236,7 @@ StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting light
     FitShadowFrustum();
     BuildAmbientOccluderGrid();
     for (StaticObject& object : objects_) {
-        for (const bool isLowLod : {false, true}) AddSurface(object, isLowLod);
+        BuildLevelsOfDetail(object);
         object.mesh = nullptr;
     }
     BakeGroundLightMap();
@@ -252,20 +260,20 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
     object.occluders.count = static_cast<std::uint32_t>(occluders_.size()) - object.occluders.first;
 }
 
-// Finds the region that contains most objects, and the height of the ground, on which most of them stand. The
-// shadow map and the light map of the ground cover this region only.
+// Finds the region that contains most objects, which the shadow map and the light map of the ground cover.
+// Also finds the height of the ground, on which most objects stand, and the highest point.
 void StaticGeometry::FindMainRegion() {
     constexpr float kBottom = -5, kMaxTop = 45;  // metres; the vertical limits of the region
     std::vector<float> positionsX, positionsZ, baseHeights;
+    float highestTop = 0;
     for (const StaticObject& object : objects_) {
-        const glm::vec3 size = object.box.Size(), centre = object.box.Centre();
-        const bool isLarge = std::max(size.x, size.z) > kLargeSize;  // ground, water or a long wall
-        if (isLarge) continue;
-        positionsX.push_back(centre.x);
-        positionsZ.push_back(centre.z);
+        if (IsLarge(object.box)) continue;
+        positionsX.push_back(object.box.Centre().x);
+        positionsZ.push_back(object.box.Centre().z);
         baseHeights.push_back(object.box.min.y);
-        highestPoint_ = std::max(highestPoint_, object.box.max.y);
+        highestTop = std::max(highestTop, object.box.max.y);
     }
+    highestPoint_ = highestTop;
     groundHeight_ = MostCommonBaseHeight(baseHeights);
     const glm::vec2 rangeX = PercentileRange(positionsX), rangeZ = PercentileRange(positionsZ);
     const float top = std::min(highestPoint_, kMaxTop);
@@ -308,8 +316,7 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
     largeOccluders_.clear();
     for (std::uint32_t i = 0; i < occluders_.size(); ++i) {
         const Aabb& box = occluders_[i].worldBounds;
-        const bool isLarge = std::max(box.Size().x, box.Size().z) > kLargeSize;
-        if (isLarge) {
+        if (IsLarge(box)) {
             largeOccluders_.push_back(i);
             continue;
         }
@@ -326,30 +333,31 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
     }
 }
 
-// Returns the ambient occlusion at a point, as the fraction of the ambient light that reaches the point. The
-// more other objects fill of a sphere that rests on the surface at this point, the less light is left.
+// Returns the indices of the occluders in the position's cell of the grid.
+const std::vector<std::uint32_t>& StaticGeometry::SmallOccludersNear(const glm::vec3& position) const {
+    static const std::vector<std::uint32_t> none;
+    const glm::ivec2 cell = OccluderGridCell(position), gridSize = OccluderGridSize();
+    const bool isInGrid = cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y;
+    return isInGrid ? occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)] : none;
+}
+
+// Returns which fraction of the ambient light reaches a point. The more other objects fill of a sphere that
+// rests on the surface at this point, the less light is left.
 float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
+    // The object's own occluders are right under its surface, and would darken all of it.
+    const auto isOwnOccluder = [&](std::uint32_t i) {
+        return i >= object.occluders.first && i < object.occluders.first + object.occluders.count;
+    };
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
     float unoccludedFraction = 1;  // how much of the sphere no occluder fills
-    const auto darkenByOccluders = [&](const std::vector<std::uint32_t>& occluderIndices) {
-        for (const std::uint32_t i : occluderIndices) {
-            const auto& [firstOwn, ownCount] = object.occluders;
-            // The object's own occluders are right under its surface, and would darken all of it.
-            const bool isOwnOccluder = i >= firstOwn && i < firstOwn + ownCount;
-            if (isOwnOccluder) continue;
+    for (const auto* occluderIndices : {&largeOccluders_, &SmallOccludersNear(sphereCentre)})
+        for (const std::uint32_t i : *occluderIndices) {
             const auto& [pose, halfSize, box] = occluders_[i];
+            if (isOwnOccluder(i) || !IsNear(box, sphereCentre)) continue;
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-            if (IsNear(box, sphereCentre))
-                unoccludedFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            unoccludedFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
-    };
-    // Large occluders always count. Of the others, only those in the same cell of the grid are near the
-    // point.
-    darkenByOccluders(largeOccluders_);
-    const glm::ivec2 cell = OccluderGridCell(sphereCentre), gridSize = OccluderGridSize();
-    const bool isInGrid = cell.x >= 0 && cell.y >= 0 && cell.x < gridSize.x && cell.y < gridSize.y;
-    if (isInGrid) darkenByOccluders(occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)]);
     return AmbientLightFraction(unoccludedFraction);
 }
 
@@ -363,34 +371,41 @@ glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float ambient
            lighting_.PointLightsAt(point.position, point.normal);
 }
 
-// Calculates the colour that a vertex has in a shadow, and what the sun adds to this colour outside shadows.
-StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
-                                                  SurfaceKind kind) const {
-    const glm::vec3 albedo(point.colour.r, point.colour.g, point.colour.b);
-    // A part of the sunlight reaches shadows, too, so only the rest is added outside shadows.
-    const glm::vec3 sunContribution =
-        albedo * lighting_.Sunlight(point.normal) * (1 - Lighting::kSunFractionInShadow);
-    const bool isGround = kind == Ground || kind == GroundLines;
-    if (isGround) {
-        // The ground's light in shadows is in the light map, so the vertex has the surface's own colour.
-        Vertex vertex = PackVertex(point, albedo, sunContribution);
-        // The vertices of a painted line lie on its centre. The shader moves them to the line's edges,
-        // because it draws distant lines wider.
-        if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
-        return vertex;
-    }
-    const float ambientLightFraction = AmbientLightFractionAt(object, point);
-    // Occluders also block up to half of the sunlight, so that corners stay visible in bright sun.
-    const float unblockedSunlight = 0.5f + 0.5f * ambientLightFraction;
-    return PackVertex(point, albedo * LightInShadow(point, ambientLightFraction),
-                      sunContribution * unblockedSunlight);
+// Returns what the sun adds to a surface's colour outside shadows. The rest of the sunlight reaches shadows,
+// too.
+glm::vec3 StaticGeometry::SunContribution(const SurfacePoint& point) const {
+    return Albedo(point) * lighting_.Sunlight(point.normal) * (1 - Lighting::kSunFractionInShadow);
 }
 
-// Bakes the light on the ground into a light map, because the vertices of the ground are too far apart to
-// store its light.
+StaticGeometry::Vertex StaticGeometry::BakeVertex(const StaticObject& object, const SurfacePoint& point,
+                                                  SurfaceKind kind) const {
+    const bool isGround = kind == Ground || kind == GroundLines;
+    if (!isGround) return BakeObjectVertex(object, point);
+    Vertex vertex = BakeGroundVertex(point);
+    if (kind == GroundLines) ConvertToLineVertex(point.toLineCentre, vertex);
+    return vertex;
+}
+
+// Returns a vertex with the ground's own colour, because the light map contains the light in shadows.
+StaticGeometry::Vertex StaticGeometry::BakeGroundVertex(const SurfacePoint& point) const {
+    return PackVertex(point, Albedo(point), SunContribution(point));
+}
+
+StaticGeometry::Vertex StaticGeometry::BakeObjectVertex(const StaticObject& object,
+                                                        const SurfacePoint& point) const {
+    const float ambientLightFraction = AmbientLightFractionAt(object, point);
+    const glm::vec3 colourInShadow = Albedo(point) * LightInShadow(point, ambientLightFraction);
+    // Occluders also block up to half of the sunlight, so that corners stay visible in bright sun.
+    const float unblockedSunlight = 0.5f + 0.5f * ambientLightFraction;
+    return PackVertex(point, colourInShadow, SunContribution(point) * unblockedSunlight);
+}
+
+// Bakes the light that the ground has in shadows into a light map, because the vertices of the ground are too
+// far apart to store its light.
 void StaticGeometry::BakeGroundLightMap() {
     constexpr float kMetresPerPixel = 0.3f;
-    constexpr int kMaxSizeInPixels = 1021;  // AvoidPowersOfTwo() adds up to two
+    constexpr int kMaxSizeInPixels = 1021;  // before AvoidPowersOfTwo(), which adds up to two
+    constexpr float kMaxStoredLight = 2;    // the shaders multiply the pixels by it
     LightMap& map = groundLightMap_;
     map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};
     // Some drivers compile shaders again for textures whose size is a power of two.
@@ -398,7 +413,7 @@ void StaticGeometry::BakeGroundLightMap() {
     map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSizeInPixels)));
     const GroundLightMapGrid grid{map.area, map.size, groundHeight_.value_or(0)};
     for (const glm::vec3& light : GroundLightInShadow(grid, lighting_, occluders_))
-        map.pixels.push_back(PackChannels(light / 2.0f, kGroundLightBits));  // halved, so that 2 still fits
+        map.pixels.push_back(PackChannels(light / kMaxStoredLight, kGroundLightBits));
     // If all pixels are the same, the shader gets the light as a single colour, which is faster.
     map.isUniform =
         std::ranges::all_of(map.pixels, [&](std::uint32_t pixel) { return pixel == map.pixels[0]; });

@@ -3,7 +3,9 @@
 // world nor a graphics library.
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <functional>
 #include <glm/vec4.hpp>
 #include <map>
 #include <memory>
@@ -27,8 +29,9 @@ public:
     struct Vertex {
         glm::vec3 position;
         std::uint32_t normalAndLineWidth;  // 0x00zzyyxx, signed bytes; different for GroundLines
-        std::uint32_t colourInShadow;      // 0xbbggrr, half of the surface's colour inside a shadow
-        std::uint32_t sunContribution;     // 0xbbggrr, half of what the sun adds where no shadow falls
+        // 0xbbggrr, half of the surface's colour inside a shadow, or, for the ground, without any light
+        std::uint32_t colourInShadow;
+        std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
     };
     enum SurfaceKind : int {
         SunFacing,
@@ -55,8 +58,9 @@ public:
         std::uint32_t first = 0, count = 0;
     };
 
-    // Triangles that are drawn or culled together. Details are ribs, handles or signs on a larger surface.
-    struct TriangleGroup {
+    // Triangles that are drawn or culled together. Details are small decorations, such as ribs on a wall, and
+    // are culled when they look too low.
+    struct CullingGroup {
         SurfaceKind surfaceKind;
         Range triangles;
         glm::vec3 normal{0, 0, 0};  // shared by all triangles; 0 if their normals differ
@@ -77,7 +81,7 @@ public:
         int layer = 0;
         bool isShown = true;
         Aabb box;
-        std::array<std::vector<TriangleGroup>, 3> groupsByLod;  // full, low and lowest detail
+        std::array<std::vector<CullingGroup>, 3> groupsByLod;  // full, low and lowest detail
         Range occluders;
     };
 
@@ -102,47 +106,37 @@ protected:
     Vertex groundColourVertex_{};  // a vertex with the colours that most of the ground has
 
 private:
-    // The parts of details, which are decorations that aren't drawn from afar, such as ribs on a wall. A rib
-    // on a wall is a flat box: its front is parallel to the wall, and its narrow sides are as wide as the rib
-    // stands out.
-    enum DetailPart : std::size_t { NoDetail, DetailSide, DetailFront, kDetailParts };
-    // The six sides of a box along the object's axes, and a seventh value for triangles that are parallel to
-    // none of them.
-    static constexpr std::size_t kBoxSides = 7;
-    // Triangles with the same surface kind, detail part and box side are culled together.
+    // A detail, such as a rib on a wall, is a flat box: its front is parallel to the wall, and its narrow
+    // sides are as wide as the rib stands out.
+    enum DetailPart { NoDetail, DetailSide, DetailFront };
+    // What the triangles of a culling group have in common. Those with the greatest key are drawn first:
+    // details hide parts of the surface that they lie on, and the graphics card then skips these pixels.
     struct CullingKey {
-        SurfaceKind surfaceKind;
         DetailPart detailPart = NoDetail;
-        std::size_t boxSide;     // the side of the object's box that has the triangle's normal
-        float detailHeight = 0;  // metres; 0 unless the triangle is on the side of a detail
+        SurfaceKind surfaceKind;
+        std::size_t boxSide;  // the side of the object's box that has the triangles' normal, see BoxSideOf()
+        auto operator<=>(const CullingKey&) const = default;
     };
-    struct MeshFace {            // a triangle of a mesh, or two that are the halves of a rectangle
-        std::size_t firstIndex;  // in the mesh's list of triangles
-        bool isRectangle;        // whether it has two triangles, which are divided together
-        bool isDecoration;       // whether it is a rib, handle or sign on the main surface
+    struct MeshFace {
+        std::span<const std::uint32_t> indices;  // of a triangle, or of two that form a rectangle
+        float width;                             // of the first triangle, in metres
         CullingKey cullingKey;
     };
     struct Triangles {  // indices in vertices_
-        std::vector<std::uint32_t> mainIndices;
-        // Decorations are ribs, handles or signs on the main surface. The lowest level of detail has none.
-        std::vector<std::uint32_t> decorationIndices;
+        std::vector<std::uint32_t> bodyIndices;
+        std::vector<std::uint32_t> decorationIndices;  // ribs, handles or signs on the body
     };
-    // Among the triangles with the same CullingKey, those with the same GroupKey form one TriangleGroup.
-    struct GroupKey {
-        int cellX = 0, cellZ = 0;  // in a grid
-        std::uint32_t normal = 0;  // packed; only for details
-        auto operator<=>(const GroupKey&) const = default;
+    struct Surface {  // the baked triangles of an object
+        std::map<CullingKey, Triangles, std::greater<>> trianglesByKey;
+        float maxDetailHeight = 0;  // metres; 0 without details
     };
-    struct Surface {  // all triangles of an object, sorted by their CullingKey
-        std::array<std::array<std::array<Triangles, kBoxSides>, kSurfaceKinds>, kDetailParts> triangles;
-        // Metres. The front of a detail doesn't show how high the detail is, so this height is assumed.
-        float maxDetailHeight = 0;
-        std::optional<std::uint32_t> groundColourVertexIndex;  // a vertex on the ground, if there is any
+    struct GroupLists {
+        std::vector<CullingGroup> withDecorations, withoutDecorations;
+        void Add(CullingGroup group, std::size_t decorationIndexCount);
+    };
 
-        Triangles& TrianglesOf(const CullingKey& key) {
-            return triangles[key.detailPart][key.surfaceKind][key.boxSide];
-        }
-    };
+    // Only ground, water and long walls are large.
+    static bool IsLarge(const Aabb& box) { return std::max(box.Size().x, box.Size().z) > kLargeSize; }
 
     void AddOccluders(StaticObject& object);
     void FindMainRegion();
@@ -151,51 +145,40 @@ private:
     void BuildAmbientOccluderGrid();
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
+    const std::vector<std::uint32_t>& SmallOccludersNear(const glm::vec3& position) const;
     float AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const;
     glm::vec3 LightInShadow(const SurfacePoint& point, float ambientLightFraction) const;
+    glm::vec3 SunContribution(const SurfacePoint& point) const;
     Vertex BakeVertex(const StaticObject& object, const SurfacePoint& point, SurfaceKind kind) const;
+    Vertex BakeGroundVertex(const SurfacePoint& point) const;
+    Vertex BakeObjectVertex(const StaticObject& object, const SurfacePoint& point) const;
     void BakeGroundLightMap();
 
-    void AddSurface(StaticObject& object, bool isLowLod);
-    void RememberGroundColours(const StaticObject& object, const Surface& surface);
+    void BuildLevelsOfDetail(StaticObject& object);
     Surface BuildSurface(const StaticObject& object, bool isLowLod);
-    bool IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
-                              SurfaceKind kind) const;
-    std::vector<MeshFace> ListVisibleFaces(const StaticObject& object,
-                                           const std::vector<SurfacePoint>& points, bool isLowLod) const;
-    std::optional<MeshFace> FindVisibleFace(const std::vector<SurfacePoint>& points,
-                                            const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
-                                            std::size_t firstDecorationIndex,
-                                            const glm::quat& objectRotation) const;
-    std::optional<CullingKey> FindCullingKey(const std::vector<SurfacePoint>& points,
-                                             const std::array<std::uint32_t, 3>& triangle,
-                                             const glm::quat& objectRotation, bool isDecoration,
-                                             const Colour& mainColour) const;
-    std::optional<SurfaceKind> FindSurfaceKind(const SurfacePoint& vertex, float lengthOfTwoSides) const;
+    std::vector<MeshFace> FindVisibleFaces(std::span<const std::uint32_t> indices,
+                                           const std::vector<SurfacePoint>& points,
+                                           const glm::quat& objectRotation) const;
+    bool IsOnOrBelowGround(const SurfacePoint& point) const;
+    bool IsUndersideOnGround(const SurfacePoint& point) const;
+    bool IsGroundOrSea(const SurfacePoint& a, const SurfacePoint& b, const SurfacePoint& c) const;
+    SurfaceKind FindSurfaceKind(const SurfacePoint& a, const SurfacePoint& b, const SurfacePoint& c) const;
+    static DetailPart FindDetailPart(const MeshFace& face, bool hasBodyColour);
+    void BakeFace(const StaticObject& object, const MeshFace& face, Subdivider& subdivider,
+                  std::vector<std::uint32_t>& vertexIndices);
     static std::vector<std::array<std::uint32_t, 3>> SubdivideFace(Subdivider& subdivider,
-                                                                   const std::vector<std::uint32_t>& indices,
                                                                    const MeshFace& face, bool isMirrored);
-    void BakeTriangles(const StaticObject& object, SurfaceKind kind,
-                       const std::vector<std::array<std::uint32_t, 3>>& triangles,
-                       std::vector<SurfacePoint>& points, std::vector<std::uint32_t>& vertexIndices);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
-    void AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart, Surface& surface);
-    static void SetDetailPartAndHeight(float width, bool hasMainColour, CullingKey& key);
-    void AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
-                               TriangleGroup groupTemplate, Triangles& triangles);
-    void SetCullingPlane(TriangleGroup& group, const glm::vec3& normal, const Triangles& triangles) const;
+
+    GroupLists BuildGroups(const StaticObject& object, bool isLowLod);
     void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
-    void DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
-                          const Triangles& triangles);
-    std::map<GroupKey, Triangles> GroupForCulling(const Triangles& triangles, bool isDetail,
-                                                  bool isCulledByCell) const;
-    std::map<GroupKey, Triangles> GroupByCell(const Triangles& triangles, float cellSize,
-                                              bool splitsByNormal) const;
+    void AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
+                         GroupLists& groups);
+    void AddSurfaceGroups(const StaticObject& object, const CullingKey& key, const Triangles& triangles,
+                          GroupLists& groups);
+    float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
-    static void AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
-                          const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;
-    void SetDetailCulling(TriangleGroup& group) const;
     float WidestTriangle(const Range& triangles) const;
 
     // The indices of the occluders that may darken surfaces in each cell of the main region. Large occluders

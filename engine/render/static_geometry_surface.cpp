@@ -1,4 +1,4 @@
-// How the triangles of static objects are sorted into groups that can be culled together.
+// How the triangles of static objects get baked vertices, and are divided into culling groups.
 #include <algorithm>
 #include <map>
 
@@ -21,14 +21,6 @@ bool IsGround(StaticGeometry::SurfaceKind kind) {
 
 // Surfaces up to this many metres above or below the ground belong to it, such as lines painted on it.
 constexpr float kGroundTolerance = 0.1f;
-
-// Whether a surface that isn't above the ground belongs to the ground. The sea is far below, but also counts
-// as ground. `lengthOfTwoSides` of the surface's triangle is in metres.
-bool IsGroundOrSea(float heightAboveGround, float lengthOfTwoSides) {
-    // Metres. Below the ground, only the sea has such large triangles.
-    constexpr float kMinSeaSize = StaticGeometry::kLargeSize * 2;
-    return heightAboveGround > -kGroundTolerance || lengthOfTwoSides > kMinSeaSize;
-}
 
 glm::vec3 UnpackNormal(std::uint32_t normal) {
     const auto axis = [&](int shift) {
@@ -59,13 +51,11 @@ glm::vec3 NormalOf(std::size_t boxSide, const glm::quat& objectRotation) {
     return objectRotation * local;
 }
 
-// Whether the triangle at `firstIndex` and the next one are the halves of a rectangle, and not a part of a
-// polygon with more triangles. All triangles of a polygon begin with the same vertex.
-bool IsRectangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex) {
-    const std::size_t second = firstIndex + 3, third = firstIndex + 6;
-    return third <= indices.size() && indices[second] == indices[firstIndex] &&
-           indices[second + 1] == indices[firstIndex + 2] &&
-           (third == indices.size() || indices[third] != indices[firstIndex]);
+// Whether the first two triangles are the halves of a rectangle, and not a part of a polygon with more
+// triangles. All triangles of a polygon begin with the same vertex.
+bool StartsWithRectangle(std::span<const std::uint32_t> indices) {
+    return indices.size() >= 6 && indices[3] == indices[0] && indices[4] == indices[2] &&
+           (indices.size() == 6 || indices[6] != indices[0]);
 }
 
 void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
@@ -73,225 +63,155 @@ void AppendTriangle(const std::vector<std::uint32_t>& indices, std::size_t first
     target.insert(target.end(), {indices[firstIndex], indices[firstIndex + 1], indices[firstIndex + 2]});
 }
 
+// Returns the column and the row of a grid over the world in which a position lies.
+std::pair<int, int> GridCellOf(const glm::vec3& position, float cellSize) {
+    const glm::ivec3 cell(glm::floor(position / cellSize));
+    return {cell.x, cell.z};
+}
+
+// Puts triangles with the same key into one group. `keyOf` returns the key for a triangle's first vertex.
+template <class Triangles, class KeyOf>
+auto GroupBy(const Triangles& triangles, const KeyOf& keyOf) {
+    std::map<std::invoke_result_t<KeyOf, std::uint32_t>, Triangles> groups;
+    const auto& [bodyIndices, decorationIndices] = triangles;
+    for (std::size_t i = 0; i < bodyIndices.size(); i += 3)
+        AppendTriangle(bodyIndices, i, groups[keyOf(bodyIndices[i])].bodyIndices);
+    for (std::size_t i = 0; i < decorationIndices.size(); i += 3)
+        AppendTriangle(decorationIndices, i, groups[keyOf(decorationIndices[i])].decorationIndices);
+    return groups;
+}
+
 }  // namespace
 
-// Adds all triangles of an object in groups that are drawn or culled together, either for full detail, or for
-// low and lowest detail. Full detail has to be added first, because a mesh without triangles for low detail
-// uses the same groups again.
-void StaticGeometry::AddSurface(StaticObject& object, bool isLowLod) {
+// Divides an object's triangles into culling groups, for each level of detail.
+void StaticGeometry::BuildLevelsOfDetail(StaticObject& object) {
+    auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
+    fullDetail = BuildGroups(object, /*isLowLod=*/false).withDecorations;
     const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
-    if (isLowLod && hasOnlyFullDetail) {
-        auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
+    if (hasOnlyFullDetail) {
         lowDetail = lowestDetail = fullDetail;
         return;
     }
-    Surface surface = BuildSurface(object, isLowLod);
-    RememberGroundColours(object, surface);
-    // Details, such as ribs on a wall, are drawn first. They hide parts of the surface that they lie on, and
-    // the graphics card then skips these pixels.
-    for (const DetailPart detailPart : {DetailFront, DetailSide, NoDetail})
-        AddDetailPart(object, isLowLod, detailPart, surface);
+    GroupLists groups = BuildGroups(object, /*isLowLod=*/true);
+    lowDetail = std::move(groups.withDecorations);
+    lowestDetail = std::move(groups.withoutDecorations);
 }
 
-// Stores the vertex from which shaders take the colours of the ground, if this object has one. Only large
-// objects count, because a small one, such as a carpet, can have another colour than the rest of the ground.
-void StaticGeometry::RememberGroundColours(const StaticObject& object, const Surface& surface) {
-    const bool isLarge = std::max(object.box.Size().x, object.box.Size().z) > kLargeSize;
-    if (isLarge && surface.groundColourVertexIndex)
-        groundColourVertex_ = vertices_[*surface.groundColourVertexIndex];
-}
+// ---- from a mesh to baked triangles ----
 
-// Adds one part of an object's surface to the object: either the fronts of all details, such as ribs on a
-// wall, or their narrow sides, or all that isn't a detail.
-void StaticGeometry::AddDetailPart(StaticObject& object, bool isLowLod, DetailPart detailPart,
-                                   Surface& surface) {
-    for (const SurfaceKind kind : {GroundLines, Ground, Shaded, SunFacing})
-        for (std::size_t boxSide = kBoxSides; boxSide-- > 0;) {
-            Triangles& triangles = surface.triangles[detailPart][kind][boxSide];
-            if (triangles.mainIndices.empty() && triangles.decorationIndices.empty()) continue;
-            TriangleGroup groupTemplate{.surfaceKind = kind, .triangles = {}};
-            groupTemplate.detailHeight = detailPart == NoDetail ? 0 : surface.maxDetailHeight;
-            groupTemplate.isDetailFront = detailPart == DetailFront;
-            AddTrianglesOfBoxSide(object, isLowLod, boxSide, groupTemplate, triangles);
-        }
-}
-
-// Adds triangles to the object's groups, which are culled one by one. All of the triangles are parallel to
-// one side of the object's box, or, with kNoBoxSide, to none of them. `groupTemplate` is what their groups
-// have in common.
-void StaticGeometry::AddTrianglesOfBoxSide(StaticObject& object, bool isLowLod, std::size_t boxSide,
-                                           TriangleGroup groupTemplate, Triangles& triangles) {
-    if (boxSide != kNoBoxSide) {
-        const glm::vec3 normal = NormalOf(boxSide, object.pose.rotation);
-        SetCullingPlane(groupTemplate, normal, triangles);  // saves drawing triangles that face away
-        // The triangles of the ground lie side by side at the same height, so their order doesn't matter.
-        const bool canHideEachOther = !IsGround(groupTemplate.surfaceKind);
-        if (canHideEachOther) {  // the graphics card skips pixels that are hidden by earlier ones
-            SortOutermostFirst(normal, triangles.mainIndices);
-            SortOutermostFirst(normal, triangles.decorationIndices);
-        }
-    }
-    DivideIntoGroups(object, isLowLod, groupTemplate, triangles);
-}
-
-// Builds an object's surface from its mesh. Each triangle is divided where its light changes unevenly, and
-// gets vertices with baked light. The triangles are sorted by their CullingKey, because those with the same
-// key are culled together.
+// Bakes the light of an object's triangles, and sorts them by their CullingKey.
 StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowLod) {
-    const auto& indices = isLowLod ? object.mesh->lowDetailIndices : object.mesh->indices;
-    const glm::vec3& scale = object.pose.scale;
-    const bool isMirrored = scale.x * scale.y * scale.z < 0;
-    Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
+    const Mesh& mesh = *object.mesh;
+    const std::span<const std::uint32_t> indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
+    const std::size_t bodyIndexCount =
+        isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
     Surface surface;
-    for (const MeshFace& face : ListVisibleFaces(object, subdivider.points, isLowLod)) {
-        const SurfaceKind surfaceKind = face.cullingKey.surfaceKind;
-        const auto dividedTriangles = SubdivideFace(subdivider, indices, face, isMirrored);
-        // Decorations have a list of their own, because the lowest level of detail leaves them out.
-        Triangles& triangles = surface.TrianglesOf(face.cullingKey);
-        std::vector<std::uint32_t>& vertexIndices =
-            face.isDecoration ? triangles.decorationIndices : triangles.mainIndices;
-        BakeTriangles(object, surfaceKind, dividedTriangles, subdivider.points, vertexIndices);
-        // Details that look too low from afar aren't drawn. The front of a rib doesn't show how high the rib
-        // is, so it later gets the greatest height, and isn't left out too early.
-        surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.cullingKey.detailHeight);
-        // Shaders take the colours of the ground from one of its vertices, no matter which.
-        if (surfaceKind == Ground) surface.groundColourVertexIndex = vertexIndices.back();
+    if (indices.empty()) return surface;
+
+    Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
+    const glm::quat& rotation = object.pose.rotation;
+    for (const MeshFace& face : FindVisibleFaces(indices.first(bodyIndexCount), subdivider.points, rotation))
+        BakeFace(object, face, subdivider, surface.trianglesByKey[face.cullingKey].bodyIndices);
+
+    const Colour bodyColour = subdivider.points[indices[0]].colour;
+    for (MeshFace& face : FindVisibleFaces(indices.subspan(bodyIndexCount), subdivider.points, rotation)) {
+        const bool hasBodyColour = subdivider.points[face.indices[0]].colour == bodyColour;
+        face.cullingKey.detailPart = FindDetailPart(face, hasBodyColour);
+        // The narrow side of a rib is as wide as the rib is high.
+        if (face.cullingKey.detailPart == DetailSide)
+            surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.width);
+        BakeFace(object, face, subdivider, surface.trianglesByKey[face.cullingKey].decorationIndices);
     }
     return surface;
 }
 
-// Divides a face of a mesh into triangles that are so small that the baked light can be interpolated between
-// their vertices. Rectangles are first divided near their edges, where ambient occlusion changes most.
-std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(
-    Subdivider& subdivider, const std::vector<std::uint32_t>& indices, const MeshFace& face,
-    bool isMirrored) {
-    const std::size_t first = face.firstIndex;
-    const Subdivider::Triangle triangle{indices[first], indices[first + 1], indices[first + 2]};
-    std::vector<Subdivider::Triangle> parts{triangle};
-    if (face.isRectangle) {
-        const std::uint32_t fourthCorner = indices[first + 5];  // the last one of the second triangle
-        parts = subdivider.SubdivideNearEdges({triangle[0], triangle[1], triangle[2], fourthCorner});
-    }
-    if (isMirrored)  // otherwise the triangles would face backwards
-        for (auto& [corner0, corner1, corner2] : parts) std::swap(corner1, corner2);
-    const bool hasLightMap = IsGround(face.cullingKey.surfaceKind);
-    if (hasLightMap) return parts;  // the light isn't stored in vertices, so no more of them are needed
-    return subdivider.Subdivide(parts);
-}
-
-// Whether the triangle at `firstIndex` and the next one are halves of a rectangle that is divided as a whole.
-// Strips along the rectangle's edges are then separated from the rest, because ambient occlusion darkens
-// them. Without ambient occlusion, and on the ground, which has a light map, single triangles are enough.
-bool StaticGeometry::IsDividedAsRectangle(const std::vector<std::uint32_t>& indices, std::size_t firstIndex,
-                                          SurfaceKind kind) const {
-    const bool hasDarkEdges = !IsGround(kind) && lighting_.ambientOcclusion;
-    return hasDarkEdges && IsRectangle(indices, firstIndex);
-}
-
-// Lists the faces of an object's mesh, except for those on the ground that face down, because nobody sees
-// them. A face is a triangle, or two triangles that form a rectangle and are subdivided together for the
-// baked light. `points` are the mesh's vertices in the world.
-std::vector<StaticGeometry::MeshFace> StaticGeometry::ListVisibleFaces(
-    const StaticObject& object, const std::vector<SurfacePoint>& points, bool isLowLod) const {
-    const Mesh& mesh = *object.mesh;
-    const auto& indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
-    // In the mesh, the triangles of decorations, such as ribs and handles, come last.
-    const std::size_t firstDecorationIndex =
-        isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
+// Divides triangles of a mesh into faces, and leaves out those that nobody can see. `points` are the mesh's
+// vertices in the world.
+std::vector<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFaces(
+    std::span<const std::uint32_t> indices, const std::vector<SurfacePoint>& points,
+    const glm::quat& objectRotation) const {
     std::vector<MeshFace> faces;
-    std::size_t firstIndex = 0;
-    while (firstIndex < indices.size()) {
-        const std::optional<MeshFace> face =
-            FindVisibleFace(points, indices, firstIndex, firstDecorationIndex, object.pose.rotation);
-        if (face) faces.push_back(*face);
-        const std::size_t triangleCount = face && face->isRectangle ? 2 : 1;
-        firstIndex += triangleCount * 3;
+    while (!indices.empty()) {
+        const SurfacePoint &a = points[indices[0]], &b = points[indices[1]], &c = points[indices[2]];
+        const SurfaceKind kind = FindSurfaceKind(a, b, c);
+        // Ambient occlusion darkens the edges of rectangles, which are therefore divided as a whole.
+        const bool hasDarkEdges = lighting_.ambientOcclusion && !IsGround(kind);
+        const bool isRectangle = hasDarkEdges && StartsWithRectangle(indices);
+        const MeshFace face{
+            .indices = indices.first(isRectangle ? 6 : 3),
+            .width = TriangleWidth(a.position, b.position, c.position),
+            .cullingKey = {.surfaceKind = kind, .boxSide = BoxSideOf(a.normal, objectRotation)}};
+        if (!IsUndersideOnGround(a)) faces.push_back(face);
+        indices = indices.subspan(face.indices.size());
     }
     return faces;
 }
 
-// Returns the face that starts with the triangle at `firstIndex`: this triangle alone, or a rectangle
-// together with the next one. Returns null if the triangle lies on the ground and faces down, so that nobody
-// sees it. `firstDecorationIndex` is where the triangles of decorations start in `indices`.
-std::optional<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFace(
-    const std::vector<SurfacePoint>& points, const std::vector<std::uint32_t>& indices,
-    std::size_t firstIndex, std::size_t firstDecorationIndex, const glm::quat& objectRotation) const {
-    const bool isDecoration = firstIndex >= firstDecorationIndex;
-    const Colour& mainColour = points[indices[0]].colour;  // the main surface comes first in the mesh
-    // The key of one triangle is enough for a rectangle, because both of its triangles begin with the same
-    // vertex, and so have the same normal.
-    const auto cullingKey =
-        FindCullingKey(points, {indices[firstIndex], indices[firstIndex + 1], indices[firstIndex + 2]},
-                       objectRotation, isDecoration, mainColour);
-    if (!cullingKey) return std::nullopt;
-    const bool isNextDecoration = firstIndex + 3 >= firstDecorationIndex;
-    // The last triangle of the main surface and the first one of a decoration never form a rectangle.
-    const bool areOnSameSurface = isDecoration == isNextDecoration;
-    const bool isRectangle =
-        areOnSameSurface && IsDividedAsRectangle(indices, firstIndex, cullingKey->surfaceKind);
-    return MeshFace{.firstIndex = firstIndex,
-                    .isRectangle = isRectangle,
-                    .isDecoration = isDecoration,
-                    .cullingKey = *cullingKey};
+bool StaticGeometry::IsOnOrBelowGround(const SurfacePoint& point) const {
+    return groundHeight_ && point.position.y - *groundHeight_ < kGroundTolerance;
 }
 
-// Bakes the light of triangles, whose corners are indices in `points`. Appends the indices of the baked
-// vertices to `vertexIndices`.
-void StaticGeometry::BakeTriangles(const StaticObject& object, SurfaceKind kind,
-                                   const std::vector<std::array<std::uint32_t, 3>>& triangles,
-                                   std::vector<SurfacePoint>& points,
-                                   std::vector<std::uint32_t>& vertexIndices) {
-    for (const auto& triangle : triangles)
-        for (const std::uint32_t corner : triangle)
-            vertexIndices.push_back(VertexIndex(object, points[corner], kind));
+// Whether a surface faces down onto the ground, so that nobody can see it.
+bool StaticGeometry::IsUndersideOnGround(const SurfacePoint& point) const {
+    return IsOnOrBelowGround(point) && point.normal.y < -0.99f;
 }
 
-// Returns the key that a triangle shares with all triangles that are culled together with it, because they
-// face the same way, or because they are ribs on a wall that are too small to be seen from afar. Returns null
-// for triangles on the ground that face down, because nobody sees them. `mainColour` is the colour of the
-// surface on which decorations, such as ribs, lie.
-std::optional<StaticGeometry::CullingKey> StaticGeometry::FindCullingKey(
-    const std::vector<SurfacePoint>& points, const std::array<std::uint32_t, 3>& triangle,
-    const glm::quat& objectRotation, bool isDecoration, const Colour& mainColour) const {
-    const SurfacePoint& first = points[triangle[0]];
-    const glm::vec3 &a = first.position, &b = points[triangle[1]].position, &c = points[triangle[2]].position;
-    // The length of two sides is enough to tell the huge triangles of the sea from all others.
-    const float lengthOfTwoSides = glm::distance(a, b) + glm::distance(a, c);
-    const auto kind = FindSurfaceKind(first, lengthOfTwoSides);
-    if (!kind) return std::nullopt;
-    CullingKey key{.surfaceKind = *kind, .boxSide = BoxSideOf(first.normal, objectRotation)};
-    const bool canBeDetail = isDecoration && !IsGround(*kind);  // only decorations stand out from a surface
-    const bool hasMainColour = first.colour == mainColour;      // fronts in other colours are always drawn
-    if (canBeDetail) SetDetailPartAndHeight(TriangleWidth(a, b, c), hasMainColour, key);
-    return key;
+// Whether a triangle belongs to the ground, or to the sea far below it.
+bool StaticGeometry::IsGroundOrSea(const SurfacePoint& a, const SurfacePoint& b,
+                                   const SurfacePoint& c) const {
+    const bool facesUp = a.normal.y > 0.99f;
+    if (!facesUp || !IsOnOrBelowGround(a)) return false;
+    const bool isAtGroundLevel = a.position.y - *groundHeight_ > -kGroundTolerance;
+    if (isAtGroundLevel) return true;
+    constexpr float kMinSeaSize = kLargeSize * 2;  // metres; below the ground, only the sea is that large
+    return glm::distance(a.position, b.position) + glm::distance(a.position, c.position) > kMinSeaSize;
 }
 
-// Decides whether a triangle of a decoration, such as a rib on a wall, belongs to a detail: to one of its
-// narrow sides or to its front. Details aren't drawn from afar. One would notice if a front in another colour
-// than the wall disappeared, so such a front doesn't count as a part of a detail, and is always drawn.
-void StaticGeometry::SetDetailPartAndHeight(float width, bool hasMainColour, CullingKey& key) {
-    constexpr float kMaxDetailHeight = 0.25f;  // metres
-    if (width < kMaxDetailHeight) {
-        key.detailPart = DetailSide;
-        key.detailHeight = width;  // the narrow side of a rib is as wide as the rib is high
-    } else if (key.boxSide != kNoBoxSide && hasMainColour) {
-        key.detailPart = DetailFront;
-    }
-}
-
-// Decides which kind of surface a triangle belongs to: the ground, a line painted on it, or another surface
-// that faces the sun or is shaded. Returns null for surfaces that face down onto the ground, because nobody
-// can see them. `lengthOfTwoSides` of the triangle is in metres.
-std::optional<StaticGeometry::SurfaceKind> StaticGeometry::FindSurfaceKind(const SurfacePoint& vertex,
-                                                                           float lengthOfTwoSides) const {
-    const float heightAboveGround = vertex.position.y - groundHeight_.value_or(0);
-    const bool isOnOrBelowGround = groundHeight_ && heightAboveGround < kGroundTolerance;
-    const bool facesDown = vertex.normal.y < -0.99f, facesUp = vertex.normal.y > 0.99f;
-    if (isOnOrBelowGround && facesDown) return std::nullopt;
-    if (isOnOrBelowGround && facesUp && IsGroundOrSea(heightAboveGround, lengthOfTwoSides))
-        return vertex.IsOnPaintedLine() ? GroundLines : Ground;
-    const bool facesSun = glm::dot(vertex.normal, lighting_.directionToSun) > 0.01f;
+StaticGeometry::SurfaceKind StaticGeometry::FindSurfaceKind(const SurfacePoint& a, const SurfacePoint& b,
+                                                            const SurfacePoint& c) const {
+    if (IsGroundOrSea(a, b, c)) return a.IsOnPaintedLine() ? GroundLines : Ground;
+    const bool facesSun = glm::dot(a.normal, lighting_.directionToSun) > 0.01f;
     return facesSun ? SunFacing : Shaded;
+}
+
+// Returns which part of a detail a decoration's face is, or NoDetail if the face has to be drawn from afar,
+// too.
+StaticGeometry::DetailPart StaticGeometry::FindDetailPart(const MeshFace& face, bool hasBodyColour) {
+    constexpr float kMaxDetailHeight = 0.25f;  // metres
+    if (IsGround(face.cullingKey.surfaceKind)) return NoDetail;
+    if (face.width < kMaxDetailHeight) return DetailSide;
+    // Players would notice if a front in another colour than the wall behind it disappeared.
+    return hasBodyColour && face.cullingKey.boxSide != kNoBoxSide ? DetailFront : NoDetail;
+}
+
+// Bakes the light of a face, and appends the indices of its vertices in vertices_.
+void StaticGeometry::BakeFace(const StaticObject& object, const MeshFace& face, Subdivider& subdivider,
+                              std::vector<std::uint32_t>& vertexIndices) {
+    const SurfaceKind kind = face.cullingKey.surfaceKind;
+    const glm::vec3& scale = object.pose.scale;
+    const bool isMirrored = scale.x * scale.y * scale.z < 0;
+    for (const Subdivider::Triangle& triangle : SubdivideFace(subdivider, face, isMirrored))
+        for (const std::uint32_t corner : triangle)
+            vertexIndices.push_back(VertexIndex(object, subdivider.points[corner], kind));
+    // Shaders take the colours of the ground from this vertex. Small objects, such as carpets, can have other
+    // colours.
+    if (kind == Ground && IsLarge(object.box)) groundColourVertex_ = vertices_[vertexIndices.back()];
+}
+
+// Divides a face into triangles that are so small that the baked light can be interpolated between their
+// vertices.
+std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(Subdivider& subdivider,
+                                                                        const MeshFace& face,
+                                                                        bool isMirrored) {
+    const auto& corners = face.indices;
+    std::vector<Subdivider::Triangle> triangles{{corners[0], corners[1], corners[2]}};
+    const bool isRectangle = corners.size() == 6;  // the last index is the fourth corner
+    if (isRectangle)
+        triangles = subdivider.SubdivideNearEdges({corners[0], corners[1], corners[2], corners[5]});
+    if (isMirrored)  // otherwise the triangles would face backwards
+        for (auto& [corner0, corner1, corner2] : triangles) std::swap(corner1, corner2);
+    const bool hasLightMap = IsGround(face.cullingKey.surfaceKind);  // and stores no light in vertices
+    return hasLightMap ? triangles : subdivider.Subdivide(triangles);
 }
 
 // Returns the index of a point in vertices_. The point's light is baked when it is first needed.
@@ -303,15 +223,27 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
     return point.vertexIndex;
 }
 
-// Sets the plane by which StaticBatch culls a group whose triangles all have the same normal. The innermost
-// triangle lies in this plane, so a camera behind the plane sees none of the triangles.
-void StaticGeometry::SetCullingPlane(TriangleGroup& group, const glm::vec3& normal,
-                                     const Triangles& triangles) const {
-    group.normal = normal;
-    group.minEyeDistance = 1e30f;
-    for (const auto* vertexIndices : {&triangles.mainIndices, &triangles.decorationIndices})
-        for (const std::uint32_t i : *vertexIndices)
-            group.minEyeDistance = std::min(group.minEyeDistance, glm::dot(normal, vertices_[i].position));
+// ---- from baked triangles to culling groups ----
+
+// Divides an object's triangles into culling groups, in the order in which they are drawn.
+StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& object, bool isLowLod) {
+    Surface surface = BuildSurface(object, isLowLod);
+    GroupLists groups;
+    for (auto& [key, triangles] : surface.trianglesByKey) {
+        const bool canHideEachOther = key.boxSide != kNoBoxSide && !IsGround(key.surfaceKind);
+        if (canHideEachOther) {
+            const glm::vec3 normal = NormalOf(key.boxSide, object.pose.rotation);
+            SortOutermostFirst(normal, triangles.bodyIndices);
+            SortOutermostFirst(normal, triangles.decorationIndices);
+        }
+        // Fronts without any sides have no known height, by which they could be culled.
+        const bool isDetail = key.detailPart != NoDetail && surface.maxDetailHeight > 0;
+        if (isDetail)
+            AddDetailGroups(key, triangles, surface.maxDetailHeight, groups);
+        else
+            AddSurfaceGroups(object, key, triangles, groups);
+    }
+    return groups;
 }
 
 // Sorts triangles with the same normal. Those that lie further out along the normal hide the others, and come
@@ -328,62 +260,70 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Divides triangles into groups that can be culled one by one, and adds these to the object. Each group is a
-// copy of `groupTemplate` with its own triangles. Details, such as ribs on a wall, are the triangles that
-// stand out from their surface by `detailHeight`.
-void StaticGeometry::DivideIntoGroups(StaticObject& object, bool isLowLod, const TriangleGroup& groupTemplate,
-                                      const Triangles& triangles) {
-    // Smaller objects cover only few cells of the grid, so they are culled as a whole.
-    constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
-    const bool isDetail = groupTemplate.detailHeight > 0;  // culled by its size on the screen
-    const bool isCulledByCell =
-        !isDetail && std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
-    for (const auto& [key, groupTriangles] : GroupForCulling(triangles, isDetail, isCulledByCell)) {
-        TriangleGroup group = groupTemplate;
-        group.triangles = StoreTriangles(groupTriangles);
-        if (isDetail) SetDetailCulling(group);
-        if (isCulledByCell) {  // other objects are culled by the box of the whole object
-            // The vertices of painted lines lie on the centre of the line, and the line is wider.
-            const Aabb box = BoundsOf(group.triangles);
-            group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
-        }
-        AddToLods(object, isLowLod, group, groupTriangles);
+// Adds groups of details, such as ribs on a wall, which are culled when they look too low. Each side of a rib
+// gets a group of its own.
+void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
+                                     GroupLists& groups) {
+    const auto keyOf = [&](std::uint32_t vertexIndex) {
+        const Vertex& vertex = vertices_[vertexIndex];
+        const std::uint32_t packedNormal = vertex.normalAndLineWidth;  // details have no line width
+        return std::pair(GridCellOf(vertex.position, kDetailCellSize), packedNormal);
+    };
+    for (const auto& [cellAndNormal, groupTriangles] : GroupBy(triangles, keyOf)) {
+        CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = StoreTriangles(groupTriangles)};
+        group.normal = UnpackNormal(cellAndNormal.second);
+        group.minEyeDistance = -1e30f;  // details are only culled by their apparent height
+        group.isDetailFront = key.detailPart == DetailFront;
+        // A front doesn't show how high it is, so it gets the greatest height, and isn't culled too early.
+        group.detailHeight = group.isDetailFront ? maxDetailHeight : WidestTriangle(group.triangles);
+        group.detailCentre = BoundsOf(group.triangles).Centre();
+        groups.withDecorations.push_back(group);
     }
 }
 
-// Divides triangles into groups that are culled together. Small objects are a single group. Large objects,
-// and details such as ribs on a wall, have a group for each cell of a grid over the world, because a camera
-// may see only some of these cells.
-std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::GroupForCulling(
-    const Triangles& triangles, bool isDetail, bool isCulledByCell) const {
-    if (isDetail)  // small cells and separate normals, so that each side of a rib has a group of its own
-        return GroupByCell(triangles, kDetailCellSize, /*splitsByNormal=*/true);
-    if (isCulledByCell)  // a camera sees only few cells of a large object
-        return GroupByCell(triangles, kLargeObjectCellSize, /*splitsByNormal=*/false);
-    std::map<GroupKey, Triangles> singleGroup;
-    singleGroup[GroupKey()] = triangles;
-    return singleGroup;
+// Adds groups of triangles that aren't details. Those of a large object are divided by the cells of a grid,
+// because a camera may see only some of these cells.
+void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingKey& key,
+                                      const Triangles& triangles, GroupLists& groups) {
+    constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
+    CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = {}};
+    if (key.boxSide != kNoBoxSide) {
+        group.normal = NormalOf(key.boxSide, object.pose.rotation);
+        group.minEyeDistance = InnermostPosition(group.normal, triangles);
+    }
+    const bool isDivided = std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
+    if (!isDivided) {
+        group.triangles = StoreTriangles(triangles);
+        groups.Add(group, triangles.decorationIndices.size());
+        return;
+    }
+    const auto cellOf = [&](std::uint32_t vertexIndex) {
+        return GridCellOf(vertices_[vertexIndex].position, kLargeObjectCellSize);
+    };
+    for (const auto& [cell, cellTriangles] : GroupBy(triangles, cellOf)) {
+        group.triangles = StoreTriangles(cellTriangles);
+        // The vertices of painted lines lie on the centre of the line, and the line is wider.
+        const Aabb box = BoundsOf(group.triangles);
+        group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
+        groups.Add(group, cellTriangles.decorationIndices.size());
+    }
 }
 
-// Puts triangles into groups by the cell of a grid in which their first vertex lies. The cells are columns
-// without a limit in height, because worlds are much wider than high. With `splitsByNormal`, the triangles of
-// a group also have the same normal, from which StaticBatch::ApparentHeight() calculates how large a detail
-// looks.
-std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::GroupByCell(
-    const Triangles& triangles, float cellSize, bool splitsByNormal) const {
-    const auto keyOf = [&](std::uint32_t firstVertex) -> GroupKey {
-        const Vertex& vertex = vertices_[firstVertex];
-        const glm::ivec3 cell(glm::floor(vertex.position / cellSize));
-        const std::uint32_t packedNormal = vertex.normalAndLineWidth;  // details have no line width
-        return {cell.x, cell.z, splitsByNormal ? packedNormal : 0};
-    };
-    std::map<GroupKey, Triangles> groups;
-    const auto& [mainIndices, decorationIndices] = triangles;
-    for (std::size_t i = 0; i < mainIndices.size(); i += 3)
-        AppendTriangle(mainIndices, i, groups[keyOf(mainIndices[i])].mainIndices);
-    for (std::size_t i = 0; i < decorationIndices.size(); i += 3)
-        AppendTriangle(decorationIndices, i, groups[keyOf(decorationIndices[i])].decorationIndices);
-    return groups;
+// Adds a group whose first indices belong to decorations.
+void StaticGeometry::GroupLists::Add(CullingGroup group, std::size_t decorationIndexCount) {
+    withDecorations.push_back(group);
+    group.triangles.first += static_cast<std::uint32_t>(decorationIndexCount);
+    group.triangles.count -= static_cast<std::uint32_t>(decorationIndexCount);
+    if (group.triangles.count > 0) withoutDecorations.push_back(group);
+}
+
+// Returns the position along a normal of the vertex that lies farthest back.
+float StaticGeometry::InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const {
+    float innermost = 1e30f;
+    for (const auto* vertexIndices : {&triangles.bodyIndices, &triangles.decorationIndices})
+        for (const std::uint32_t i : *vertexIndices)
+            innermost = std::min(innermost, glm::dot(normal, vertices_[i].position));
+    return innermost;
 }
 
 // Appends triangles to indices_, and returns where they are. Decorations are drawn first, because they hide
@@ -391,24 +331,10 @@ std::map<StaticGeometry::GroupKey, StaticGeometry::Triangles> StaticGeometry::Gr
 StaticGeometry::Range StaticGeometry::StoreTriangles(const Triangles& triangles) {
     const Range range{.first = static_cast<std::uint32_t>(indices_.size()),
                       .count = static_cast<std::uint32_t>(triangles.decorationIndices.size() +
-                                                          triangles.mainIndices.size())};
-    for (const auto* indices : {&triangles.decorationIndices, &triangles.mainIndices})
+                                                          triangles.bodyIndices.size())};
+    for (const auto* indices : {&triangles.decorationIndices, &triangles.bodyIndices})
         indices_.insert(indices_.end(), indices->begin(), indices->end());
     return range;
-}
-
-// Adds a group to the object's full or low level of detail. The lowest level is like the low one without
-// decorations, which StoreTriangles() has stored first. `triangles` are those of the group, and tell how many
-// belong to decorations.
-void StaticGeometry::AddToLods(StaticObject& object, bool isLowLod, TriangleGroup group,
-                               const Triangles& triangles) {
-    auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
-    (isLowLod ? lowDetail : fullDetail).push_back(group);
-    if (!isLowLod || triangles.mainIndices.empty()) return;  // nothing to add to the lowest level
-    const auto decorationIndices = static_cast<std::uint32_t>(triangles.decorationIndices.size());
-    group.triangles.first += decorationIndices;
-    group.triangles.count -= decorationIndices;
-    lowestDetail.push_back(group);
 }
 
 Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
@@ -417,18 +343,6 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
     for (std::uint32_t i = 0; i < triangles.count; ++i)
         box.Include(vertices_[indices_[triangles.first + i]].position);
     return box;
-}
-
-// Sets how a detail, such as a rib on a wall, is culled: it isn't drawn if it would look too small, see
-// StaticBatch::ApparentHeight(). The height of a rib above the wall is the width of its narrow sides. The
-// triangles of a rib's front don't show this height, so for a front, `group.detailHeight` stays at the height
-// of the object's highest detail.
-void StaticGeometry::SetDetailCulling(TriangleGroup& group) const {
-    group.detailCentre = BoundsOf(group.triangles).Centre();
-    group.normal = UnpackNormal(vertices_[indices_[group.triangles.first]].normalAndLineWidth);
-    constexpr float kNoLimit = -1e30f;
-    group.minEyeDistance = kNoLimit;  // details are only culled by their apparent height
-    if (!group.isDetailFront) group.detailHeight = WidestTriangle(group.triangles);
 }
 
 // Returns the width of the widest triangle, in metres.

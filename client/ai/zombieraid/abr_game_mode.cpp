@@ -5,6 +5,7 @@
 
 #include "client/ai/raid/raid_events.h"
 #include "client/ai/zombieraid/abr_players.h"
+#include "client/ai/zombieraid/abr_supply.h"
 #include "client/ai/zombieraid/ai_manager.h"
 #include "client/ai/zombieraid/zombie_kinds.h"
 #include "client/core/define.h"
@@ -224,7 +225,7 @@ void ABRGameMode::OnMsgSCPlayerIn(Hub& hub, const Push& push) {
 
 namespace {
 
-// Types of supplies in messages. They differ from those in ABRSupply::SupplyType.
+// Types of supplies in messages. They differ from ABRSupply::Type.
 enum SupplyMessageType : int { kOpenedCrate, kTakenSpecialWeapon, kTakenAmmunition };
 
 }  // namespace
@@ -314,15 +315,19 @@ void SendAmmunitionTaken(int weaponID) {
 // The local player has used a supply of the map: opened a crate, or taken ammunition or a special weapon.
 // Tells the server. `specialWeaponID` is only used for special weapons.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWeaponID, int supplyIndex) {
-    enum { Crate, Ammunition, SpecialWeapon };
     const auto player = LocalPlayer();
     if (!player) return;
-    const auto weaponInHand = player->GetCurWeapon();
-    if (supplyType == Crate) SendCrateOpened(supplyIndex);
-    if (supplyType == Ammunition && weaponInHand) SendAmmunitionTaken(weaponInHand->weaponItemID);
-    if (supplyType == SpecialWeapon && WeaponButeManager::GetWeaponInfo(specialWeaponID)) {
-        player->isUsingSpecialWeapon = true;
-        Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
+    switch (supplyType) {
+        case ABRSupply::Crate:
+            return SendCrateOpened(supplyIndex);
+        case ABRSupply::Ammunition:
+            if (const auto weaponInHand = player->GetCurWeapon())
+                SendAmmunitionTaken(weaponInHand->weaponItemID);
+            return;
+        case ABRSupply::SpecialWeapon:
+            if (!WeaponButeManager::GetWeaponInfo(specialWeaponID)) return;
+            player->isUsingSpecialWeapon = true;
+            Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
     }
 }
 
@@ -333,10 +338,6 @@ void ReportZombieHits(int playerIndex, int weaponItemID, const std::vector<std::
                       const std::vector<FIREBULLETINFO>& bullets) {
     Game_Interwork::update_UPDATE_RAID_FIRE(playerIndex, weaponItemID, zombieUids, bullets);
 }
-
-}  // namespace
-
-namespace {
 
 // Returns the hit box of a part of a zombie's body, or null if there is no such zombie.
 Ref<HitBox> FindHitBox(int zombieUid, int hitBoxType) {
@@ -407,14 +408,12 @@ std::vector<std::int16_t> ABRGameMode::CheckAIBomb(int attacker, const WEAPONINF
 // Hits all zombies that an explosion of the local player reaches, and tells the server. Returns their uids.
 std::vector<std::int16_t> ABRGameMode::HitZombiesWithExplosion(const WEAPONINFO& weapon,
                                                                const glm::vec3& explosion) {
-    constexpr int kNoDamage = 0, kUnknownHealth = -1;  // the server decides about both
     const int attacker = _gamePlayer->GetPlayerIndex();
     std::vector<std::int16_t> hurtZombies;
     for (const auto& [uid, zombie] : AIManager::Instance()->GetZombieDict()) {
         if (!zombie || zombie->IsDead() || !IsHurtByExplosion(*zombie, explosion, weapon)) continue;
         hurtZombies.push_back(static_cast<std::int16_t>(uid));
-        // The zombie flinches immediately, and loses health when the server says so.
-        zombie->OnHit(weapon.weaponItemID, attacker, eHitBoxType::Body, kNoDamage, kUnknownHealth);
+        zombie->ReactToHit(attacker);
     }
     if (!hurtZombies.empty()) ReportZombieHits(attacker, weapon.weaponItemID, hurtZombies, /*bullets=*/{});
     return hurtZombies;

@@ -1,5 +1,6 @@
 #include "client/ai/zombieraid/abr_players.h"
 
+#include "client/ai/zombieraid/abr_supply.h"
 #include "client/ai/zombieraid/ai_manager.h"
 #include "client/ai/zombieraid/ai_zombie_base.h"
 #include "client/core/define.h"
@@ -77,25 +78,20 @@ Ref<AIZombieBase> FindHitZombie(const AttackRayResult& hit) {
 // Returns whether a ray has hit a living zombie. If so, the hit is shown.
 bool ABRGamePlayer::HitZombie(const AttackRayResult& hit, const glm::vec3& from) {
     const auto zombie = FindHitZombie(hit);
-    if (zombie) ShowHit(*zombie, hit.hitNodeType, hit.point, from);
+    if (zombie) ShowHit(*zombie, hit.point, from);
     return bool(zombie);
 }
 
-// Shows that the local player has hit a zombie: with a sound, blood and the HUD's hit marker. The zombie
-// flinches immediately, and loses health when the server says so.
-void ABRGamePlayer::ShowHit(AIZombieBase& zombie, eHitBoxType hitBox, const glm::vec3& position,
-                            const glm::vec3& from) {
-    Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
-    constexpr auto kBlood = eEventName::Zombie_BloodImpact;
+// Shows that the local player has hit a zombie: with a sound, blood, the HUD's hit marker, and the zombie's
+// reaction.
+void ABRGamePlayer::ShowHit(AIZombieBase& zombie, const glm::vec3& hitPosition,
+                            const glm::vec3& shooterPosition) {
     constexpr float kBloodDuration = 3;  // seconds
-    Define::EffectManager().Spawn(kBlood, position, RotationFacing(position - from), kBloodDuration);
-    constexpr bool kWasKill = false;  // the server tells later whether the zombie has died
-    MatchEvents::Instance().hitConfirmed(kWasKill);
-
-    constexpr int kNoWeapon = -1, kNoDamage = 0, kUnknownHealth = -1;
-    const WEAPONINFO* const weapon = CurWeaponInfo();
-    const int weaponID = weapon ? weapon->weaponItemID : kNoWeapon;
-    zombie.OnHit(weaponID, m_nPlayerIndex, hitBox, kNoDamage, kUnknownHealth);
+    Define::SoundMgr().PlaySound("sound_hit_e", nullptr, false);
+    Define::EffectManager().Spawn(eEventName::Zombie_BloodImpact, hitPosition,
+                                  RotationFacing(hitPosition - shooterPosition), kBloodDuration);
+    MatchEvents::Instance().hitConfirmed(/*isKill=*/false);  // Only the server knows whether the zombie dies.
+    zombie.ReactToHit(m_nPlayerIndex);
 }
 
 void ABRGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {
@@ -125,21 +121,21 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
         MatchEvents::Instance().progressEnded();
 }
 
-// Starts to use a supply, such as a crate or medicine, which takes some seconds. The HUD shows the progress,
-// and calls OnSupplyEnd() at the end. A player with a special weapon can't use supplies.
+// Shows on the HUD how long the player still has to wait for a supply. The HUD measures the time, and calls
+// OnSupplyEnd() at the end. A player with a special weapon can't use supplies.
 void ABRGamePlayer::StartSupplyProgress(int supplyType) {
-    struct Progress {
-        int textID;
-        float duration;  // seconds
+    if (isUsingSpecialWeapon) return;
+    const auto start = [this](int textID, float seconds) {
+        MatchEvents::Instance().progressStarted(textID, seconds, {this, &ABRGamePlayer::OnSupplyEnd});
     };
-    // In the order of ABRSupply::SupplyType.
-    constexpr Progress kProgressByType[] = {{100443, 10},  // "Opening the supply crate"
-                                            {100444, 2},   // "Taking ammunition"
-                                            {100445, 2}};  // "Taking medicine"
-    const bool isKnownType = supplyType >= 0 && supplyType < static_cast<int>(std::size(kProgressByType));
-    if (isUsingSpecialWeapon || !isKnownType) return;
-    const auto& [textID, duration] = kProgressByType[supplyType];
-    MatchEvents::Instance().progressStarted(textID, duration, {this, &ABRGamePlayer::OnSupplyEnd});
+    switch (supplyType) {
+        case ABRSupply::Crate:
+            return start(100443, 10);  // "Opening the supply crate"
+        case ABRSupply::Ammunition:
+            return start(100444, 2);  // "Taking ammunition"
+        case ABRSupply::SpecialWeapon:
+            return start(100445, 2);  // "Taking medicine"
+    }
 }
 
 void ABRGamePlayer::OnSupplyEnd() {

@@ -26,7 +26,7 @@ public:
     void StopUsingSupply() { SetInterectSupply(0, {}, {}); }
     void OnLifeChange(bool usedUp);
     bool HitZombie(const AttackRayResult& hit, const glm::vec3& from);
-    void ShowHit(AIZombieBase& zombie, eHitBoxType hitBox, const glm::vec3& position, const glm::vec3& from);
+    void ShowHit(AIZombieBase& zombie, const glm::vec3& hitPosition, const glm::vec3& shooterPosition);
 
     bool isUsingSpecialWeapon = false;
     engine::Ref<engine::SceneObject> SeeTargetObject;  // what the player looks at while he uses a supply

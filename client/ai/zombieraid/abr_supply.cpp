@@ -29,24 +29,24 @@ bool CanUseSupplies(const ABRGamePlayer& player) {
     return hasWeaponInHand && !player.isUsingSpecialWeapon;
 }
 
+// Returns the local player if `visitor` is his object and he can use supplies, otherwise null.
+Ref<ABRGamePlayer> FindSupplyUser(const SceneObject& visitor) {
+    const bool isLocalPlayer = visitor.tag == "Player" && visitor.Get<GamePlayerObject>();
+    const auto* const mode = isLocalPlayer ? ABRGameMode::Current() : nullptr;
+    const auto player = mode ? mode->LocalPlayer() : nullptr;
+    return player && CanUseSupplies(*player) ? player : nullptr;
+}
+
 }  // namespace
 
 // The local player has touched the supply. He gets it immediately, or starts to use it for some seconds.
 void ABRSupply::OnTriggerEnter(Collider& other) {
     TriggerVolume::OnTriggerEnter(other);
-    const SceneObject& visitor = other.Owner();
-    const bool isLocalPlayer = visitor.tag == "Player" && visitor.Get<GamePlayerObject>();
-    const bool isUsable = CanInterect;
-    if (!isUsable || !isLocalPlayer) return;
-
-    const auto* const mode = ABRGameMode::Current();
-    const auto player = mode ? mode->LocalPlayer() : nullptr;
-    if (!player || !CanUseSupplies(*player)) return;
-    const bool needsNoWaiting = IsImmediately;
-    if (needsNoWaiting) return GetSupply();
+    const auto player = CanInterect ? FindSupplyUser(other.Owner()) : nullptr;
+    if (!player) return;
+    if (IsImmediately) return GetSupply();
     _user = player;
-    const auto& lookTarget = SeeTargetObject;  // only stored: the player may look elsewhere
-    player->StartUsingSupply(SupplyType, lookTarget, {this, &ABRSupply::GetSupply});
+    player->StartUsingSupply(SupplyType, SeeTargetObject, {this, &ABRSupply::GetSupply});
 }
 
 void ABRSupply::OnTriggerExit(Collider& other) {

@@ -8,9 +8,11 @@ class ABRGamePlayer;
 
 class ABRSupply : public TriggerVolume {
 public:
+    enum Type : int { Crate, Ammunition, SpecialWeapon };
+
     int SupplyIndex = -1;
     engine::Ref<engine::SceneObject> SeeTargetObject;  // what the player looks at while he uses the supply
-    int SupplyType = 0;                                // 0: crate, 1: ammunition, 2: special weapon
+    int SupplyType = Crate;                            // a value of Type
     int SupplyValue = 0;                               // item id of the special weapon
     bool IsImmediately = false;  // the player gets the supply on touching it, without waiting
     bool IsInfinity = true;      // can be used more than once

@@ -14,20 +14,18 @@ FIELDS(AIEnemyController, void, _Animator, _Agent, _Box)
 
 // ---- start and end ----
 
-// Puts the enemy on the ground, and lets it choose and carry out actions. Models are reused, so the
-// coroutines of the last enemy with this model are stopped before the new ones start.
+// Puts the enemy on the ground, and lets it choose and carry out actions.
 void AIEnemyController::Init() {
     AddMissingAgent();
     PlaceOnGround();
-    StopOldCoroutines();
+    StopCoroutinesOfLastEnemy();
 
-    OnInit();  // the preparations of this kind of enemy
+    OnInit();
     _Agent->avoidsAgents = true;
     if (_Animator) _Animator->animateWhenInvisible = true;  // hit boxes have to move with the model
     CanMove = true;
-    const std::string& firstState = StartIndex;
-    Current_State_Name = firstState;
-    RestartDecisionLoop();
+    Current_State_Name = StartIndex;
+    ReStartMind();
     RestartStateLoop();
     SetUpBodyCollider();
 }
@@ -38,7 +36,7 @@ void AIEnemyController::AddMissingAgent() {
 }
 
 // Models are reused. Deactivating the object stops the coroutines of the enemy that had this model before.
-void AIEnemyController::StopOldCoroutines() {
+void AIEnemyController::StopCoroutinesOfLastEnemy() {
     Owner().SetActive(false);
     Owner().SetActive(true);
 }
@@ -103,16 +101,15 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one. A state
-// can start a new loop while it is being started here: for example, "Idle" switches to "Move" immediately if
-// the enemy has a target. The loop id then differs from `ownLoopId`, and this loop ends.
+// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
-        Prive_State_Name = Current_State_Name;  // the state that was started last
+        Prive_State_Name = Current_State_Name;
         CoroutineHandle runningState = StartState(Current_State_Name);
-        const bool isReplaced = ownLoopId != _stateLoopId;
-        if (isReplaced) {
+        // "Idle", for example, switches to "Move" while it is being started if the enemy has a target.
+        const bool hasSwitchedWhileStarting = ownLoopId != _stateLoopId;
+        if (hasSwitchedWhileStarting) {
             runningState.Stop();
             co_return;
         }

@@ -41,7 +41,7 @@ public:
     void FindTarget();
 
     void SetNext(const std::string& _name, bool isForced);
-    void SetAnimation(const std::string& AnimName, float speed);
+    void SetAnimation(const std::string& AnimName, float speed = 1);
     void SetAnimState(const std::string& valName, bool TF);
 
     std::string StartIndex;  // the first state
@@ -87,9 +87,8 @@ protected:
     engine::CoroutineHandle UpdateStateCoroutine, MindUpdator, Current_State;
 
 private:
-    void RestartDecisionLoop() { ReStartMind(); }
     void AddMissingAgent();
-    void StopOldCoroutines();
+    void StopCoroutinesOfLastEnemy();
     void SetUpBodyCollider();
     engine::Coroutine RunStateLoop();
     void RestartStateLoop();

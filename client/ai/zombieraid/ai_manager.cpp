@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <optional>
 
 #include "client/ai/bots/strategic_point.h"
 #include "client/ai/zombieraid/abr_supply.h"
@@ -81,10 +82,15 @@ void AIManager::OnCreated() { SharedState::Instance().manager = this; }
 
 // Prepares the manager for a match.
 void AIManager::Init() {
-    remainEnemy = 0;  // zombies that players still have to kill
-    ZacoIDX = -1;     // uid of the last group's leader; no group exists yet
+    ForgetZombies();
     CollectWayPointsAndSpawnPoints();
-    ChooseDifficultyAndMusic();
+    ChooseMapVariant();
+}
+
+void AIManager::ForgetZombies() {
+    constexpr int kNoLeader = -1;
+    remainEnemy = 0;
+    ZacoIDX = kNoLeader;
 }
 
 void AIManager::CollectWayPointsAndSpawnPoints() {
@@ -93,8 +99,8 @@ void AIManager::CollectWayPointsAndSpawnPoints() {
     for (std::size_t i = 0; i < _SpawnList.size(); ++i) Spawns[static_cast<int>(i)] = _SpawnList[i];
 }
 
-// Chooses a variant of the map by chance.
-void AIManager::ChooseDifficultyAndMusic() {
+// Chooses by chance how strong the zombies are, and which music is played.
+void AIManager::ChooseMapVariant() {
     const auto mapVariants = FindMapVariants();
     if (mapVariants.empty()) return;
     const auto& variant = *RandomElement(mapVariants);
@@ -111,8 +117,7 @@ void AIManager::OnExitWorld() {
     RemoveAllZombie();
     StopCoroutines();
     CurrentRound() = 0;
-    remainEnemy = 0;
-    ZacoIDX = -1;
+    ForgetZombies();
     SharedState::Instance().suppliesByWave.clear();
 }
 
@@ -121,19 +126,18 @@ void AIManager::OnExitWorld() {
 // Spawns the zombies that the server has announced for the current round, wave by wave. A wave begins when
 // all zombies of the last one are dead, or after a time limit.
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
-    constexpr double kDelay = 2;                               // seconds until the first wave
-    remainEnemy += static_cast<int>(announcedZombies.size());  // at present, only tests read this
+    constexpr double kSecondsUntilFirstWave = 2;
+    remainEnemy += static_cast<int>(announcedZombies.size());
     const auto mapVariants = FindMapVariants();
     if (mapVariants.empty()) co_return;
     // The time limit is always that of the first variant, whichever variant Init() has chosen.
-    const float waveTimeLimit = mapVariants.front()->Force_Start_RoundTime;  // seconds
+    const float waveTimeLimit = mapVariants.front()->Force_Start_RoundTime;
     const int round = CurrentRound();
-    const bool isNewRound = AddToWavesIfNew(round, announcedZombies);
-    if (!isNewRound) co_return;  // The round has been announced before, and is running already.
-    co_await Seconds(kDelay);
-    const auto& waves = RoundInfomation[round];
-    for (const auto& [waveIndex, zombies] : waves) {
-        ShowSupplies(waveIndex + 1);  // Supplies name their wave by its number, which starts at 1.
+    if (!AddToWavesIfNew(round, announcedZombies)) co_return;
+
+    co_await Seconds(kSecondsUntilFirstWave);
+    for (const auto& [waveIndex, zombies] : RoundInfomation[round]) {
+        ShowSupplies(waveIndex + 1);
         SpawnWave(zombies);
         co_await WaitForEndOfWave(waveTimeLimit);
     }
@@ -168,7 +172,7 @@ Coroutine AIManager::WaitForEndOfWave(float timeLimit) {
     while (!EnemyList.empty() && !isTimeOver()) co_await Seconds(kInterval);
 }
 
-// Shows the supplies of a wave and hides those of all others.
+// Shows the supplies of a wave and hides those of all others. The first wave has the number 1.
 void AIManager::ShowSupplies(int waveNumber) {
     for (const auto& [number, supplies] : std::map(SharedState::Instance().suppliesByWave)) {
         const bool isCurrentWave = number == waveNumber;
@@ -195,8 +199,7 @@ WaveInfo ReadWave(int waveID) {
         return {};
     }
     WaveInfo wave;
-    const std::string& spawnPoints = row->RespawnPos;
-    AIManager::StringToUniqueIntList(spawnPoints, wave.spawnPoints, /*isUnique=*/true);
+    AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, /*isUnique=*/true);
     wave.kindIDs = DataUtil::SplitValueBy(row->MobList);
     wave.counts = DataUtil::SplitValueBy(row->Counts);
     return wave;
@@ -210,26 +213,25 @@ double SpawnDelay(int kindID) {
 
 }  // namespace
 
-// Spawns a wave of the wave table, and waits until its zombies are dead. Unlike in DoOneRound(), this client
-// chooses the zombies itself. If the table lacks the number of zombies of a kind, that kind is left out, and
-// the wave ends without waiting.
+// Spawns a wave of the wave table, and waits until its zombies are dead. If the table lacks the number of
+// zombies of a kind, that kind is left out, and the wave ends without waiting.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
-    const bool isEndOfMatch = CurrentRound() == kLastRound && isLastWave;
+    const bool isLastWaveOfMatch = CurrentRound() == kLastRound && isLastWave;
     const WaveInfo wave = ReadWave(waveID);
     const std::size_t kindCount = wave.kindIDs.size();
     // A wave without any numbers would otherwise end in the frame in which it began.
     if (wave.counts.size() != kindCount) co_await NextFrame();
 
-    const bool canSpawn = !wave.spawnPoints.empty();
-    for (std::size_t i = 0; canSpawn && i < kindCount; ++i) {
-        const bool isCountMissing = i >= wave.counts.size();
+    if (!wave.spawnPoints.empty()) {
+        for (std::size_t i = 0; i < std::min(kindCount, wave.counts.size()); ++i)
+            co_await SpawnKind(wave.kindIDs[i], wave.counts[i], wave.spawnPoints);
+        const bool isCountMissing = wave.counts.size() < kindCount;
         if (isCountMissing) co_return;
-        co_await SpawnKind(wave.kindIDs[i], wave.counts[i], wave.spawnPoints);
     }
 
-    // The last wave of the match has no time limit, because players have to kill all of its zombies.
-    co_await WaitForEndOfWave(isEndOfMatch ? kNoTimeLimit : timeLimit);
+    // Players have to kill all zombies of the match's last wave.
+    co_await WaitForEndOfWave(isLastWaveOfMatch ? kNoTimeLimit : timeLimit);
     co_await NextFrame();  // The next wave begins a frame later.
 }
 
@@ -262,15 +264,16 @@ namespace {
 
 using Info = AIZombieBase::ZombieInfomation;
 
-// Reads how much damage a player has to do before the zombie forgets who has hurt it. The zombie table
-// contains a percentage of the zombie's health. Returns false if that entry isn't a number.
-bool ReadRageLimit(const QivData::ZombieInfoTable::Info& row, float& limit) {
+// Returns how much damage a player has to do before the zombie forgets who has hurt it. The zombie table
+// contains a percentage of the zombie's health, as text. Returns nothing if that isn't a number.
+std::optional<float> ReadRageLimit(const QivData::ZombieInfoTable::Info& row) {
     float percent = 0;
     const char* const begin = row.RageDamageLimit.data();
     const char* const end = begin + row.RageDamageLimit.size();
     const auto result = std::from_chars(begin, end, percent);
-    limit = percent * static_cast<float>(row.HP) / 100;
-    return result.ec == std::errc() && result.ptr == end;
+    const bool isNumber = result.ec == std::errc() && result.ptr == end;
+    if (!isNumber) return std::nullopt;
+    return percent * static_cast<float>(row.HP) / 100;
 }
 
 std::map<AIZombieBase::ZSoundType, std::vector<std::string>> ReadSounds(
@@ -289,51 +292,27 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
             {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
 }
 
-// Copies from the zombie table how a kind of zombie moves, and how far it notices players, in metres.
-void ReadMovement(const QivData::ZombieInfoTable::Info& row, Info& info) {
-    const auto speed = static_cast<float>(row.MoveSpeed);
-    const auto acceleration = static_cast<float>(row.Acceleration);
-    const auto searchRange = static_cast<float>(row.Serch_Range);
-    info.MoveSpeed = speed;
-    info.Accelration = acceleration;
-    info.SerchRange = searchRange;
-}
-
-// Copies the duration of an attack in seconds, and the distances in metres at which attacks and explosions
-// hurt players.
-void ReadAttack(const QivData::ZombieInfoTable::Info& row, Info& info) {
-    const float attackDuration = row.Attack_rate;
-    const auto attackRange = static_cast<float>(row.Attack_Range);
-    const float explosionRadius = attackRange;
-    info.AttackNum = attackDuration;
-    info.AttackRange = attackRange;
-    info.SplashRange = explosionRadius;
-}
-
-// Copies how much damage the shield absorbs, and after how many seconds it disappears.
-void ReadShield(const QivData::ZombieInfoTable::Info& row, Info& info) {
-    const bool hasShield = row.IsHaveShield;
-    const int absorbedDamage = row.Shild;
-    const float shieldDuration = row.Shiled_Time;
-    info.isHaveShiled = hasShield;
-    info.Shild = absorbedDamage;
-    info.ShiledTime = shieldDuration;
-}
-
-// Copies the values of a kind of zombie from the zombie table. Returns false if the rage limit isn't a
-// number. The table stores this limit as text, but the other numbers as numbers, which need no check.
-bool ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, Info& info) {
-    const int nameTextID = row.NameID, scoreForKill = row.GetScore;
-    info.NameIndex = nameTextID;
-    info.ReseultScore = scoreForKill;
+// Copies the values of a kind of zombie from the zombie table. Returns nothing if the rage limit isn't a
+// number.
+std::optional<Info> ReadZombieInfo(const QivData::ZombieInfoTable::Info& row) {
+    const std::optional<float> rageLimit = ReadRageLimit(row);
+    if (!rageLimit) return std::nullopt;
+    Info info;
+    info.RageDamageLimit = *rageLimit;
+    info.NameIndex = row.NameID;
+    info.ReseultScore = row.GetScore;
     info.isBoss = row.isBoss > 0;
-    ReadMovement(row, info);
-    ReadAttack(row, info);
-    ReadShield(row, info);
+    info.MoveSpeed = static_cast<float>(row.MoveSpeed);
+    info.Accelration = static_cast<float>(row.Acceleration);
+    info.SerchRange = static_cast<float>(row.Serch_Range);
+    info.AttackNum = row.Attack_rate;
+    info.AttackRange = info.SplashRange = static_cast<float>(row.Attack_Range);
+    info.isHaveShiled = row.IsHaveShield;
+    info.Shild = row.Shild;
+    info.ShiledTime = row.Shiled_Time;
     info.SoundDict = ReadSounds(row);
     info.DamageMult = ReadDamageFactors(row);
-    const bool isRageLimitValid = ReadRageLimit(row, info.RageDamageLimit);
-    return isRageLimitValid;
+    return info;
 }
 
 int MultiplyAndRoundUp(int value, float factor) {
@@ -365,25 +344,22 @@ Ref<AIZombieBase> TakeZombieModel(const std::string& modelName) {
 
 }  // namespace
 
-// Creates a zombie that is still inactive. Returns null if its uid is already in use, if its kind or its
-// model doesn't exist, or if the map has no spawn points where it could appear.
+// Creates an inactive zombie, which StartZombie() then adds to the match. Returns null if its uid is already
+// in use, if its kind or its model doesn't exist, or if the map has no spawn points where it could appear.
 AIManager::Zombie AIManager::CreateZombie(int uid, int kindID) {
-    const auto& zombiesByUid = EnemyList;
-    const bool isUidInUse = zombiesByUid.contains(uid), hasSpawnPoints = !Spawns.empty();
-    if (isUidInUse || !hasSpawnPoints) return nullptr;
+    const bool isUidInUse = EnemyList.contains(uid);
+    if (isUidInUse || Spawns.empty()) return nullptr;
     const auto* const row = FindZombieRow(kindID);
-    Info info;
-    if (!row || !ReadZombieInfo(*row, info)) return nullptr;
-    const float healthFactor = MultiZombieHP, damageFactor = MultiZombieAttack;
-    SetStrength(info, *row, healthFactor, damageFactor);
-    info.ZombieID = kindID;  // Projectiles find their damage with it.
-    info.Index = uid;
+    std::optional<Info> info = row ? ReadZombieInfo(*row) : std::nullopt;
+    if (!info) return nullptr;
+    info->Index = uid;
+    info->ZombieID = kindID;
+    SetStrength(*info, *row, MultiZombieHP, MultiZombieAttack);
 
-    const std::string& modelName = row->BundleName;
-    const Zombie zombie = TakeZombieModel(modelName);
+    const Zombie zombie = TakeZombieModel(row->BundleName);
     if (!zombie) return nullptr;
-    zombie->ZombieType = kindID;  // The model's name is found with it when the zombie is removed.
-    zombie->InitZombieInfo(info);
+    zombie->ZombieType = kindID;
+    zombie->InitZombieInfo(*info);
     return zombie;
 }
 
@@ -508,11 +484,9 @@ Ref<StrategicPoint> AIManager::GetMostShortPosition(const glm::vec3& pos) const 
 // Returns the way point nearest to a position, or null if the map has none.
 Ref<StrategicPoint> AIManager::FindNearestWayPoint(const glm::vec3& position) const {
     constexpr float kLongerThanAnyMap = 9999;  // metres
-    const auto& wayPoints = Paths;
     float shortestDistance = kLongerThanAnyMap;
-    // The first way point remains the result if none is nearer than kLongerThanAnyMap.
-    Ref<StrategicPoint> nearest = wayPoints.empty() ? nullptr : wayPoints[0];
-    for (const auto& point : wayPoints) {
+    Ref<StrategicPoint> nearest = Paths.empty() ? nullptr : Paths[0];
+    for (const auto& point : Paths) {
         if (!point) continue;
         const float distance = glm::distance(point->Pos(), position);
         if (distance >= shortestDistance) continue;

@@ -87,7 +87,8 @@ public:
 private:
     void OnCreated() override;
     void CollectWayPointsAndSpawnPoints();
-    void ChooseDifficultyAndMusic();
+    void ForgetZombies();
+    void ChooseMapVariant();
     bool AddToWavesIfNew(int round, const std::vector<Monster_Info>& monsters);
     engine::Coroutine WaitForEndOfWave(float timeLimit);
     static void ShowSupplies(int waveNumber);

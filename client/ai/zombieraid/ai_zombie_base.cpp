@@ -127,18 +127,21 @@ void AIZombieBase::SetState(const std::string& stateName, bool isForeced) {
 Coroutine AIZombieBase::Die() {
     constexpr float kTimeOnGround = 3;  // seconds
     DisableColliders();
-    if (const auto manager = AIManager::Instance())
-        --manager->remainEnemy;  // announced zombies that aren't dead
+    if (const auto manager = AIManager::Instance()) --manager->remainEnemy;
     isDead = true;
-    _Agent->isStopped = true;
+    StopMoving();
     _Agent->SetEnabled(false);
     if (IsJumping()) SnapToFloor();
     PlaySound(ZSoundType::Die);
-    CanMove = false;
-    const bool usesFirstAnimation = Random::Instance().NextInt(0, 2) == 0;
-    SetAnimation(usesFirstAnimation ? "Death" : "Death00", 1);
+    PlayDeathAnimation();
     co_await Seconds(kTimeOnGround);
     RemoveBody();
+}
+
+// Plays one of the two death animations by chance.
+void AIZombieBase::PlayDeathAnimation() {
+    const bool usesFirstAnimation = Random::Instance().NextInt(0, 2) == 0;
+    SetAnimation(usesFirstAnimation ? "Death" : "Death00");
 }
 
 // Lets shots and players pass through the dead zombie, which doesn't hurt players any more either.
@@ -242,12 +245,9 @@ void AIZombieBase::OnAlert() {
     if (HasReached(*player)) SetAwareness(kTargetInRange);
 }
 
-// Called again and again after the target has come into attack range, even if it has left the range since.
-void AIZombieBase::OnRage() { AttackOrChase(); }
-
-// The target has been in attack range: attacks it, or goes on chasing it if it has moved away or is behind a
-// wall. A stuck zombie first goes to a way point.
-void AIZombieBase::AttackOrChase() {
+// Attacks the target, or goes on chasing it if it has moved away or is behind a wall. A stuck zombie first
+// goes to a way point.
+void AIZombieBase::OnRage() {
     const Player player = Target();
     if (!player) return LoseTarget();
     SetTarget(GroundBelow(*player));
@@ -256,7 +256,7 @@ void AIZombieBase::AttackOrChase() {
     if (CanAttack(*player))
         StopAndAttack();
     else
-        QueueState("Move");  // begins when the current state has ended
+        QueueState("Move");
 }
 
 // Sends a stuck zombie to the nearest way point. The zombie counts as unaware again, because OnNormal() then
@@ -321,6 +321,12 @@ void AIZombieBase::LookAt(const glm::vec3& position) {
 
 // ---- walking ----
 
+void AIZombieBase::StartMoving(float speed) {
+    _Agent->SetEnabled(true);
+    _Agent->speed = speed;
+    ResumeMoving();
+}
+
 void AIZombieBase::StopMoving() {
     _Agent->isStopped = true;
     CanMove = false;
@@ -331,24 +337,26 @@ void AIZombieBase::ResumeMoving() {
     CanMove = true;
 }
 
-// Walks to the target position with an animation.
-void AIZombieBase::Walk(const std::string& animation, float speed) {
+// Lets the zombie walk or run to the target position.
+void AIZombieBase::MoveToTarget(const std::string& animation, float animationSpeed) {
     _Agent->acceleration = GetAcceleration();
     _Agent->SetEnabled(true);
     _Agent->SetDestination(TargetPos);
     _Agent->isStopped = false;
-    SetAnimation(animation, speed);
+    SetAnimation(animation, animationSpeed);
 
     // On the way to a jump, the zombie doesn't step aside for others, because it would miss the place where
     // the jump starts.
-    const auto nextJump = _Agent->NextLink();
-    _Agent->avoidsAgents = !nextJump;
+    const bool isJumpAhead = bool(_Agent->NextLink());
+    _Agent->avoidsAgents = !isJumpAhead;
 }
 
 // The state "Move": walks or runs to the target for a moment. RunStateLoop() then starts the state again,
 // with the target's new position.
 Coroutine AIZombieBase::Move() {
-    if (IsJumping()) {
+    constexpr double kStepTime = 0.2;  // seconds
+    const bool isMovedByJump = IsJumping();
+    if (isMovedByJump) {
         co_await NextFrame();
         co_return;
     }
@@ -358,11 +366,11 @@ Coroutine AIZombieBase::Move() {
         co_await NextFrame();
         co_return;
     }
-    // A zombie that has just got its target walks until OnNormal() starts the chase.
-    const bool canRun = isHaveRun, hasNoticedTarget = CurrentState != kUnaware;
-    const bool isRunning = canRun && hasNoticedTarget;
-    constexpr double kStepTime = 0.2;  // seconds
-    Walk(isRunning ? "Run" : "Walk", isRunning ? 1 : MoveAnimSpeed);
+    const bool hasNoticedTarget = CurrentState != kUnaware;
+    if (isHaveRun && hasNoticedTarget)
+        MoveToTarget("Run", 1);
+    else
+        MoveToTarget("Walk", MoveAnimSpeed);
     co_await Seconds(kStepTime);
     co_await PauseBetweenStates();
 }
@@ -389,37 +397,40 @@ Coroutine AIZombieBase::Move_test() {
 Coroutine AIZombieBase::Idle() {
     constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
-    double animationEndTime = 0;  // The first animation starts immediately.
-    for (;;) {
-        // OnAlert() and OnRage() may have turned the agent on again since the last check.
-        _Agent->SetEnabled(false);
-        const bool hasAnimationEnded = RealTime() >= animationEndTime;
-        if (hasAnimationEnded) animationEndTime = RealTime() + PlayIdleAnimation();
-        if (Target()) break;
+    NextAnimTime = 0;
+    StandStill();
+    while (!Target()) {
         co_await Seconds(kCheckInterval);
+        StandStill();
     }
     CanMove = true;
     SetAwareness(kChasing);
     SwitchTo("Move");
 }
 
+// Keeps the agent from moving the zombie, and repeats the idle animation when it has ended.
+void AIZombieBase::StandStill() {
+    _Agent->SetEnabled(false);
+    if (RealTime() >= NextAnimTime) NextAnimTime = RealTime() + PlayIdleAnimation();
+}
+
 // Starts the idle animation, and returns its duration in seconds.
 double AIZombieBase::PlayIdleAnimation() {
-    SetAnimation("Idle", 1);
+    SetAnimation("Idle");
     return _Animator ? _Animator->CurrentState().duration : 0;
 }
 
-// By default, these states do nothing. Kinds of zombies can override them.
-Coroutine AIZombieBase::Attack() { co_await NextFrame(); }
-Coroutine AIZombieBase::OffMeshControll() { co_await NextFrame(); }
+// By default, these states end without an action. Kinds of zombies can override them.
+Coroutine AIZombieBase::Attack() { co_await PauseBetweenStates(); }
+Coroutine AIZombieBase::OffMeshControll() { co_await PauseBetweenStates(); }
 
 // Stands still for an attack animation. The animation's events turn on the collider that hurts players.
-Coroutine AIZombieBase::PerformAttack(std::string animation, float seconds) {
+Coroutine AIZombieBase::PerformAttack(std::string animation, float animationSeconds) {
     if (!Target()) co_return;
     StopMoving();
     PlaySound(ZSoundType::Attack);
-    SetAnimation(animation, 1);
-    co_await Seconds(seconds);
+    SetAnimation(animation);
+    co_await Seconds(animationSeconds);
     ResumeMoving();
     co_await PauseBetweenStates();
 }
@@ -445,28 +456,28 @@ void AIZombieBase::Brake() {
 
 // ---- jumping ----
 
-// Waits until the zombie is at a link, which connects two parts of the ground, and moves it to the link's
-// other end. A zombie that can't jump waits in front of the link until it has another path.
+// Moves the zombie across each link that it comes to. A link connects two parts of the ground. A zombie that
+// can't jump waits in front of the link until it has another path.
 Coroutine AIZombieBase::CrossLinks() {
     constexpr double kRetryInterval = 0.5;  // seconds
     for (;; co_await NextFrame()) {
         const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
         if (!isAtLink) continue;
-        const bool jumpsOverLinks = offtype == OffMeshMethod::NormalSpeed;  // the default
+        const bool isTeleported = offtype != OffMeshMethod::NormalSpeed;
         if (!CanJump) {
-            MarkNextLinkAsJump();  // makes the next path avoid this link
+            AvoidNextLink();
             co_await Seconds(kRetryInterval);
-        } else if (jumpsOverLinks) {
-            co_await Jump();
+        } else if (isTeleported) {
+            _Agent->CompleteLink(_Agent->LinkEnd());
         } else {
-            _Agent->CompleteLink(_Agent->LinkEnd());  // The zombie is at the other end immediately.
+            co_await Jump();
         }
     }
 }
 
-// Marks the link in front of the zombie, so that paths of zombies that can't jump avoid it from now on.
-// Their agents don't use the area kJumpArea, see SetUpAgent().
-void AIZombieBase::MarkNextLinkAsJump() {
+// Makes the paths of zombies that can't jump avoid the link in front of this zombie. Their agents don't use
+// the area kJumpArea.
+void AIZombieBase::AvoidNextLink() {
     if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
 }
 
@@ -479,36 +490,32 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 // While a zombie jumps, it chooses no actions, and its agent neither turns it nor steps aside for others.
 void AIZombieBase::BeginJump() {
-    isOnOffmesh = true;  // is jumping
+    isOnOffmesh = true;
     StopChoosingActions();
     _Agent->avoidsAgents = false;
     _Agent->updatesRotation = false;
 }
 
-// Undoes BeginJump(), except that the agent steps aside for others only when the zombie walks again. A zombie
-// that jumped during a special attack chooses no actions until that attack has ended, too.
-void AIZombieBase::EndJump(bool isInSpecialAttack) {
-    isOnOffmesh = false;  // is jumping
-    if (!isInSpecialAttack) ResumeChoosingActions();
+void AIZombieBase::EndJump() {
+    isOnOffmesh = false;
     _Agent->updatesRotation = true;
 }
 
 // Jumps over a gap or onto a ledge, where a link connects two parts of the navigation mesh.
 Coroutine AIZombieBase::Jump() {
-    // Outside a jump, only special attacks, such as volleys, keep the zombie from choosing actions.
-    const bool isInSpecialAttack = !ChoosesActions();
+    const bool choseActions = ChoosesActions();  // false during a special attack
     BeginJump();
-    auto& agent = *_Agent;  // finds the path and walks
-    LookAt(agent.LinkEnd());
-    const std::vector<glm::vec3> curve = JumpCurveOver(agent.LinkEnd());
-    SetAnimation("JumpUp", 1);
+    LookAt(_Agent->LinkEnd());
+    const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
+    SetAnimation("JumpUp");
     co_await Seconds(kTakeOffTime);
     PlaySound(ZSoundType::Jump);
     co_await FlyAlongCurve(curve);
 
     const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
-    EndJump(isInSpecialAttack);  // resumes choosing actions, except during a special attack
+    EndJump();
+    if (choseActions) ResumeChoosingActions();
 }
 
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the
@@ -528,18 +535,18 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
     constexpr double kSkippedTime = 0.05, kLandingAnimationTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
-    bool hasStartedLanding = false;
-    while (true) {
+    bool isLanding = false;
+    for (;; co_await NextFrame()) {
         const double curveTimeLeft = curveEndTime - RealTime();
         const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
+
         const double flightTimeLeft = curveTimeLeft - kSkippedTime;
-        if (flightTimeLeft < kLandingAnimationTime && !hasStartedLanding) {
-            hasStartedLanding = true;
-            SetAnimation("JumpDown", 1);
+        if (!isLanding && flightTimeLeft < kLandingAnimationTime) {
+            isLanding = true;
+            SetAnimation("JumpDown");
         }
         if (flightTimeLeft <= 0) co_return;
-        co_await NextFrame();
     }
 }
 
@@ -548,22 +555,25 @@ Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
 // Updates the zombie's health, and lets it flinch. The zombie doesn't die before the server says so.
 void AIZombieBase::OnHit(int /*weaponType*/, int attackerIndex, eHitBoxType /*hitBoxType*/, int damage,
                          int remainingHealth) {
-    constexpr int kUnknown = -1;  // The server hasn't sent the remaining health.
     if (isDead) return;
-    _MyInfo.CurHp = remainingHealth != kUnknown ? remainingHealth : _MyInfo.CurHp - damage;
+    _MyInfo.CurHp = remainingHealth != kUnknownHealth ? remainingHealth : _MyInfo.CurHp - damage;
     // The server is about to let the zombie die, so flinching and the counts of damage don't matter any more.
     if (_MyInfo.CurHp <= 0) return;
     CountDamage(attackerIndex, static_cast<float>(damage));
     FlinchIfDue();
 }
 
+void AIZombieBase::ReactToHit(int attackerIndex) {
+    constexpr int kNoWeapon = -1, kNoDamage = 0;
+    OnHit(kNoWeapon, attackerIndex, eHitBoxType::Body, kNoDamage, kUnknownHealth);
+}
+
 // Lets the zombie flinch at most once a second, and not at all after its first special attack.
 void AIZombieBase::FlinchIfDue() {
     constexpr double kMinInterval = 1;  // seconds
-    const bool canFlinch = PlayHit;
     const double timeSinceLastFlinch = RealTime() - _lastHitTime;
-    if (!canFlinch || timeSinceLastFlinch < kMinInterval) return;
-    _lastHitTime = RealTime();  // when the zombie last flinched
+    if (!PlayHit || timeSinceLastFlinch < kMinInterval) return;
+    _lastHitTime = RealTime();
     if (!HitCoroutine.IsRunning()) HitCoroutine = RunCoroutine(Flinch());
 }
 
@@ -581,16 +591,15 @@ void AIZombieBase::CountDamage(int playerIndex, float damage) {
 // Flinches: plays an animation, and stops the zombie meanwhile unless it resists stunning.
 Coroutine AIZombieBase::Flinch() {
     PlaySound(ZSoundType::Hit);
-    SetAnimation("Hit", 1);
+    SetAnimation("Hit");
     const double duration = FlinchDuration();
-    const bool resistsStunning = Stun_resistance;
-    if (!resistsStunning && IsOnGround()) {
-        _Agent->acceleration = kBrakingAcceleration;
-        StopMoving();  // sets CanMove to false
+    if (!Stun_resistance && IsOnGround()) {
+        Brake();
+        CanMove = false;
     }
     co_await Seconds(duration);
-    CanMove = true;        // Walk() then resets the acceleration, and lets the agent move again.
-    co_await NextFrame();  // The zombie can flinch again from the next frame on.
+    CanMove = true;        // The state "Move" then lets the agent move again, too.
+    co_await NextFrame();  // Until this coroutine has ended, hits don't start another flinch.
 }
 
 // Returns how many seconds the zombie flinches: normally one. While the animator blends two clips, the

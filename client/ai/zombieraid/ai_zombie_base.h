@@ -49,13 +49,17 @@ public:
 
     // ---- called by the manager ----
 
+    static constexpr int kUnknownHealth = -1;  // The server hasn't sent the zombie's health.
+
     void InitZombieInfo(const ZombieInfomation& info);
     virtual void SetState(const std::string& stateName, bool isForeced);
     void SwitchTo(const std::string& state) { SetState(state, true); }
     void QueueState(const std::string& state) { SetState(state, false); }  // starts when the current one ends
-    // A player has hit the zombie. `remainingHealth` is -1 if the server hasn't sent it.
+    // A player has hit the zombie. `remainingHealth` can be kUnknownHealth.
     virtual void OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
                        int remainingHealth);
+    // Lets the zombie flinch immediately. It loses health when the server sends the damage.
+    void ReactToHit(int attackerIndex);
     virtual void OnChangeTarget() {}
     virtual void ChangeRoomMasterInfo() {}
     void OnChangeRoomMaster();
@@ -129,11 +133,11 @@ protected:
     void StartIdling();
     void LoseTarget();
     void StartSpecialAttack();
-    void AttackOrChase();
     void StopAndAttack();
+    void StartMoving(float speed);
     void StopMoving();
     void ResumeMoving();
-    void Walk(const std::string& animation, float speed);
+    void MoveToTarget(const std::string& animation, float animationSpeed);
     bool IsStuck() const;
     void GoToNearestWayPoint();
     void RestartChaseFromWayPoint();
@@ -148,7 +152,7 @@ protected:
 
     double _lastHitTime = 0;   // when the zombie has last flinched, in seconds on the real-time clock
     double IdleTime = 0;       // unused
-    double NextAnimTime = -1;  // unused
+    double NextAnimTime = -1;  // when the idle animation starts again, in seconds on the real-time clock
     engine::CoroutineHandle HitCoroutine;
     HitBoxManager hitManager;
 
@@ -159,12 +163,14 @@ private:
     void DisableColliders();
     void RemoveBody() { OnDie(); }
     void FlinchIfDue();
+    void StandStill();
     double PlayIdleAnimation();
+    void PlayDeathAnimation();
     engine::Coroutine JumpSolver() { return CrossLinks(); }
     engine::Coroutine CrossLinks();
-    void MarkNextLinkAsJump();
+    void AvoidNextLink();
     void BeginJump();
-    void EndJump(bool isInSpecialAttack);
+    void EndJump();
     engine::Coroutine Jump();
     std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);

@@ -99,16 +99,14 @@ void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 // The state "SpecialAttack", which begins when the hulk gets a new target: the hulk runs to the target at
 // double speed, and strikes once. Then it chooses its next actions as usual.
 Coroutine ABRHulkZombie::Charge() {
-    _Agent->SetEnabled(true);
-    _Agent->speed = 2 * _MyInfo.MoveSpeed;
-    ResumeMoving();
+    StartMoving(2 * _MyInfo.MoveSpeed);
     while (const Player player = Target()) {
         Chase(*player);
         if (HasReached(*player)) {
             co_await StopAndStrike();
             break;
         }
-        if (!IsJumping()) SetAnimation("Run", 1);
+        if (!IsJumping()) SetAnimation("Run");
         co_await Seconds(kChaseInterval);
     }
     _Agent->speed = _MyInfo.MoveSpeed;
@@ -119,7 +117,7 @@ Coroutine ABRHulkZombie::Charge() {
 // Stands still and strikes. The zombie walks on when it enters the state "Move".
 Coroutine ABRHulkZombie::StopAndStrike() {
     constexpr double kAttackTime = 2;  // seconds
-    SetAnimation("Attack", 1);
+    SetAnimation("Attack");
     Brake();
     PlaySound(ZSoundType::Attack);
     co_await Seconds(kAttackTime);
@@ -140,7 +138,7 @@ void ABRGhostZombie::AddState() {
 // Unlike other zombies, the ghost also walks on when it has lost its target.
 Coroutine ABRGhostZombie::Move() {
     if (!IsJumping() && CanMove) {
-        Walk("Run", MoveAnimSpeed);
+        MoveToTarget("Run", MoveAnimSpeed);
         co_await Seconds(kChaseInterval);
     }
     co_await PauseBetweenStates();
@@ -148,7 +146,7 @@ Coroutine ABRGhostZombie::Move() {
 
 Coroutine ABRGhostZombie::Attack() {
     StopMoving();
-    SetAnimation("Attack00", 1);
+    SetAnimation("Attack00");
     PlaySound(ZSoundType::Attack);
     co_await Seconds(AttackSeconds());
     ResumeMoving();
@@ -164,7 +162,7 @@ void ABRGhostZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
     StopChoosingActions();
-    MultiAttIdx = attackerIndex;  // the player whom the ghost hits back at
+    MultiAttIdx = attackerIndex;
     QueueState("SpecialAttack");
 }
 
@@ -172,12 +170,11 @@ void ABRGhostZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
 // on the collider that hurts players.
 Coroutine ABRGhostZombie::HitBack() {
     constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
-    const int shooterIndex = MultiAttIdx;
-    const bool hasShooter = shooterIndex != -1;
+    const bool hasShooter = MultiAttIdx != -1;
     if (hasShooter) {
         StopMoving();
-        LookTarget();  // The ghost's own LookTarget() turns it to the shooter.
-        SetAnimation("Attack", 1);
+        TurnToShooter();
+        SetAnimation("Attack");
         PlaySound(ZSoundType::Attack);
         co_await Seconds(kStrikeTime);
         ResumeMoving();
@@ -189,9 +186,15 @@ Coroutine ABRGhostZombie::HitBack() {
 
 // Turns towards the player whom the ghost hits back at, or else towards its destination.
 void ABRGhostZombie::LookTarget() {
-    const int shooterIndex = MultiAttIdx;
-    if (shooterIndex == -1) return LookAt(TargetPos);
-    if (const Player player = FindPlayer(shooterIndex)) LookAt(player->GetPos());
+    const bool hasShooter = MultiAttIdx != -1;
+    if (hasShooter)
+        TurnToShooter();
+    else
+        LookAt(TargetPos);
+}
+
+void ABRGhostZombie::TurnToShooter() {
+    if (const Player shooter = FindPlayer(MultiAttIdx)) LookAt(shooter->GetPos());
 }
 
 void ABRGhostZombie::OnNormal() {
@@ -211,18 +214,18 @@ void ABRHostZombie::AddState() {
     isHaveRun = true;
 }
 
-// Stands still and throws projectiles at several players. Without a target, the attack ends immediately, and
-// the zombie stands still until the state "Idle" has found a new target.
+// Stands still and throws projectiles at several players. Without a target, the zombie only stands still.
 Coroutine ABRHostZombie::Attack() {
     constexpr double kThrowTime = 1;  // seconds until the animation throws
     StopMoving();
-    if (!Target()) co_return;  // The next decision, a moment later, switches to "Idle".
-    SetAnimation("Attack", 1);
+    if (!Target()) co_return;
+    SetAnimation("Attack");
     PlaySound(ZSoundType::Attack);  // when the zombie winds up
     co_await Seconds(kThrowTime);
     PlaySound(ZSoundType::Attack);  // when it throws
     ThrowProjectiles();
-    co_await Seconds(AttackSeconds());
+    const double secondsAfterThrow = AttackSeconds();
+    co_await Seconds(secondsAfterThrow);
     ResumeMoving();
     co_await PauseBetweenStates();
 }
@@ -247,22 +250,32 @@ std::vector<AIZombieBase::Player> ABRHostZombie::ChooseTargets(const Player& mai
     return targets;
 }
 
+namespace {
+
+// Copies an object, and returns the component T of the copy. Returns null if the object has none.
+template <class T>
+Ref<T> CreateCopyWith(const Ref<SceneObject>& original) {
+    const auto copy = Copy(original);
+    copy->SetActive(true);
+    const auto component = copy->Get<T>();
+    if (!component) Destroy(copy);
+    return component;
+}
+
+}  // namespace
+
 // Throws a copy of the projectile. All clients show it, but only the room master's client reports a hit.
 void ABRHostZombie::ThrowProjectileAt(const Game3rdPlayer& player) {
     constexpr float kSpeed = 40;             // metres per second
     constexpr float kChestBelowEyes = 1.5f;  // metres
-    const auto object = Copy(Projectile);
-    object->SetActive(true);
-    const auto projectile = object->Get<ABRZombieProjectile>();
-    if (!projectile) return Destroy(object);
+    const auto projectile = CreateCopyWith<ABRZombieProjectile>(Projectile);
+    if (!projectile) return;
     const glm::vec3 start = GetShootPos();
     const glm::vec3 direction = player.GetEyePos() - kChestBelowEyes * kUp - start;
+    const Ref<SceneObject> object = &projectile->Owner();
     const Handler<> removeProjectile{projectile.Get(), [object] { Destroy(object); }};
-    const bool reportsHit = GameRoom::IsMaster();
-    constexpr int kReportsNoHit = -1;
-    const int zombieTableRow = reportsHit ? _MyInfo.ZombieID : kReportsNoHit;
-    const int throwerUid = Index();
-    projectile->Init(start, direction, kSpeed, removeProjectile, zombieTableRow, throwerUid);
+    const int zombieTableRow = GameRoom::IsMaster() ? _MyInfo.ZombieID : ABRZombieProjectile::kReportsNoHit;
+    projectile->Init(start, direction, kSpeed, removeProjectile, zombieTableRow, /*zombieUID=*/Index());
 }
 
 // ---- the elite ----
@@ -310,31 +323,31 @@ void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 // Walks to a new target, and then starts to spin. StartSpecialAttack() has stopped the choice of other
 // actions until the end of the spin, or until the target dies or leaves.
 Coroutine ABREliteZombie::ApproachToSpin() {
-    _Agent->SetEnabled(true);
-    _Agent->speed = _MyInfo.MoveSpeed;
-    ResumeMoving();
+    StartMoving(_MyInfo.MoveSpeed);
     while (const Player player = Target()) {
         Chase(*player);
         if (HasReached(*player)) {
-            Brake();
-            SetAnimation("RotatingAttack", SpinSpeed);
-            PlaySound(ZSoundType::Attack);
-            SwitchTo(kSpin);
+            StartSpinning();
             co_return;
         }
-        if (!IsJumping()) SetAnimation("Walk", 1);
+        if (!IsJumping()) SetAnimation("Walk");
         co_await Seconds(kChaseInterval);
     }
     ResumeChoosingActions();  // The target has died or left.
+}
+
+void ABREliteZombie::StartSpinning() {
+    Brake();
+    SetAnimation("RotatingAttack", SpinSpeed);
+    PlaySound(ZSoundType::Attack);
+    SwitchTo(kSpin);
 }
 
 // Spins for some seconds, and follows the target meanwhile. The events of the animation turn on the collider
 // that hurts players.
 Coroutine ABREliteZombie::Spin() {
     constexpr double kSteeringInterval = 0.01;  // seconds
-    _Agent->SetEnabled(true);
-    _Agent->speed = _MyInfo.MoveSpeed;
-    _Agent->isStopped = false;
+    StartMoving(_MyInfo.MoveSpeed);
     CanMove = false;  // The state "Move" doesn't move the elite; this function does.
     StopChoosingActions();
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
@@ -367,12 +380,10 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     const bool hadShield = ShieldHP > 0;
     Stun_resistance = hadShield;  // Hits don't stop an elite with a shield.
     const int remainingDamage = AbsorbDamage(damage);
-    const bool isHurt = !hadShield || remainingDamage > 0;
-    if (isHurt) {
+    const bool isAbsorbed = hadShield && remainingDamage <= 0;
+    if (!isAbsorbed) {
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
-        // A zombie that is hurt has no shield left. If an earlier hit has used up the shield exactly, this
-        // hides the shield's effect.
-        DropShield();
+        DropShield();  // also hides the effect of a shield that an earlier hit has used up
     }
     PrepareVolleyIfDue();
 }
@@ -392,10 +403,7 @@ int ABREliteZombie::AbsorbDamage(int damage) {
 
 // The zombie fires one volley for each tenth of its health that it loses. Returns whether it still has to
 // fire one.
-bool ABREliteZombie::IsVolleyDue() const {
-    const int firedVolleys = iShooted;
-    return firedVolleys < LostHealthTenths(_MyInfo);
-}
+bool ABREliteZombie::IsVolleyDue() const { return iShooted < LostHealthTenths(_MyInfo); }
 
 namespace {
 
@@ -415,38 +423,37 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
-    ++iShooted;                        // number of fired volleys
-    RaiseShield();                     // until hits or time have used it up
+    ++iShooted;
+    RaiseShield();
     StopChoosingActions();
     StopMoving();
     const std::vector<glm::vec3> targets =
         PositionsOfNearestPlayers(Owner().WorldPose().position, kMissileCount);
-    SetAnimation("ReadyRocket", 1);
+    SetAnimation("ReadyRocket");
     co_await Seconds(kAimingTime);
-    SetAnimation("FireRocket", 1);
+    SetAnimation("FireRocket");
     for (const glm::vec3& target : targets) FireMissile(target);
     ResumeChoosingActions();
-    if (IsVolleyDue()) co_return;  // RunStateLoop() starts this state again.
-    ResumeMoving();
-    QueueState("Move");
+    if (!IsVolleyDue()) {
+        ResumeMoving();
+        QueueState("Move");
+    }
 }
 
 // Fires a missile that rises above the elite, comes down at `pos`, and explodes there.
 void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     constexpr float kFlightTime = 2;  // seconds
     if (!Missile) return;
-    const auto object = Copy(Missile);
-    object->SetActive(true);
-    const auto missile = object->Get<EliteMissileScript>();
-    if (!missile) return Destroy(object);
-    // Each client reports only the damage to its own player.
-    const auto explode = [object, zombie = Ref<ABREliteZombie>(this)] {
+    const auto missile = CreateCopyWith<EliteMissileScript>(Missile);
+    if (!missile) return;
+    const Ref<SceneObject> object = &missile->Owner();
+    const auto onExplosion = [object, zombie = Ref<ABREliteZombie>(this)] {
+        // The elite may have been removed while the missile was flying.
         if (zombie) zombie->DamageLocalPlayerNear(object->WorldPose().position);
         Destroy(object);
     };
-    missile->DestroyCallback = {missile.Get(), explode};  // called when the missile explodes
-    const float flightHeight = MaxHight;
-    missile->Launch(GetShootPos(), pos, flightHeight, kFlightTime);
+    missile->DestroyCallback = {missile.Get(), onExplosion};
+    missile->Launch(GetShootPos(), pos, MaxHight, kFlightTime);
 }
 
 // Raises the shield, or strengthens the one that the zombie has.
@@ -519,7 +526,7 @@ void ABRRedZacoZombie::RunToExplosion() {
 Coroutine ABRRedZacoZombie::Attack() {
     constexpr double kMaxAnswerTime = 2;  // seconds
     MindUpdator.Stop();                   // the zombie chooses no other actions
-    SetAnimation("Attack_Red", 1);
+    SetAnimation("Attack_Red");
     PlaySound(ZSoundType::Attack);
     Game_Interwork::update_UPDATE_MONSTER_SUICIDE(Index());
     co_await Seconds(kMaxAnswerTime);
@@ -528,7 +535,7 @@ Coroutine ABRRedZacoZombie::Attack() {
 
 Coroutine ABRRedZacoZombie::Die() {
     const glm::vec3 position = Owner().WorldPose().position;
-    Define::EffectManager().Spawn(eEventName::C4Explosion, position, {1, 0, 0, 0}, 1);
+    ShowZombieExplosion(position);
     PlaySound(ZSoundType::Die);
     DamageLocalPlayerNear(position);
     co_await AIZombieBase::Die();
@@ -577,19 +584,20 @@ void ABRSamZacoZombie::StartGroup() {
 
 // Leaves the group. If the zombie was its leader, another one takes over.
 void ABRSamZacoZombie::LeaveGroup() {
-    constexpr int kNoLeader = -1;
-    const int leaderUid = MasterIDX;  // the zombie's own uid if it is the leader
-    MasterIDX = kNoLeader;
-    LeftRight = kNoSide;  // the side of the leader on which the zombie walks
-    const auto found = Groups().find(leaderUid);
-    if (found == Groups().end()) return;
-    if (!IsLeader) {
-        std::erase(found->second, this);
+    const bool wasLeader = IsLeader;
+    const int leaderUid = MasterIDX;
+    IsLeader = false;
+    MasterIDX = -1;
+    LeftRight = kNoSide;
+
+    const auto group = Groups().find(leaderUid);
+    if (group == Groups().end()) return;
+    if (!wasLeader) {
+        std::erase(group->second, this);
         return;
     }
-    IsLeader = false;
-    const Group followers = std::move(found->second);
-    Groups().erase(found);
+    const Group followers = std::move(group->second);
+    Groups().erase(group);
     AppointNewLeader(followers);
 }
 
@@ -684,7 +692,7 @@ Coroutine ABRSamZacoZombie::Attack() {
     const Player player = Target();
     if (!player) co_return;
     if (IsLeader) LetFollowersAttack(*player);
-    SetAnimation("Attack", 1);
+    SetAnimation("Attack");
     PlaySound(ZSoundType::Attack);
     co_await Seconds(AttackDuration());
     ResumeMoving();

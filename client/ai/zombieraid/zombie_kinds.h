@@ -51,6 +51,7 @@ protected:
 
 private:
     engine::Coroutine HitBack();
+    void TurnToShooter();
 
     int MultiAttIdx = -1;  // index of the player whom the zombie hits back at
 };
@@ -92,7 +93,7 @@ public:
     void OnChangeTarget() override;
 
     int ShieldHP = 0;  // damage that the shield still absorbs
-    int iShooted = 0;  // volleys of missiles that have been fired
+    int iShooted = 0;  // volleys of missiles that the zombie has begun
 
 protected:
     engine::CoroutineHandle StartState(const std::string& state) override;
@@ -100,6 +101,7 @@ protected:
 
 private:
     engine::Coroutine ApproachToSpin();
+    void StartSpinning();
     engine::Coroutine Spin();
     engine::Coroutine AimAndFireVolley();
     void FollowWhileSpinning(const Game3rdPlayer& player);

@@ -30,10 +30,15 @@ bool IsInMask(LayerMask mask, int layer) { return (mask >> layer & 1) != 0; }
 
 }  // namespace
 
+void ShowZombieExplosion(const glm::vec3& position) {
+    constexpr glm::quat kUnrotated{1, 0, 0, 0};
+    constexpr float kDuration = 1;  // seconds
+    Define::EffectManager().Spawn(eEventName::C4Explosion, position, kUnrotated, kDuration);
+}
+
 // ---- projectiles ----
 
-// Throws the projectile. `onHit` is called when it has hit something. `zombieTableRow` is the row of the
-// thrower's kind in the zombie table, or -1 if another client reports the hit.
+// Throws the projectile. `onHit` is called when it has hit something.
 void ABRZombieProjectile::Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, Handler<> onHit,
                                int zombieTableRow, int zombieUID) {
     const auto* const zombieTable = QivData::GameData::getZombieInfoTable();
@@ -162,18 +167,18 @@ void PlaceMissileOnCurve(SceneObject& missile, const std::vector<glm::vec3>& fro
 // because the fraction of the flight that is left tells where on the curve the missile is.
 Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
     const double arrivalTime = World::current->clock.realTime + flightTime;
-    bool hasArrived = false;
-    while (!hasArrived) {
+    while (World::current->clock.realTime < arrivalTime) {
         const double timeLeft = arrivalTime - World::current->clock.realTime;
-        hasArrived = timeLeft <= 0;
-        const float fractionLeft = Clamp01(static_cast<float>(timeLeft / flightTime));
-        PlaceMissileOnCurve(Owner(), fromEndToStart, fractionLeft);
+        PlaceMissileOnCurve(Owner(), fromEndToStart, Clamp01(static_cast<float>(timeLeft / flightTime)));
         co_await NextFrame();
     }
-    Define::EffectManager().Spawn(eEventName::C4Explosion, Owner().WorldPose().position, {1, 0, 0, 0}, 1);
-    End();  // tells the zombie that the missile has exploded
+    PlaceMissileOnCurve(Owner(), fromEndToStart, /*fractionLeft=*/0);
+    co_await NextFrame();
+    ShowZombieExplosion(Owner().WorldPose().position);
+    End();
 }
 
+// Tells the zombie that the missile has exploded.
 void EliteMissileScript::End() {
     StopCoroutines();
     DestroyCallback();

@@ -11,13 +11,16 @@ namespace QivData::ZombieInfoTable {
 struct Info;
 }
 
+void ShowZombieExplosion(const glm::vec3& position);
+
 // Flies in a straight line until it hits a player or a wall.
 class ABRZombieProjectile : public TriggerVolume {
 public:
     HAS_FIELDS(ABRZombieProjectile)
+    static constexpr int kReportsNoHit = -1;
 
-    // `zombieTableRow` is the row of the thrower's kind in the zombie table, or -1 if this client doesn't
-    // report hits. `zombieUID` is the uid of the zombie that throws.
+    // `zombieTableRow` is the row of the thrower's kind in the zombie table, or kReportsNoHit if another client
+    // reports the hit. `zombieUID` is the uid of the zombie that throws.
     void Init(const glm::vec3& StartPos, const glm::vec3& Dir, float Speed, engine::Handler<> onHit,
               int zombieTableRow, int zombieUID);
     void Damage(engine::SceneObject& obj) { OnHit(obj); }
