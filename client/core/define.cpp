@@ -58,8 +58,7 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 
 // ---- components of "GameMain": found in the world, because its layout creates them ----
 
-// Returns the main component of the client, which starts and ends matches and sessions. `Define` gives access
-// to everything that exists only once in the client.
+// The main component of the client, which starts and ends matches and sessions.
 Ref<::QivClient> Define::QivClient() { return FindGlobalComponent(Instance().client); }
 
 // The state of the sound in a match, for example under water or after a flash grenade.
@@ -71,8 +70,7 @@ Ref<QivAudioMixer> Define::AudioMixer() { return FindGlobalComponent(Instance().
 // The server of training matches, which runs inside the client.
 Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindGlobalComponent(Instance().botServer); }
 
-// Returns the manager of the objects in the current map, which finds each object by its number. `Define`
-// gives access to everything that exists only once in the client.
+// Finds each object of the current map by its number.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjectMgr(Instance().worldObjects); }
 
 // ---- managers that aren't components: created at the first call ----
@@ -93,16 +91,17 @@ TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(
 ::QivDataLoader* Define::QivDataLoader() { return Instance().assetLoader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
-// Replaces the loader of assets. The new loader opens asset bundles when they are needed (Streaming), or
-// opens all of them before the login (Predownload).
+// Replaces the loader of assets. Callers that still wait for the old one aren't notified.
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
-    auto& assetLoader = Instance().assetLoader;
-    assetLoader.reset();  // ends the old loader's loads without notifying their callers
-    if (type == eDataLoaderType::Streaming)
-        assetLoader = std::make_unique<QivStreamingDataLoader>();
-    else
-        assetLoader = std::make_unique<QivDownloadedDataLoader>();
+    switch (type) {
+        case eDataLoaderType::Streaming:  // opens asset bundles when they are needed
+            Instance().assetLoader = std::make_unique<QivStreamingDataLoader>();
+            break;
+        case eDataLoaderType::Predownload:  // opens all asset bundles before the login
+            Instance().assetLoader = std::make_unique<QivDownloadedDataLoader>();
+            break;
+    }
 }
 
 int Define::rand() { return engine::Random::Instance().Next(); }

@@ -57,17 +57,14 @@ void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart
 }
 
 // Opens a page on top of the others, and downloads it first if necessary. A main page closes the previous
-// one. `onShowStart` is called when the page starts to show.
+// one.
 void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
-    const std::string pageKey = request.contentsKey;
-    openContentsKey = pageKey;  // the page that was requested last: only this one shows after its download
+    openContentsKey = request.contentsKey;  // the page that was requested last
     if (request.IsMain()) ClosePreviousMainPage();
-    const PageRef page = FindOrAddPage(pageKey);
+    const PageRef page = FindOrAddPage(request.contentsKey);
     SetRequest(*page, std::move(request));
-    // The page counts as open even before it is downloaded, so that it can be closed meanwhile.
-    activeContentsList.push_back(page);
-    const bool isDownloaded = static_cast<bool>(page->ui);
-    if (isDownloaded)
+    activeContentsList.push_back(page);  // already now, so that it can be closed during its download
+    if (page->ui)
         ShowPage(*page, std::move(onShowStart));
     else
         Download(page, std::move(onShowStart));
@@ -107,10 +104,9 @@ void UiContentsLoader::ShowPage(openContentsInfo& page, Handler<> onShowStart) {
 // Creates a page whose layout has been downloaded, and shows it. If the player has requested another page
 // meanwhile, the downloaded page stays hidden, but will open faster the next time.
 void UiContentsLoader::OnLoadDone(const PageRef& page) {
-    const auto& openPages = activeContentsList;
-    const auto& latestRequest = openContentsKey;
     const std::string& key = page->contentsInfo.contentsKey;
-    const bool isStillRequested = key == latestRequest && std::ranges::count(openPages, page) > 0;
+    const bool isOpen = std::ranges::count(activeContentsList, page) > 0;
+    const bool isStillRequested = isOpen && key == openContentsKey;
     if (!page->ui) page->ui = CreateHiddenPage(key, Owner());
     if (!page->ui) return OnLoadFailed(page);
     if (isStillRequested)
