@@ -33,19 +33,19 @@ Define::State& Define::Instance() { return ProcessState::Get<State>(); }
 
 namespace {
 
-// Returns a component of the object "GameMain", or null if the object or the component doesn't exist.
-// `component` keeps the result for the next call, because searching the world by name is slow.
+// Returns a component of the object "GameMain", or null if it doesn't exist. Remembers the component, because
+// searching the world by name is slow.
 template <class T>
-const Ref<T>& FindGlobalComponent(Ref<T>& component) {
+const Ref<T>& FindOnce(Ref<T>& component) {
     if (!component && engine::World::current)
         if (const auto gameMain = engine::World::current->Find("GameMain")) component = gameMain->Get<T>();
     return component;
 }
 
-// Like FindGlobalComponent, but adds the component if the object lacks it. Only tests need that: they create
+// Like FindOnce, but adds the component if the object lacks it. Only tests need that: they create
 // "GameMain" themselves, while the game loads it from a layout with all its components.
 Ref<WorldObjectMgr> FindOrAddWorldObjectMgr(Ref<WorldObjectMgr>& component) {
-    FindGlobalComponent(component);
+    FindOnce(component);
     if (component) return component;
     if (const auto client = Define::QivClient()) component = client->Owner().Add<WorldObjectMgr>();
     return component;
@@ -59,16 +59,16 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 // ---- components of "GameMain": found in the world, because its layout creates them ----
 
 // The main component of the client, which starts and ends matches and sessions.
-Ref<::QivClient> Define::QivClient() { return FindGlobalComponent(Instance().client); }
+Ref<::QivClient> Define::QivClient() { return FindOnce(Instance().client); }
 
 // The state of the sound in a match, for example under water or after a flash grenade.
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindGlobalComponent(Instance().audioMixerManager); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnce(Instance().audioMixerManager); }
 
 // Blends the ambient sounds of a map, for example when the player enters a building.
-Ref<QivAudioMixer> Define::AudioMixer() { return FindGlobalComponent(Instance().audioMixer); }
+Ref<QivAudioMixer> Define::AudioMixer() { return FindOnce(Instance().audioMixer); }
 
 // The server of training matches, which runs inside the client.
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindGlobalComponent(Instance().botServer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnce(Instance().botServer); }
 
 // Finds each object of the current map by its number.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjectMgr(Instance().worldObjects); }

@@ -382,12 +382,18 @@ engine::Coroutine BundlePatcher::DownloadConfig(
 
 namespace {
 
-// Returns whether a configuration names other versions than the one that the game has started with.
-bool HasNewVersions(const std::string& configJson) {
-    const auto& service = ServiceManager::Instance();
-    const auto latest = service.ParsePlatformConfig(configJson);
-    const auto& current = service.platformConfig;
-    return latest.Version != current.Version || latest.TableVersion != current.TableVersion;
+// Returns whether a configuration names other versions than the one that the game has started with. False if
+// it is damaged.
+bool HasNewVersions(const std::string& configText) {
+    bool hasNewVersions = false;
+    const auto compareVersions = [&hasNewVersions](const std::string& json) {
+        const auto& service = ServiceManager::Instance();
+        const auto latest = service.ParsePlatformConfig(json);
+        const auto& current = service.platformConfig;
+        hasNewVersions = latest.Version != current.Version || latest.TableVersion != current.TableVersion;
+    };
+    ConfigFile(/*host=*/"", compareVersions).DecryptAndApply(configText);
+    return hasNewVersions;
 }
 
 // Starts the game again from its first scene. The scenes after it load all data again.
@@ -402,19 +408,14 @@ void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     const bool hasDownloadedData = patcher && !ServiceManager::Instance().platformConfig.Version.empty();
     if (!hasDownloadedData) return onContinue();
 
-    const auto isOutdated = std::make_shared<bool>(false);
-    const auto compareVersions = [isOutdated](const std::string& json) {
-        *isOutdated = HasNewVersions(json);
-    };
-    const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, compareVersions);
-    const auto onResponse = [configFile, isOutdated, onContinue](const engine::HttpResponse& response) {
-        if (response.IsFile()) configFile.DecryptAndApply(response.body);  // compares the versions
-        if (*isOutdated)
+    const std::string configUrl = ConfigFile(patcher->_configAssetPath, /*apply=*/{}).Url;
+    const auto onResponse = [onContinue](const engine::HttpResponse& response) {
+        if (response.IsFile() && HasNewVersions(response.body))
             RestartFromFirstScene();
         else
             onContinue();
     };
-    engine::Http::Get({.url = configFile.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
+    engine::Http::Get({.url = configUrl, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
                       {patcher, onResponse});
 }
 

@@ -36,7 +36,7 @@ const QivData::ResourcesMap::Info* FindBundleRow(const std::string& bundleName) 
     return resources ? resources->GetBundleData(bundleName) : nullptr;
 }
 
-// Returns the row of the bundle that `name` stands for: a bundle, or an asset in it. Null if there is neither.
+// Returns the row of a bundle by its name, or by the name of an asset in it. Null if there is neither.
 const QivData::ResourcesMap::Info* FindBundleRowOf(const std::string& name) {
     if (const auto* bundleRow = FindBundleRow(name)) return bundleRow;
     const auto* assetRow = FindAssetRow(name);
@@ -83,21 +83,19 @@ void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Han
 // Queues the loading of a bundle, in front of all others.
 QivDataLoader::AssetLoadInfo& QivDataLoader::QueueLoad(const QivData::ResourcesMap::Info& bundleRow,
                                                        bool isScene, int priority) {
-    const std::string& bundleHash = bundleRow.Manifest;
-    AssetLoadInfo& load = CreateLoadInfo(bundleRow.QivABData, bundleHash, isScene, priority);
+    AssetLoadInfo& load = CreateLoadInfo(bundleRow, isScene, priority);
     _waitingList.push_front(&load);
     return load;
 }
 
 // Creates the state of a load. The bundle must not be loading already: its old state would be deleted,
 // although the queue still points to it.
-QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const std::string& bundle,
-                                                            const std::string& hash, bool isScene,
-                                                            int priority) {
-    auto& load = _infos[bundle];
+QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const QivData::ResourcesMap::Info& bundleRow,
+                                                            bool isScene, int priority) {
+    auto& load = _infos[bundleRow.QivABData];
     load = std::make_unique<AssetLoadInfo>();
-    load->bundle = bundle;
-    load->hash = hash;
+    load->bundle = bundleRow.QivABData;
+    load->hash = bundleRow.Manifest;
     load->isScene = isScene;
     load->priority = priority;
     return *load;
@@ -117,8 +115,8 @@ void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
     for (AssetLoadInfo* dependency : newDependencies) WaitForDependencies(*dependency);
 }
 
-// Queues the dependencies of a bundle that are neither open nor loading, and returns them. All dependencies get
-// lower priorities than the bundle, because bundles of high priority are closed first.
+// Queues the dependencies of a bundle that are neither open nor loading, and returns them. All dependencies
+// get lower priorities than the bundle, because bundles of high priority are closed first.
 std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(const AssetLoadInfo& requested) {
     std::vector<AssetLoadInfo*> newLoads;
     int priority = requested.priority;

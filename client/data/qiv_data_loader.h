@@ -79,8 +79,7 @@ protected:
 
 private:
     AssetLoadInfo& QueueLoad(const QivData::ResourcesMap::Info& bundleRow, bool isScene, int priority);
-    AssetLoadInfo& CreateLoadInfo(const std::string& bundle, const std::string& hash, bool isScene,
-                                  int priority);
+    AssetLoadInfo& CreateLoadInfo(const QivData::ResourcesMap::Info& bundleRow, bool isScene, int priority);
     AssetLoadInfo* FindLoadInfo(const std::string& bundle) const;
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
     std::vector<AssetLoadInfo*> QueueDependencies(const AssetLoadInfo& requested);

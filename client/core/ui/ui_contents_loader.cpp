@@ -1,6 +1,7 @@
 #include "client/core/ui/ui_contents_loader.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -74,10 +75,9 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
 // time.
 UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& contentsKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == contentsKey; };
-    auto& knownPages = contentsContainer;
-    const auto page = std::ranges::find_if(knownPages, hasKey);
-    if (page != knownPages.end()) return *page;
-    return knownPages.emplace_back(std::make_shared<openContentsInfo>());
+    const auto page = std::ranges::find_if(contentsContainer, hasKey);
+    if (page != contentsContainer.end()) return *page;
+    return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
 }
 
 // Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded,
@@ -130,9 +130,8 @@ void UiContentsLoader::OnLoadFailed(const PageRef& page) {
 void UiContentsLoader::Close(PageRef page) {
     page->block.Release();
     if (page->ui) page->ui->Exit();
-    auto& openPages = activeContentsList;
-    const auto position = std::ranges::find(openPages, page);
-    if (position != openPages.end()) openPages.erase(position);
+    const auto position = std::ranges::find(activeContentsList, page);
+    if (position != activeContentsList.end()) activeContentsList.erase(position);
 }
 
 bool UiContentsLoader::IsPopupOnTop() const {
@@ -162,9 +161,8 @@ void UiContentsLoader::ExitAddedContents() {
 
 void UiContentsLoader::CloseContentsByContentsKey(const std::string& pageKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == pageKey; };
-    const auto& openPages = activeContentsList;
-    const auto page = std::ranges::find_if(openPages, hasKey);
-    if (page != openPages.end()) Close(*page);
+    const auto page = std::ranges::find_if(activeContentsList, hasKey);
+    if (page != activeContentsList.end()) Close(*page);
 }
 
 // ---- open pages ----
@@ -174,16 +172,14 @@ const UiContentsLoader::openContentsInfo* UiContentsLoader::GetCurrentActiveCont
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetMainContents() const {
-    const auto& openPages = activeContentsList;  // the last one is on top
-    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
-        if ((*page)->contentsInfo.IsMain()) return page->get();
-    return openPages.empty() ? nullptr : openPages.front().get();
+    for (const PageRef& page : activeContentsList | std::views::reverse)  // from the top
+        if (page->contentsInfo.IsMain()) return page.get();
+    return activeContentsList.empty() ? nullptr : activeContentsList.front().get();
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::IsOpenPopup() const {
-    const auto& openPages = activeContentsList;  // the last one is on top
-    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
-        if ((*page)->contentsInfo.IsPopup()) return page->get();
+    for (const PageRef& page : activeContentsList | std::views::reverse)  // from the top
+        if (page->contentsInfo.IsPopup()) return page.get();
     return nullptr;
 }
 
