@@ -57,7 +57,8 @@ namespace {
 
 AssetBundleManager::State& BundleState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Remembers whether the server could be reached, because ShouldRetry() never gives up on a bundle otherwise.
+// Remembers whether the server has answered, because ShouldRetry() only gives up on bundles that the server
+// doesn't have.
 void RememberIfUnreachable(const std::string& bundle, const engine::HttpResponse& response) {
     const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
     if (hasServerAnswered)
