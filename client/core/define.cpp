@@ -33,19 +33,19 @@ Define::State& Define::Instance() { return ProcessState::Get<State>(); }
 
 namespace {
 
-// Returns a component of the object "GameMain", or null if the object or the component doesn't exist.
-// `component` keeps the result for the next call, because searching the world by name is slow.
+// Returns a component of the object "GameMain", or null if it doesn't exist. Remembers the component, because
+// searching the world by name is slow.
 template <class T>
-const Ref<T>& FindGlobalComponent(Ref<T>& component) {
+const Ref<T>& FindOnce(Ref<T>& component) {
     if (!component && engine::World::current)
         if (const auto gameMain = engine::World::current->Find("GameMain")) component = gameMain->Get<T>();
     return component;
 }
 
-// Like FindGlobalComponent, but adds the component if the object lacks it. Only tests need that: they create
+// Like FindOnce, but adds the component if the object lacks it. Only tests need that: they create
 // "GameMain" themselves, while the game loads it from a layout with all its components.
 Ref<WorldObjectMgr> FindOrAddWorldObjectMgr(Ref<WorldObjectMgr>& component) {
-    FindGlobalComponent(component);
+    FindOnce(component);
     if (component) return component;
     if (const auto client = Define::QivClient()) component = client->Owner().Add<WorldObjectMgr>();
     return component;
@@ -58,21 +58,19 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 
 // ---- components of "GameMain": found in the world, because its layout creates them ----
 
-// Returns the main component of the client, which starts and ends matches and sessions. `Define` gives access
-// to everything that exists only once in the client.
-Ref<::QivClient> Define::QivClient() { return FindGlobalComponent(Instance().client); }
+// The main component of the client, which starts and ends matches and sessions.
+Ref<::QivClient> Define::QivClient() { return FindOnce(Instance().client); }
 
 // The state of the sound in a match, for example under water or after a flash grenade.
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindGlobalComponent(Instance().audioMixerManager); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnce(Instance().audioMixerManager); }
 
 // Blends the ambient sounds of a map, for example when the player enters a building.
-Ref<QivAudioMixer> Define::AudioMixer() { return FindGlobalComponent(Instance().audioMixer); }
+Ref<QivAudioMixer> Define::AudioMixer() { return FindOnce(Instance().audioMixer); }
 
 // The server of training matches, which runs inside the client.
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindGlobalComponent(Instance().botServer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnce(Instance().botServer); }
 
-// Returns the manager of the objects in the current map, which finds each object by its number. `Define`
-// gives access to everything that exists only once in the client.
+// Finds each object of the current map by its number.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjectMgr(Instance().worldObjects); }
 
 // ---- managers that aren't components: created at the first call ----
@@ -93,16 +91,17 @@ TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(
 ::QivDataLoader* Define::QivDataLoader() { return Instance().assetLoader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
-// Replaces the loader of assets. The new loader opens asset bundles when they are needed (Streaming), or
-// opens all of them before the login (Predownload).
+// Replaces the loader of assets. Callers that still wait for the old one aren't notified.
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
-    auto& assetLoader = Instance().assetLoader;
-    assetLoader.reset();  // ends the old loader's loads without notifying their callers
-    if (type == eDataLoaderType::Streaming)
-        assetLoader = std::make_unique<QivStreamingDataLoader>();
-    else
-        assetLoader = std::make_unique<QivDownloadedDataLoader>();
+    switch (type) {
+        case eDataLoaderType::Streaming:  // opens asset bundles when they are needed
+            Instance().assetLoader = std::make_unique<QivStreamingDataLoader>();
+            break;
+        case eDataLoaderType::Predownload:  // opens all asset bundles before the login
+            Instance().assetLoader = std::make_unique<QivDownloadedDataLoader>();
+            break;
+    }
 }
 
 int Define::rand() { return engine::Random::Instance().Next(); }

@@ -71,6 +71,13 @@ void RestoreChoices(const PlayerChoices& choices) {
     Blackboard::Instance().FromOption = choices.hasLoggedOut;
 }
 
+// Returns the region that the player has chosen, now or at an earlier start. Null if it isn't available.
+const RegionInfomation* FindChosenRegion() {
+    auto& service = ServiceManager::Instance();
+    service.SetupRegion();  // restores the saved region unless the player has just chosen one
+    return service.CurrentServiceRegion();
+}
+
 // Resets the whole game, because the region or the content has changed. Keeps only the client, its scene
 // switcher and the player's choices.
 void ResetGameState() {
@@ -112,17 +119,14 @@ void FirstScene::OnRegionPopupConfirm(eLocalizing toLanguage, const std::string&
     RunCoroutine(SetUp());
 }
 
-// Prepares language, region and platform, and then starts the first downloads. Each region has its own
-// servers, so nothing can be downloaded without a region. The player has chosen one before SetUp() is called.
-// If it can't be used, the player has to choose again.
+// Starts the downloads from the servers of the player's region. If the region isn't available any more, the
+// player has to choose again.
 Coroutine FirstScene::SetUp() {
-    auto& service = ServiceManager::Instance();
-    service.localizing.Setup();
-    service.SetupRegion();  // uses the saved region unless the player has just chosen one
-    const auto* region = service.CurrentServiceRegion();
+    ServiceManager::Instance().localizing.Setup();
+    const auto* region = FindChosenRegion();
     if (!region) {
         QivLog::LogError("[ FirstScene::Start ] ip data is invalid");
-        AskForRegion();  // SetUp() starts again when the player has chosen
+        AskForRegion();
         co_return;
     }
     const std::string configPath = region->ConfigPath;

@@ -57,34 +57,28 @@ namespace {
 
 AssetBundleManager::State& BundleState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Updates the list of bundles for which the server has given no usable answer. A usable answer is the file
-// itself, or the message that the server doesn't have the file. ShouldRetry() never gives up on bundles in
-// this list.
-void UpdateUnreachableBundles(const std::string& bundle, const engine::HttpResponse& response) {
-    auto& unreachableBundles = BundleState().unreachableBundles;
-    const bool isAnswerUsable = response.IsFile() || response.IsNotFound();
-    if (isAnswerUsable)
-        unreachableBundles.erase(bundle);
+// Remembers whether the server has answered, because ShouldRetry() only gives up on bundles that the server
+// doesn't have.
+void RememberIfUnreachable(const std::string& bundle, const engine::HttpResponse& response) {
+    const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
+    if (hasServerAnswered)
+        BundleState().unreachableBundles.erase(bundle);
     else
-        unreachableBundles.insert(bundle);
+        BundleState().unreachableBundles.insert(bundle);
 }
 
-// Downloads one version of a bundle for the cache. `onFetched` receives null if that fails. The network
-// thread searches the file for damage, because that is slow. The cache rejects damaged files.
+// Downloads one version of a bundle for the cache. `onFetched` receives null if that fails.
 void DownloadBundle(const std::string& bundle, const std::string& hash, int priority,
                     engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
-        UpdateUnreachableBundles(bundle, response);  // ShouldRetry() needs to know why a download has failed
-        const bool isVerified = response.isValid;    // if not, the cache checks the file again
-        if (response.Ok())
-            onFetched(engine::BundleCache::FetchedFile(response.body, isVerified));
-        else
-            onFetched(std::nullopt);
+        RememberIfUnreachable(bundle, response);
+        if (!response.Ok()) return onFetched(std::nullopt);
+        onFetched(engine::BundleCache::FetchedFile(response.body, /*isVerified=*/response.isValid));
     };
-    auto& handlerOwner = BundleState();  // the response is ignored if this state has been deleted
+    // The network thread checks the file for damage, because that is too slow for the main thread.
     engine::Http::Get({.url = url, .priority = priority, .validate = &engine::Bundle::IsIntact},
-                      {&handlerOwner, onResponse});
+                      {&BundleState(), onResponse});
 }
 
 }  // namespace

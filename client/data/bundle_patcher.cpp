@@ -128,8 +128,7 @@ void SetEffects(const std::string& json) {
     EffectManager::SetEffectData(json);
 }
 
-// All data tables. The game can't be played without weapons, characters, maps, modes and items. The tables of
-// slang and of "check words" hold the words that are banned in the chat and in names.
+// All data tables. If the server doesn't have an optional table, the game uses an empty one.
 std::vector<DownloadFileSettingInfo> DataTables() {
     return {
         RequiredTableFile("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
@@ -162,8 +161,8 @@ std::vector<DownloadFileSettingInfo> DataTables() {
         OptionalTableFile("json/ItemPieceTable_Client.json", &GameData::SetItemPieceInfoTable),
         OptionalTableFile("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
         OptionalTableFile("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
-        // This file is an object and not a list, so an empty one is "{}" and not "[]".
-        OptionalTableFile("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone, "{}"),
+        OptionalTableFile("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone,
+                          /*emptyTable=*/"{}"),
     };
 }
 
@@ -192,9 +191,14 @@ DownloadFileSettingInfo AgreementFile(const std::string& name, DownloadFileSetti
     return file;
 }
 
-// The terms of service and the privacy policy, in English and in the player's language. Each file replaces
-// the text that was read before. So the English files come first: their texts remain if the server doesn't
-// have the others.
+// Adds the terms of service and the privacy policy in one language.
+void AddAgreements(std::vector<DownloadFileSettingInfo>& files, const std::string& languageCode) {
+    files.push_back(AgreementFile("ToS_" + languageCode, &PopupManager::SetTermsOfService));
+    files.push_back(AgreementFile("PP_" + languageCode, &PopupManager::SetPrivacyPolicy));
+}
+
+// Returns the files of the legal texts. English comes first, because each file replaces the text of an
+// earlier one: the English text remains if the server has none in the player's language.
 std::vector<DownloadFileSettingInfo> AgreementFiles(eLocalizing language) {
     const char* const playersLanguageCode = LanguageCode(language);
     if (!playersLanguageCode) {
@@ -202,12 +206,8 @@ std::vector<DownloadFileSettingInfo> AgreementFiles(eLocalizing language) {
         return {};
     }
     std::vector<DownloadFileSettingInfo> files;
-    const auto addAgreements = [&files](const std::string& languageCode) {
-        files.push_back(AgreementFile("ToS_" + languageCode, &PopupManager::SetTermsOfService));
-        files.push_back(AgreementFile("PP_" + languageCode, &PopupManager::SetPrivacyPolicy));
-    };
-    addAgreements("en");
-    if (language != eLocalizing::en) addAgreements(playersLanguageCode);
+    AddAgreements(files, "en");
+    if (language != eLocalizing::en) AddAgreements(files, playersLanguageCode);
     return files;
 }
 
@@ -298,7 +298,7 @@ BundlePatcher::Requests BundlePatcher::StartDownloads(Files files) {
 
 // Reads a downloaded file into the game. If that fails, decides whether the game starts without the file, and
 // returns false if the download has to be repeated.
-bool BundlePatcher::ApplyOrGiveUp(Request& request) {
+bool BundlePatcher::ApplyOrSkip(Request& request) {
     if (ApplyDownload(request.file, request.Response())) return true;
     if (!request.Response().IsNotFound()) return false;
     ++request.notFoundCount;
@@ -328,24 +328,22 @@ engine::Coroutine BundlePatcher::WaitForResponse(const Request* request) {
     }
 }
 
-// Waits for the file of one request, and reads it into the game. Tries again until that succeeds, unless the
-// game works without the file. Needs the whole list, because each retry also repeats the later requests that
-// have failed: the player needn't wait for their retries one after the other.
+// Waits before a request is repeated, and shows the player meanwhile why it has failed.
+engine::Coroutine BundlePatcher::WaitAfterFailure(const Request& request, int failures) {
+    hasCertificateDateError = request.Response().hasCertificateDateError;
+    return WaitBeforeRetry(failures, NameIfMissingOnHost(request.file.FileName, request.Response()));
+}
+
+// Waits for one of the requested files, and reads it into the game. Tries again until that succeeds, unless
+// the game works without the file.
 engine::Coroutine BundlePatcher::FinishRequest(Requests* requests, std::size_t index) {
     Request& request = (*requests)[index];
     if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
-    int failures = 0;
-    while (true) {
-        co_await WaitForResponse(&request);
-        const bool isDone = ApplyOrGiveUp(request);
-        if (isDone) break;
-        // The boot scene tells the player if the device's date is wrong.
-        hasCertificateDateError = request.Response().hasCertificateDateError;
-        ++failures;
-        // The countdown to the next try names the file if the server doesn't have it.
-        const std::string missingFile = NameIfMissingOnHost(request.file.FileName, request.Response());
-        co_await WaitBeforeRetry(failures, missingFile);
+    co_await WaitForResponse(&request);
+    for (int failures = 1; !ApplyOrSkip(request); ++failures) {
+        co_await WaitAfterFailure(request, failures);
         RetryDownloads(*requests, index);  // this request, and later ones that have failed
+        co_await WaitForResponse(&request);
     }
     request.download = nullptr;  // frees the file's memory
 }
@@ -359,10 +357,9 @@ engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd
     for (std::size_t i = 0; i < requests.size(); ++i) {
         ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
         co_await FinishRequest(&requests, i);
-        if (budget.IsSpent()) {  // reading files takes time, and the picture must not freeze
-            co_await engine::NextFrame();
-            budget = {};
-        }
+        if (!budget.IsSpent()) continue;
+        co_await engine::NextFrame();  // otherwise the picture would freeze while many files are read
+        budget = FrameBudget();
     }
     ReportProgress(progressAtEnd);
 }
@@ -385,18 +382,17 @@ engine::Coroutine BundlePatcher::DownloadConfig(
 
 namespace {
 
-// Returns whether a configuration names other versions than the one that the game has started with. If it
-// couldn't be downloaded or is damaged, the game goes on with its old data.
-bool HasNewVersions(DownloadFileSettingInfo configFile, const engine::HttpResponse& response) {
-    if (!response.IsFile()) return false;
+// Returns whether a configuration names other versions than the one that the game has started with. False if
+// it is damaged.
+bool HasNewVersions(const std::string& configText) {
     bool hasNewVersions = false;
-    configFile.OnHandleDownloadData = [&hasNewVersions](const std::string& json) {
+    const auto compareVersions = [&hasNewVersions](const std::string& json) {
         const auto& service = ServiceManager::Instance();
         const auto latest = service.ParsePlatformConfig(json);
         const auto& current = service.platformConfig;
         hasNewVersions = latest.Version != current.Version || latest.TableVersion != current.TableVersion;
     };
-    configFile.DecryptAndApply(response.body);  // logs an error if the file is damaged
+    ConfigFile(/*host=*/"", compareVersions).DecryptAndApply(configText);
     return hasNewVersions;
 }
 
@@ -409,18 +405,17 @@ void RestartFromFirstScene() { Define::QivClient()->SceneSwitcher()->SwitchScene
 // and new files don't fit together. Otherwise, or if the server doesn't answer, calls `onContinue`.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     BundlePatcher* const patcher = Instance();
-    const bool knowsOwnVersion = patcher && !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!knowsOwnVersion) return onContinue();
+    const bool hasDownloadedData = patcher && !ServiceManager::Instance().platformConfig.Version.empty();
+    if (!hasDownloadedData) return onContinue();
 
-    // The configuration names the versions. It is only compared with the current one, so `apply` is empty.
-    const DownloadFileSettingInfo configFile = ConfigFile(patcher->_configAssetPath, /*apply=*/{});
-    const auto onResponse = [configFile, onContinue](const engine::HttpResponse& response) {
-        if (HasNewVersions(configFile, response))
+    const std::string configUrl = ConfigFile(patcher->_configAssetPath, /*apply=*/{}).Url;
+    const auto onResponse = [onContinue](const engine::HttpResponse& response) {
+        if (response.IsFile() && HasNewVersions(response.body))
             RestartFromFirstScene();
         else
             onContinue();
     };
-    engine::Http::Get({.url = configFile.Url, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
+    engine::Http::Get({.url = configUrl, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
                       {patcher, onResponse});
 }
 
@@ -456,6 +451,8 @@ struct DownloadedBundlePatcher::BundleDownloads {
     std::size_t running = 0;  // how many are being downloaded
     std::size_t settled = 0;  // how many are in the cache, or were given up
 
+    bool AreAllSettled() const { return settled == total; }
+
     // The download of an asset's bundle has ended. A failed one is missing again if it may succeed later.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
         --running;
@@ -481,10 +478,10 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     return bundles;
 }
 
-// Requests all missing bundles. Must only be called when no bundle is being downloaded.
+// Requests all missing bundles.
 void DownloadedBundlePatcher::StartBundleDownloads() {
     const auto assets = std::exchange(_bundleDownloads->missing, {});
-    _bundleDownloads->running = assets.size();
+    _bundleDownloads->running += assets.size();
     for (const auto* asset : assets) {
         const std::string& bundleName = asset->QivABData;
         const std::string& bundleHash = asset->Manifest;
@@ -522,18 +519,16 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundleDownloads = nullptr;
 }
 
-// Waits until each bundle is settled: it is in the cache, or OnDownloadEnded() has given it up after several
-// tries because the server doesn't have it. All other failed bundles are requested again, as soon as no
-// download of a bundle is running any more.
+// Waits until each bundle is in the cache, or was given up because the server doesn't have it. Bundles that
+// have failed are requested again when all other downloads have ended.
 engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
-    int failures = 0;
-    while (_bundleDownloads->settled < _bundleDownloads->total) {
+    int failedRounds = 0;
+    while (!_bundleDownloads->AreAllSettled()) {
         ReportBundleProgress();
-        // If no download is running any more although bundles are missing, some have failed.
-        const bool haveSomeFailed = _bundleDownloads->running == 0;
-        if (haveSomeFailed) {
-            ++failures;
-            co_await WaitBeforeRetry(failures, BundleMissingOnHost());
+        const bool hasRoundFailed = _bundleDownloads->running == 0;  // although bundles are missing
+        if (hasRoundFailed) {
+            ++failedRounds;
+            co_await WaitBeforeRetry(failedRounds, BundleMissingOnHost());
             StartBundleDownloads();
         }
         co_await engine::NextFrame();

@@ -79,7 +79,8 @@ protected:
     using Requests = std::vector<Request>;
     // All files are requested at once. Download() then waits for them, and applies them in order.
     Requests StartDownloads(Files files);
-    static bool ApplyOrGiveUp(Request& request);
+    static bool ApplyOrSkip(Request& request);
+    engine::Coroutine WaitAfterFailure(const Request& request, int failures);
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
     engine::Coroutine Download(Requests requests, float progressAtEnd);
     engine::Coroutine WaitForResponse(const Request* request);

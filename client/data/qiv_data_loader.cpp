@@ -36,12 +36,11 @@ const QivData::ResourcesMap::Info* FindBundleRow(const std::string& bundleName) 
     return resources ? resources->GetBundleData(bundleName) : nullptr;
 }
 
-// Returns the name of the bundle that `name` stands for: a bundle, or an asset in it. Null if there is
-// neither.
-const std::string* FindBundleName(const std::string& name) {
-    const auto* row = FindBundleRow(name);
-    if (!row) row = FindAssetRow(name);
-    return row ? &row->QivABData : nullptr;
+// Returns the row of a bundle by its name, or by the name of an asset in it. Null if there is neither.
+const QivData::ResourcesMap::Info* FindBundleRowOf(const std::string& name) {
+    if (const auto* bundleRow = FindBundleRow(name)) return bundleRow;
+    const auto* assetRow = FindAssetRow(name);
+    return assetRow ? FindBundleRow(assetRow->QivABData) : nullptr;
 }
 
 }  // namespace
@@ -61,47 +60,42 @@ void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handle
 }
 
 // Opens a bundle and all bundles that it depends on. `onLoaded` is also called if that fails, because the
-// caller waits for it. The streaming loader closes the bundle after use if `priority` is kContentPriority or
-// more, unless `isScene`.
+// caller waits for it.
 void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Handler<> onLoaded, bool isScene,
                                int priority) {
-    const std::string* const foundBundle = FindBundleName(bundleOrAssetName);
-    if (!foundBundle) {
+    const auto* bundleRow = FindBundleRowOf(bundleOrAssetName);
+    if (!bundleRow) {
         QivLog::LogError("not found asset : " + bundleOrAssetName);
         return onLoaded();
     }
-    const std::string& bundle = *foundBundle;
+    const std::string& bundle = bundleRow->QivABData;
     if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
-        running->priority = priority;  // the latest request counts; `isScene` stays that of the first
+        running->priority = priority;  // the latest request counts
         running->onLoadDone.push_back(std::move(onLoaded));
         return;
     }
     if (AssetBundleManager::IsLoaded(bundle)) return onLoaded();
-    AssetLoadInfo& load = *QueueLoad(bundle, isScene, priority);  // not null, because the bundle exists
+    AssetLoadInfo& load = QueueLoad(*bundleRow, isScene, priority);
     load.onLoadDone.push_back(std::move(onLoaded));
-    LoadResourceBundleByDependencies(load);  // queues the bundles that this one depends on
+    LoadResourceBundleByDependencies(load);
 }
 
-// Queues the loading of a bundle, in front of all others. Returns null if there is no such bundle.
-QivDataLoader::AssetLoadInfo* QivDataLoader::QueueLoad(const std::string& bundle, bool isScene,
-                                                       int priority) {
-    const auto* bundleRow = FindBundleRow(bundle);
-    if (!bundleRow) return nullptr;
-    const std::string& bundleHash = bundleRow->Manifest;
-    AssetLoadInfo& load = CreateLoadInfo(bundle, bundleHash, isScene, priority);
+// Queues the loading of a bundle, in front of all others.
+QivDataLoader::AssetLoadInfo& QivDataLoader::QueueLoad(const QivData::ResourcesMap::Info& bundleRow,
+                                                       bool isScene, int priority) {
+    AssetLoadInfo& load = CreateLoadInfo(bundleRow, isScene, priority);
     _waitingList.push_front(&load);
-    return &load;
+    return load;
 }
 
 // Creates the state of a load. The bundle must not be loading already: its old state would be deleted,
 // although the queue still points to it.
-QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const std::string& bundle,
-                                                            const std::string& hash, bool isScene,
-                                                            int priority) {
-    auto& load = _infos[bundle];
+QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const QivData::ResourcesMap::Info& bundleRow,
+                                                            bool isScene, int priority) {
+    auto& load = _infos[bundleRow.QivABData];
     load = std::make_unique<AssetLoadInfo>();
-    load->bundle = bundle;
-    load->hash = hash;
+    load->bundle = bundleRow.QivABData;
+    load->hash = bundleRow.Manifest;
     load->isScene = isScene;
     load->priority = priority;
     return *load;
@@ -113,49 +107,36 @@ QivDataLoader::AssetLoadInfo* QivDataLoader::FindLoadInfo(const std::string& bun
     return found == _infos.end() ? nullptr : found->second.get();
 }
 
-// Returns the load of a bundle that another one depends on, and queues it if it doesn't run yet. Returns null
-// if there is nothing to wait for: the bundle is open, or doesn't exist. The latter is recorded as an error.
-QivDataLoader::AssetLoadInfo* QivDataLoader::FindOrQueueDependency(const std::string& bundle, int priority) {
-    if (AssetLoadInfo* const running = FindLoadInfo(bundle)) return running;
-    if (AssetBundleManager::IsLoaded(bundle)) return nullptr;
-    AssetLoadInfo* const queued = QueueLoad(bundle, /*isScene=*/false, priority);
-    if (!queued) AssetBundleManager::AddLoadedAssetBundle(bundle, priority, nullptr);  // records the error
-    return queued;
-}
-
-// Queues all bundles that the requested one depends on. Each of them also waits for its own dependencies.
+// Queues all bundles that the requested one depends on, directly or not. Each load waits for those that it
+// depends on itself.
 void QivDataLoader::LoadResourceBundleByDependencies(AssetLoadInfo& requested) {
-    std::vector<AssetLoadInfo*> newLoads{&requested};
-    for (std::size_t i = 0; i < newLoads.size(); ++i) {
-        const auto newDependencies = QueueDependencies(*newLoads[i]);
-        newLoads.insert(newLoads.end(), newDependencies.begin(), newDependencies.end());
-    }
-    PrioritiseDependencies(requested);
+    const auto newDependencies = QueueDependencies(requested);
+    WaitForDependencies(requested);
+    for (AssetLoadInfo* dependency : newDependencies) WaitForDependencies(*dependency);
 }
 
-// Queues the bundles that a load depends on. The load waits for these bundles, because its assets use assets
-// in them. Returns the bundles that weren't loading yet, so that the caller also queues what they depend on.
-// Bundles of high priority are closed first, so the queued bundles get lower priorities to stay open longer.
-std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(AssetLoadInfo& load) {
+// Queues the dependencies of a bundle that are neither open nor loading, and returns them. All dependencies
+// get lower priorities than the bundle, because bundles of high priority are closed first.
+std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(const AssetLoadInfo& requested) {
     std::vector<AssetLoadInfo*> newLoads;
-    int priority = load.priority;
-    for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
+    int priority = requested.priority;
+    for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(requested.bundle)) {
         --priority;
-        const bool wasLoading = FindLoadInfo(name) != nullptr;
-        AssetLoadInfo* const dependency = FindOrQueueDependency(name, priority);
-        if (!dependency) continue;  // the bundle is open already, or doesn't exist
-        if (!wasLoading) newLoads.push_back(dependency);
-        if (!dependency->isOpenedOrFailed) load.WaitFor(*dependency);
+        if (AssetLoadInfo* const running = FindLoadInfo(name))
+            running->priority = priority;
+        else if (const auto* row = FindBundleRow(name); row && !AssetBundleManager::IsLoaded(name))
+            newLoads.push_back(&QueueLoad(*row, /*isScene=*/false, priority));
     }
     return newLoads;
 }
 
-// Gives the dependencies of a bundle priorities just below its own, also those that were loading before.
-void QivDataLoader::PrioritiseDependencies(const AssetLoadInfo& requested) {
-    int priority = requested.priority;
-    for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(requested.bundle)) {
-        --priority;
-        if (AssetLoadInfo* const dependency = FindLoadInfo(name)) dependency->priority = priority;
+// Lets a load wait for the bundles that it depends on. Records an error for those that don't exist.
+void QivDataLoader::WaitForDependencies(AssetLoadInfo& load) {
+    for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(load.bundle)) {
+        AssetLoadInfo* const dependency = FindLoadInfo(name);
+        if (dependency && !dependency->isOpenedOrFailed) load.WaitFor(*dependency);
+        const bool isMissing = !dependency && !AssetBundleManager::IsLoaded(name);
+        if (isMissing) AssetBundleManager::AddLoadedAssetBundle(name, load.priority, nullptr);
     }
 }
 

@@ -21,6 +21,9 @@
 namespace engine {
 class Bundle;
 }
+namespace QivData::ResourcesMap {
+struct Info;
+}
 
 class QivDataLoader : public engine::Object {
 public:
@@ -75,14 +78,12 @@ protected:
     void UnLoadAsset(const AssetLoadInfo& load);
 
 private:
-    AssetLoadInfo* QueueLoad(const std::string& bundle, bool isScene, int priority);
-    AssetLoadInfo& CreateLoadInfo(const std::string& bundle, const std::string& hash, bool isScene,
-                                  int priority);
+    AssetLoadInfo& QueueLoad(const QivData::ResourcesMap::Info& bundleRow, bool isScene, int priority);
+    AssetLoadInfo& CreateLoadInfo(const QivData::ResourcesMap::Info& bundleRow, bool isScene, int priority);
     AssetLoadInfo* FindLoadInfo(const std::string& bundle) const;
-    AssetLoadInfo* FindOrQueueDependency(const std::string& bundle, int priority);
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
-    std::vector<AssetLoadInfo*> QueueDependencies(AssetLoadInfo& load);
-    void PrioritiseDependencies(const AssetLoadInfo& requested);
+    std::vector<AssetLoadInfo*> QueueDependencies(const AssetLoadInfo& requested);
+    void WaitForDependencies(AssetLoadInfo& load);
     void StartQueuedLoads();
     void OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle);
     void FinishIfComplete(AssetLoadInfo& load);

@@ -19,9 +19,14 @@ std::string SlangFilter::ChatFiltering(const std::string& original) const {
     std::u16string filtered = engine::ToUtf16(original);  // has the same positions as `text`
     const SlangContainer& bannedWords = SlangWords::Instance()._chatRootNode;
     for (std::size_t position = 0; position < filtered.size();) {
-        const std::size_t wordLength = bannedWords.Match(text, position);  // 0: no banned word begins here
+        const std::size_t wordLength = bannedWords.Match(text, position);
+        const bool isBannedWord = wordLength > 0;
+        if (!isBannedWord) {
+            ++position;
+            continue;
+        }
         std::fill_n(filtered.begin() + position, wordLength, u'*');
-        position += std::max<std::size_t>(wordLength, 1);
+        position += wordLength;
     }
     return engine::ToUtf8(filtered);
 }

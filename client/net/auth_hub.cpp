@@ -117,25 +117,20 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
-// Asks the server whether this device has an account. `onHasAccount` receives the answer, 1 for yes or 0 for
-// no, and isn't called if the request fails. `onResultCode` is called afterwards in both cases, and receives
-// 0 for success. A new request replaces the callbacks of the previous one.
+// Asks the server whether this device has an account. `onHasAccount` receives 1 for yes or 0 for no, and
+// isn't called if the request fails.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
                                      Handler<int> onHasAccount) {
-    // The hub keeps the callbacks until the answer comes.
     onRequestResult = std::move(onResultCode);
     onNewDeviceResult = std::move(onHasAccount);
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = deviceId;
-    Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, &AuthHub::OnAccountExists});
-}
-
-// Passes the result of RequestIsExistsAccount() on to the caller, also if the server hasn't answered.
-void AuthHub::OnAccountExists(const ANS_IS_EXISTED_ACCOUNT& answer) {
-    const int resultCode = answer.RS;
-    const auto& onHasAccount = onNewDeviceResult;
-    if (resultCode == 0) onHasAccount(answer.existed);
-    onRequestResult(resultCode);
+    const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
+        const int resultCode = answer.RS;
+        if (resultCode == 0) onNewDeviceResult(answer.existed);
+        onRequestResult(resultCode);
+    };
+    Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
 namespace {

@@ -9,7 +9,6 @@ namespace QivServerCommon::AuthProtocol {
 struct ANS_CHECK_EXIST_GUEST;
 struct ANS_CREATE_GUEST;
 struct ANS_GUEST_LOGIN;
-struct ANS_IS_EXISTED_ACCOUNT;
 struct ANS_LOGIN_AUTH;
 struct ANS_XJ_APPLE_AUTH;
 struct ANS_XJ_APPLE_VERIFY;
@@ -89,7 +88,6 @@ public:
     std::string UserUniqueID;  // device id in the last call of RequestCreateAccount
 
 private:
-    void OnAccountExists(const Auth::ANS_IS_EXISTED_ACCOUNT& answer);
     void OnLogin(const Auth::ANS_LOGIN_AUTH& answer);
 
     // Callbacks of the last request of each kind.

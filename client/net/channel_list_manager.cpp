@@ -1,6 +1,7 @@
 #include "client/net/channel_list_manager.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "client/core/qiv_log.h"
 #include "client/net/manager.h"
@@ -12,15 +13,12 @@ ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState
 
 void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { chList = list; }
 
-// Sorts the channels by number, and returns those of one page. A full page has `pageSize` channels; the last
-// page can have fewer.
+// Returns the channels of one page, sorted by number. The last page can have fewer than `pageSize` channels.
 std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int pageSize) {
-    auto& channels = chList;
-    std::ranges::sort(channels, {}, &ChannelInfo::ChNum);  // channel number
-    const auto channelCount = static_cast<long>(channels.size());
-    const long firstIndex = std::clamp(static_cast<long>(pageIndex) * pageSize, 0L, channelCount);
-    const long endIndex = std::clamp(firstIndex + pageSize, firstIndex, channelCount);
-    return {channels.begin() + firstIndex, channels.begin() + endIndex};
+    std::ranges::sort(chList, {}, &ChannelInfo::ChNum);  // channel number
+    const long firstIndex = std::max(static_cast<long>(pageIndex) * pageSize, 0L);
+    const auto page = chList | std::views::drop(firstIndex) | std::views::take(pageSize);
+    return {page.begin(), page.end()};
 }
 
 // Makes all later connections use the servers of this channel. The list of channels says where they are.

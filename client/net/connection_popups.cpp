@@ -12,7 +12,6 @@ namespace QivSignalR {
 namespace {
 
 using Reason = SignalR::Reason;
-constexpr Reason kServerClosedOrUnreachable = Reason::UnknwonServerError;
 
 constexpr int kServerClosedConnection = 100915;
 constexpr int kNoNetwork = 100948;
@@ -25,19 +24,18 @@ void ShowReconnecting() {
 
 }  // namespace
 
-// Tells the player why the connection is lost, and returns to the login, from which the player can connect
-// again. If the client has closed the connection itself, there is nothing to tell.
-void EndSessionAfterConnectionLoss(bool stoppedByClient, Reason reason) {
+// Tells the player why the connection is lost, and returns to the login.
+void EndSessionAfterConnectionLoss(bool /*stoppedByClient*/, Reason reason) {
     const auto client = ::Define::QivClient();
-    if (stoppedByClient || !client) return;
+    if (!client) return;
     switch (reason) {
-        case kServerClosedOrUnreachable:
+        case Reason::UnknwonServerError:  // the server has closed the connection, or can't be reached
             return client->EndSession(text_id::kConnectionLost, kServerClosedConnection);
         case Reason::DeviceNetworkDisabled:
             return client->EndSession(text_id::kConnectionNotice, kNoNetwork);
         case Reason::ReconnectFail:
             return client->EndSession(text_id::kConnectionNotice, kReconnectFailed);
-        case Reason::None:  // no connection is lost without a reason
+        case Reason::None:
             return;
     }
 }
@@ -46,7 +44,7 @@ void EndSessionAfterConnectionLoss(bool stoppedByClient, Reason reason) {
 // the device has no network, the player can wait for it.
 void ShowConnectionError(Reason reason) {
     const auto client = ::Define::QivClient();
-    if (client && reason == kServerClosedOrUnreachable)
+    if (client && reason == Reason::UnknwonServerError)
         client->EndSession(text_id::kConnectionNotice, text_id::kServerUnreachable);
     if (reason == Reason::DeviceNetworkDisabled)
         PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kConnectionNotice,

@@ -53,23 +53,18 @@ void SendPositionAgain() {
 
 GameHub* GameHub::Instance() { return dynamic_cast<GameHub*>(Manager::GetHub(eHubType::game)); }
 
-// Connects to the game server. If the connection is lost, `onLost` is called, or a popup tells the player if
-// there is no `onLost`. Neither happens when the client itself closes the connection, because SignalR
-// doesn't report that.
+// Connects to the game server. If the connection is lost and there is no `onLost`, the session ends with a
+// popup.
 void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTransport::Query& query,
                          engine::Handler<> onLost) {
-    const auto handleLoss = [onLost](bool /*stoppedByClient*/, SignalR::Reason reason) {
-        if (onLost.IsValid())
-            onLost();
-        else
-            EndSessionAfterConnectionLoss(/*stoppedByClient=*/false, reason);
+    const auto onClosed = [onLost](bool stoppedByClient, SignalR::Reason reason) {
+        if (onLost.IsValid()) return onLost();
+        EndSessionAfterConnectionLoss(stoppedByClient, reason);
     };
-    Hub* const gameHub = Manager::GetHub(eHubType::game);  // the handlers are only called while it exists
-    const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
-    const SignalR::OnClose onClosed{gameHub, handleLoss};
-    const SignalR::OnError ignoreErrors;  // the connection stays open after an error, and the match goes on
-    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
-                     onClosed, ignoreErrors, query);
+    Hub* const gameHub = Manager::GetHub(eHubType::game);
+    const SignalR::OnError ignoreErrors;  // the connection stays open after an error
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected),
+                     {gameHub, &SendPositionAgain}, {gameHub, onClosed}, ignoreErrors, query);
 }
 
 void GameHub::SetSyncLobby() {

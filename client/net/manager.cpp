@@ -64,7 +64,7 @@ struct Manager::State : engine::Object {
         engine::Ref<Hub> hub;  // null if the game has no hub of this type
         AnswerHandler onAnswer;
         IgnoreUiEventManager::InputBlock inputBlock;  // blocks the player's input until the request has ended
-        long startFrame;
+        long startFrame;                              // the request ends in a later frame at the earliest
         double startTime, timeoutAt;
 
         // Whether the player can't go on before the answer.
@@ -72,13 +72,8 @@ struct Manager::State : engine::Object {
             const bool belongsToLogin = hubType == eHubType::auth;
             return inputBlock || belongsToLogin;
         }
-        // Changes the timeout of a request that the hub has rejected, or keeps until it is connected again.
-        void AdjustTimeout(bool isAccepted) {
-            if (!isAccepted)
-                timeoutAt = 0;  // fails in the next frame: callers don't expect an answer at once
-            else if (!hub->IsConnected())
-                timeoutAt = kNoTimeout;  // UpdateTimeouts() sets it when the connection is restored
-        }
+        void FailInNextFrame() { timeoutAt = 0; }
+        void StopTimeout() { timeoutAt = kNoTimeout; }  // until UpdateTimeouts() starts it again
     };
 
     std::map<eConnectAddressType, Define::ConnectAdrressInfo> dicSignalRAddressName;
@@ -96,20 +91,22 @@ struct Manager::State : engine::Object {
         return *connection;
     }
 
+    // Can be called again, because Add() ignores a handler that it has already.
+    void UpdateRequestsEachFrame() {
+        engine::World::current->onFrameStart.Add({this, &State::UpdateRequests});
+    }
+
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
     PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer) {
-        // UpdateRequests() ends requests that have timed out. Add() ignores a handler that it has already.
-        engine::World::current->onFrameStart.Add({this, &State::UpdateRequests});
         const auto& clock = engine::World::current->clock;
         PendingRequest& request = pendingRequests[id];
-        const double now = clock.gameTime;  // stands still while the application doesn't run
         request = {.hubType = hubType,
                    .hub = hub,
                    .onAnswer = std::move(onAnswer),
                    .inputBlock = {},
-                   .startFrame = clock.frameNumber,  // callers don't expect an answer in this frame
-                   .startTime = now,
-                   .timeoutAt = now + kRequestTimeout};
+                   .startFrame = clock.frameNumber,
+                   .startTime = clock.gameTime,
+                   .timeoutAt = clock.gameTime + kRequestTimeout};
         return request;
     }
 
@@ -253,9 +250,8 @@ void WarnIfAddressIsMissing(const Define::ConnectAdrressInfo* server, eHubType h
 
 }  // namespace
 
-// Connects hubs to a server; a hub is one of its services, for example matches or friends. An open connection
-// stays unless the server's address has changed. An empty address only closes the old connection. Callbacks
-// and push handlers are replaced in any case, because they belong to the latest caller.
+// Connects hubs to a server, unless there is a connection to its address already. The callbacks and push
+// handlers are replaced in any case.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
@@ -264,7 +260,7 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
     WarnIfAddressIsMissing(serverInfo, hubTypes.front());
-    if (!serverInfo) return;  // the server is unknown, so there is no old connection either
+    if (!serverInfo) return;
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
     connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
@@ -306,23 +302,23 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request. While the connection is broken, the request waits in the hub, and can't time out.
-// `onAnswer` receives the server's answer, or a failure if there is none in time. It also receives a failure
-// if the hub rejects the request; Send() returns false then. `blocksInput` blocks the player's input
-// meanwhile. `requestName` is only used to label that block.
-bool Manager::Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
+// Sends a request. `onAnswer` receives the server's answer, or a failure if there is none in time. Returns
+// whether the request was sent.
+bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
     const std::uint64_t id = ++state.lastRequestId;
     Hub* hub = GetHub(hubType);
+    state.UpdateRequestsEachFrame();
     State::PendingRequest& request = state.AddRequest(id, hubType, hub, std::move(onAnswer));
     if (blocksInput)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
-    const std::string method = "FUNC_" + methodName;  // the server's methods are named after their answers
-    const bool isAccepted = hub && state.CallServer(*hub, id, method, std::move(json));
-    // `request` still exists: answers come in a later frame, and a rejected request fails in the next one.
-    request.AdjustTimeout(isAccepted);
+    const bool isAccepted = hub && state.CallServer(*hub, id, "FUNC_" + answerName, std::move(json));
+    if (!isAccepted)
+        request.FailInNextFrame();
+    else if (!hub->IsConnected())
+        request.StopTimeout();  // the hub sends the request when the connection is restored
     return isAccepted;
 }
 

@@ -26,36 +26,35 @@ void NetworkStatusUi::OnStart() {
         observer->AddNetInfoCallBack({this, &NetworkStatusUi::OnReciveNetworkStatus});
 }
 
-// Shows the network's name, the latency, and an icon for the quality of the connection. While the connection
-// is being restored, the text "Reconnecting" replaces the latency. The popup that OnPressOpenPopup() opens
-// keeps its icon meanwhile.
+// Shows the network's name, the latency, and an icon for the quality of the connection.
 void NetworkStatusUi::OnReciveNetworkStatus(const std::string& networkName, int connectionQuality,
                                             const std::string& latency) {
     const bool isWifi = IsWifi(networkName);
     if (networkNameLabel) networkNameLabel->text = UILabelEx::GetString(isWifi ? kWifi : kMobileData);
-    if (isReconnecting) {
-        SetLatencyText("Reconnecting");
-        return SetIcon("reconnect", NOT_GOOD_COLOR);
-    }
+    if (isReconnecting) return ShowReconnecting();
     const bool isDisconnected = connectionQuality == NetworkStatusObserver::Disconnect;
     SetLatencyText(isDisconnected ? "disconnected" : latency);
-    ShowQualityIcon(connectionQuality, isWifi ? "icon_network_wifi_" : "icon_network_data_");
-    if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();  // the popup shows the same icon
+    ShowQualityIcon(connectionQuality, isWifi);
+    if (popupRoot && popupRoot->IsActive()) CopyIconToPopup();
 }
 
-// Shows the icon for the quality of the connection, one of the values of NetworkStatusObserver. The icon's
-// name begins with `networkIcon`, which stands for Wi-Fi or mobile data, and ends with the quality: 1 is the
-// best. Without a connection, both kinds of network have the same icon.
-void NetworkStatusUi::ShowQualityIcon(int quality, const std::string& networkIcon) {
-    switch (quality) {
+void NetworkStatusUi::ShowReconnecting() {
+    SetLatencyText("Reconnecting");
+    SetIcon("reconnect", NOT_GOOD_COLOR);
+}
+
+// Shows the icon for a NetworkStatusObserver::SignalLevel. Wi-Fi and mobile data have different icons.
+void NetworkStatusUi::ShowQualityIcon(int signalLevel, bool isWifi) {
+    const std::string iconPrefix = isWifi ? "icon_network_wifi_" : "icon_network_data_";
+    switch (signalLevel) {
         case NetworkStatusObserver::VeryGood:
-            SetIcon(networkIcon + "1", VERY_GOOD_COLOR);
+            SetIcon(iconPrefix + "1", VERY_GOOD_COLOR);
             break;
         case NetworkStatusObserver::Okay:
-            SetIcon(networkIcon + "2", OKAY_COLOR);
+            SetIcon(iconPrefix + "2", OKAY_COLOR);
             break;
         case NetworkStatusObserver::NotGood:
-            SetIcon(networkIcon + "3", NOT_GOOD_COLOR);
+            SetIcon(iconPrefix + "3", NOT_GOOD_COLOR);
             break;
         case NetworkStatusObserver::Disconnect:
             SetIcon("icon_network_X", NOT_GOOD_COLOR);

@@ -33,7 +33,8 @@ private:
         NOT_GOOD_COLOR{0.7f, 0.28f, 0, 1};
 
     void SetLatencyText(const std::string& text);
-    void ShowQualityIcon(int quality, const std::string& networkIcon);
+    void ShowReconnecting();
+    void ShowQualityIcon(int signalLevel, bool isWifi);
     void SetIcon(const std::string& spriteName, const engine::Colour& colour);
     void CopyIconToPopup();
 

@@ -33,26 +33,25 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
     this->onError = std::move(onError);
 }
 
-// Connects to a server. Each hub stands for one service of that server. An open connection to the same
-// address stays as it is, with its hubs and query. A connection to another address is closed first. An empty
-// address only closes the old connection.
+// Connects to a server, unless there is a connection to this address already. A connection to another address
+// is closed first.
 void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && address == this->address) return;
     Disconnect();
     this->address = address;
-    if (address.empty()) return;
+    if (address.empty()) return;  // there is no server to connect to
 
     this->hubs = hubs;
     connection.reset(new engine::HubConnection(address, {hubs.begin(), hubs.end()}));
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    UpdateLoadingScreenEachFrame();  // tells the player if the connection has to be restored
+    ShowLoadingScreenWhileReconnecting();
 }
 
 // From now on, the player sees a loading screen whenever the game can't go on without this connection.
-void SignalR::UpdateLoadingScreenEachFrame() {
+void SignalR::ShowLoadingScreenWhileReconnecting() {
     // Add() ignores a handler that was added before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }

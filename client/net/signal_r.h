@@ -16,7 +16,8 @@ public:
     // Why a connection is lost.
     enum class Reason : int { None, ReconnectFail, DeviceNetworkDisabled, UnknwonServerError };
 
-    using OnClose = engine::Handler<bool /*stopped by the client*/, Reason>;
+    // The first argument is always false: the handler isn't called when the client closes the connection.
+    using OnClose = engine::Handler<bool /*stoppedByClient*/, Reason>;
     using OnError = engine::Handler<Reason>;
 
     explicit SignalR(eConnectAddressType serverType) : serverType(serverType) {}
@@ -42,7 +43,7 @@ private:
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
     bool IsBlockingPlayer() const;
-    void UpdateLoadingScreenEachFrame();
+    void ShowLoadingScreenWhileReconnecting();
     void UpdateLoadingScreen();
     void OnStateChanged(State oldState, State newState);
     void OnConnected();

@@ -16,8 +16,8 @@ REGISTER_COMPONENT(TextViewPopup)
 
 namespace {
 
-// The sibling index that puts a popup in front of all other objects with the same parent.
-constexpr std::size_t kLastSibling = std::numeric_limits<std::size_t>::max();
+// Puts a popup in front of all other objects with the same parent.
+void PutInFront(SceneObject& popup) { popup.SetSiblingIndex(std::numeric_limits<std::size_t>::max()); }
 
 }  // namespace
 
@@ -46,23 +46,24 @@ PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
     return {this, closeAndRun};
 }
 
-// Opens the popup in front of everything else, with the buttons that the layout has for this type of popup.
-// `confirm` and `cancel` are called when the player presses the button of that name, if there is one. The
-// player can't close a popup of the type NoneButton: it stays open until Hide() is called.
+// Opens the popup in front of everything else. `confirm` and `cancel` are called when the player presses the
+// button of that name, if this type of popup has one.
 void CommonPopup::Show(ePopupType popupType, const std::string& title, const std::string& content,
                        PopupManager::Action confirm, PopupManager::Action cancel) {
-    const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;
-    PopupManager::Token& inputFocus = _issueToken;
-    inputFocus.AcquireWithKeyboard();  // until Hide(), only this popup receives keys
+    _issueToken.AcquireWithKeyboard();  // only this popup receives keys until Hide()
     ShowTexts(title, content);
-    singleButton.Hide();
-    buttonPair.Hide();
-    const PopupManager::Action onConfirm = CloseAndThen(std::move(confirm));
-    const PopupManager::Action onCancel = CloseAndThen(std::move(cancel));
-    if (popupType == ePopupType::OneButton) singleButton.Show(onConfirm, onCancel);
-    if (popupType == ePopupType::TwoButton) buttonPair.Show(onConfirm, onCancel);
-    Owner().SetSiblingIndex(kLastSibling);
+    ShowButtons(popupType, CloseAndThen(std::move(confirm)), CloseAndThen(std::move(cancel)));
+    PutInFront(Owner());
     Owner().SetActive(true);
+}
+
+// Shows the buttons of this type of popup. A popup of the type NoneButton has none.
+void CommonPopup::ShowButtons(ePopupType popupType, const PopupManager::Action& onConfirm,
+                              const PopupManager::Action& onCancel) {
+    _oneBtnSet.Hide();
+    _twoBtnSet.Hide();
+    if (popupType == ePopupType::OneButton) _oneBtnSet.Show(onConfirm, onCancel);
+    if (popupType == ePopupType::TwoButton) _twoBtnSet.Show(onConfirm, onCancel);
 }
 
 // Without a title, the text moves up into the middle of the popup.
@@ -79,9 +80,8 @@ void CommonPopup::ShowTexts(const std::string& title, const std::string& content
 // Lets keys answer the popup. Return presses the confirm button, and the back key presses the cancel button.
 // If the popup has a single button, both keys press that. A popup without buttons ignores both keys.
 void CommonPopup::OnFrame() {
-    const ButtonSet &singleButton = _oneBtnSet, &buttonPair = _twoBtnSet;
-    const bool hasTwoButtons = buttonPair.IsVisible();
-    const ButtonSet& buttons = hasTwoButtons ? buttonPair : singleButton;
+    const bool hasTwoButtons = _twoBtnSet.IsVisible();
+    const ButtonSet& buttons = hasTwoButtons ? _twoBtnSet : _oneBtnSet;
     const bool isReturnPressed = _issueToken.TryConsumeKey(keys::Return);
     if (!isReturnPressed && !_issueToken.TryConsumeBackKey()) return;
     const bool isConfirmed = isReturnPressed || !hasTwoButtons;
@@ -102,7 +102,7 @@ void TextViewPopup::OnCreated() { _exitBtn->onClick.Set({this, &TextViewPopup::H
 // Opens the popup and scrolls the text to its top.
 void TextViewPopup::Show(const std::string& title, const std::string& content) {
     _issueToken.AcquireWithKeyboard();
-    Owner().SetSiblingIndex(kLastSibling);
+    PutInFront(Owner());
     Owner().SetActive(true);
     _titleText->SetText(title);
     _contentText->Clear();

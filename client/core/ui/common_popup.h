@@ -36,6 +36,8 @@ private:
     void OnFrame() override;
     PopupManager::Action CloseAndThen(PopupManager::Action action);
     void ShowTexts(const std::string& title, const std::string& content);
+    void ShowButtons(ePopupType popupType, const PopupManager::Action& onConfirm,
+                     const PopupManager::Action& onCancel);
 
     std::optional<glm::vec3> _contentPosition;  // where the layout puts the text, below the title
     PopupManager::Token _issueToken;

@@ -168,19 +168,27 @@ void MoveDownByExtraLines(Label& label) {
 
 void MessageElement::Set(MessageManager::MessageInfo info) { ShowMessage(std::move(info)); }
 
-// Shows a message, and plays the animation that makes it appear. OnFinishShow() then adds the rank badge or
-// the button, if this type of message has one.
+// Replaces the visible message by another one.
 void MessageElement::ShowMessage(MessageManager::MessageInfo info) {
-    constexpr float kAppearDuration = 0.2f;  // seconds
     EndPreviousMessage();
     _info = std::move(info);
-    isIng = true;  // the message is visible
+    isIng = true;  // visible
+    ShowText();
+    HideRankBadgeAndButton();
+    PlayAppearAnimation();
+}
+
+void MessageElement::ShowText() {
     m_Label->text = _info.Message;
     m_Label->fontSize = _info.fontSize;
     BreakIntoLines(*m_Label);
-    MoveDownByExtraLines(*m_Label);  // otherwise the first line would move up, towards the screen's edge
+    MoveDownByExtraLines(*m_Label);
     m_Label->colour = _info.fontColor;
-    HideRankBadgeAndButton();
+}
+
+// Lets the message grow to its full size. OnFinishShow() then adds the rank badge or the button.
+void MessageElement::PlayAppearAnimation() {
+    constexpr float kAppearDuration = 0.2f;  // seconds
     tweenScale->duration = kAppearDuration;
     tweenScale->finished.Set({this, &MessageElement::OnFinishShow});
     tweenScale->Restart();

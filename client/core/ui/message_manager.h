@@ -77,6 +77,8 @@ public:
 private:
     void ShowMessage(MessageManager::MessageInfo info);
     void EndPreviousMessage();
+    void ShowText();
+    void PlayAppearAnimation();
     void HideRankBadgeAndButton();
     void OnFinishShow();
     void OnHidden();

@@ -40,21 +40,20 @@ struct RunningTweens {
 
 }  // namespace
 
-// Clears the list of animations when the client object is created. Animations run on the client object, so
-// those in the list have ended together with the previous one.
+// Forgets the animations of the previous client object, which have ended together with it.
 void QivItween::Initalize() { ProcessState::Get<RunningTweens>().ForgetAll(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end
-// value. Interpolates linearly between the two points of the curve that enclose the time.
+// value.
 float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
     const auto curve = kCurves.at(static_cast<std::size_t>(type));
+    if (timeFraction <= 0) return 0;
     for (std::size_t i = 1; i < curve.size(); ++i) {
         const auto& previous = curve[i - 1];
         const auto& next = curve[i];
         if (timeFraction > next._time) continue;
-        // Negative for a time before the start, which counts as the start.
         const float segmentFraction = (timeFraction - previous._time) / (next._time - previous._time);
-        return std::lerp(previous._value, next._value, std::max(segmentFraction, 0.0f));
+        return std::lerp(previous._value, next._value, segmentFraction);
     }
     return 1;
 }

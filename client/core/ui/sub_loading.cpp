@@ -64,21 +64,19 @@ void SubLoading::ClearReasons() { State::Instance().activeReasons.clear(); }
 
 bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value(); }
 
-// Fades the loading overlay in or out, or changes its message, when the reason to show it has changed. The
-// overlay is deleted with its scene. If the player still has to wait, the new scene gets another one.
+// Shows the loading overlay while the player has to wait, with the most important reason.
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
     const bool hasReasonChanged = state.shownReason != reason;
-    const bool needsNewOverlay = reason && !state.overlay;
     state.shownReason = reason;
-    if (!hasReasonChanged && !needsNewOverlay) return;
-    if (needsNewOverlay) state.overlay = CreateOverlay();
-    if (!state.overlay) return;
-    if (reason)
-        FadeIn(*state.overlay, *reason);
-    else
-        FadeOut(state.overlay);
+    if (!reason) {
+        if (hasReasonChanged && state.overlay) FadeOut(*state.overlay);
+        return;
+    }
+    const bool needsOverlay = !state.overlay;  // each scene has its own
+    if (needsOverlay) state.overlay = CreateOverlay();
+    if (state.overlay && (needsOverlay || hasReasonChanged)) FadeIn(*state.overlay, *reason);
 }
 
 // Creates the overlay in the current scene. Logs an error and returns null if that fails.
@@ -116,11 +114,11 @@ void SubLoading::FadeIn(SceneObject& overlay, const Reason& reason) {
 }
 
 // Fades the overlay out, and deactivates it afterwards, so that the player can touch the screen again.
-void SubLoading::FadeOut(const Ref<SceneObject>& overlay) {
-    const auto fade = PrepareFade(*overlay, 0);
+void SubLoading::FadeOut(SceneObject& overlay) {
+    const auto fade = PrepareFade(overlay, 0);
     if (!fade) return;
-    if (const auto subLoading = overlay->Get<SubLoading>()) subLoading->OfferReturnToLogin(false);
-    fade->finished.Set({overlay.Get(), [overlay] { overlay->SetActive(false); }});
+    if (const auto subLoading = overlay.Get<SubLoading>()) subLoading->OfferReturnToLogin(false);
+    fade->finished.Set({&overlay, [&overlay] { overlay.SetActive(false); }});
     fade->Restart();
 }
 

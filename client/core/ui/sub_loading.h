@@ -43,7 +43,7 @@ private:
     static engine::Ref<engine::SceneObject> CreateOverlay();
     static engine::Ref<engine::AlphaTween> PrepareFade(const engine::SceneObject& overlay, float opacity);
     static void FadeIn(engine::SceneObject& overlay, const Reason& reason);
-    static void FadeOut(const engine::Ref<engine::SceneObject>& overlay);
+    static void FadeOut(engine::SceneObject& overlay);
     void OfferReturnToLogin(bool isOffered);
 
     engine::CoroutineHandle _showButtonLater;

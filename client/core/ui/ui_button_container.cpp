@@ -13,31 +13,24 @@ FIELDS(UIButtonContainer, void, trigg, ButtonLable, _NormalColor, _HoverColor, _
        _DisableColor, _enable, _ContainWidget, _OnHoverEvent, _OnClickEvent, _OnSelectedEvent)
 REGISTER_COMPONENT(UIButtonContainer)
 
-// Returns the area that reacts to touches: the one that the layout names, otherwise the button's own.
-const Ref<TouchArea>& UIButtonContainer::FindTouchArea() {
+void UIButtonContainer::OnCreated() {
     if (!trigg) trigg = Owner().Get<TouchArea>();
-    return trigg;
+    if (trigg && !_enable) trigg->SetEnabled(false);
+    const bool isTouchAreaElsewhere = trigg && &trigg->Owner() != &Owner();
+    if (isTouchAreaElsewhere) ConnectTouchArea();
+    ShowState(_lastSetType);
 }
 
-// Connects the button with its touch area. If both are on the same object, that isn't necessary: the area
-// calls OnHover and OnPress by itself.
-void UIButtonContainer::OnCreated() {
-    const Ref<TouchArea>& touchArea = FindTouchArea();
-    if (touchArea && !_enable) touchArea->SetEnabled(false);
-    const bool isOnOtherObject = touchArea && &touchArea->Owner() != &Owner();
-    if (isOnOtherObject) {
-        touchArea->onHover.Add({this, [this] { OnHover(true); }});
-        touchArea->onHoverEnd.Add({this, [this] { OnHover(false); }});
-        touchArea->onPress.Add({this, [this] { OnPress(true); }});
-        touchArea->onRelease.Add({this, [this] { OnPress(false); }});
-    }
-    const ButtonState currentState = _lastSetType;
-    ShowState(currentState);
+// Lets a touch area on another object control the button. One on the same object does so by itself.
+void UIButtonContainer::ConnectTouchArea() {
+    trigg->onHover.Add({this, [this] { OnHover(true); }});
+    trigg->onHoverEnd.Add({this, [this] { OnHover(false); }});
+    trigg->onPress.Add({this, [this] { OnPress(true); }});
+    trigg->onRelease.Add({this, [this] { OnPress(false); }});
 }
 
 void UIButtonContainer::OnDeactivated() {
-    const ButtonState currentState = _lastSetType;
-    if (currentState != Selected && currentState != Disable) ShowState(Normal);
+    if (_lastSetType != Selected && _lastSetType != Disable) ShowState(Normal);
 }
 
 // The colour that the button's parts have in this state.

@@ -43,7 +43,7 @@ public:
 private:
     void OnCreated() override;
     void OnDeactivated() override;
-    const engine::Ref<engine::TouchArea>& FindTouchArea();
+    void ConnectTouchArea();
     void ShowState(ButtonState state);
     void SetContainersColor(ButtonState state);
     const engine::Colour& ColourOf(ButtonState state) const;

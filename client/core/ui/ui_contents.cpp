@@ -72,23 +72,26 @@ bool UiContents::IsShownOrFadingIn() const {
     return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;
 }
 
-// Fades the page in, also if it was still fading out. The player's input has been blocked since the page was
-// requested, and is unblocked when the page is visible. Returns false if it is visible already: then there is
-// no fade, and the handler that Enter() has stored isn't called.
+// Starts to fade the page in, and notifies the caller of Enter(). Returns false if the page is visible or
+// fading in already.
 bool UiContents::Show() {
-    const auto& fadeTween = contentsRoot;
     if (IsShownOrFadingIn()) {
         UnblockInput();
         return false;
     }
     InitAnchor();
     Owner().SetActive(true);
-    fadeTween->Owner().SetActive(true);
-    fadeTween->finished.Set({this, &UiContents::OnFinishedShowTween});
-    FadePageTo(*fadeTween, 1);
+    FadeIn();
     const Handler<> onShowStart = std::exchange(_showStartFunc, {});
     onShowStart();
     return true;
+}
+
+// Fades the page in from its current opacity. The player can touch the screen again afterwards.
+void UiContents::FadeIn() {
+    contentsRoot->Owner().SetActive(true);
+    contentsRoot->finished.Set({this, &UiContents::OnFinishedShowTween});
+    FadePageTo(*contentsRoot, 1);
 }
 
 void UiContents::OnFinishedShowTween() { UnblockInput(); }

@@ -34,6 +34,7 @@ protected:
 private:
     void BringToFront(bool isMainPage);
     bool IsShownOrFadingIn() const;
+    void FadeIn();
     void OnFinishedShowTween();
     void UnblockInput();
 

@@ -1,6 +1,7 @@
 #include "client/core/ui/ui_contents_loader.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -57,17 +58,14 @@ void UiContentsLoader::ReopenTopPage(ContentsInfo request, Handler<> onShowStart
 }
 
 // Opens a page on top of the others, and downloads it first if necessary. A main page closes the previous
-// one. `onShowStart` is called when the page starts to show.
+// one.
 void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
-    const std::string pageKey = request.contentsKey;
-    openContentsKey = pageKey;  // the page that was requested last: only this one shows after its download
+    openContentsKey = request.contentsKey;  // the page that was requested last
     if (request.IsMain()) ClosePreviousMainPage();
-    const PageRef page = FindOrAddPage(pageKey);
+    const PageRef page = FindOrAddPage(request.contentsKey);
     SetRequest(*page, std::move(request));
-    // The page counts as open even before it is downloaded, so that it can be closed meanwhile.
-    activeContentsList.push_back(page);
-    const bool isDownloaded = static_cast<bool>(page->ui);
-    if (isDownloaded)
+    activeContentsList.push_back(page);  // already now, so that it can be closed during its download
+    if (page->ui)
         ShowPage(*page, std::move(onShowStart));
     else
         Download(page, std::move(onShowStart));
@@ -77,10 +75,9 @@ void UiContentsLoader::OpenPage(ContentsInfo request, Handler<> onShowStart) {
 // time.
 UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& contentsKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == contentsKey; };
-    auto& knownPages = contentsContainer;
-    const auto page = std::ranges::find_if(knownPages, hasKey);
-    if (page != knownPages.end()) return *page;
-    return knownPages.emplace_back(std::make_shared<openContentsInfo>());
+    const auto page = std::ranges::find_if(contentsContainer, hasKey);
+    if (page != contentsContainer.end()) return *page;
+    return contentsContainer.emplace_back(std::make_shared<openContentsInfo>());
 }
 
 // Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded,
@@ -107,10 +104,9 @@ void UiContentsLoader::ShowPage(openContentsInfo& page, Handler<> onShowStart) {
 // Creates a page whose layout has been downloaded, and shows it. If the player has requested another page
 // meanwhile, the downloaded page stays hidden, but will open faster the next time.
 void UiContentsLoader::OnLoadDone(const PageRef& page) {
-    const auto& openPages = activeContentsList;
-    const auto& latestRequest = openContentsKey;
     const std::string& key = page->contentsInfo.contentsKey;
-    const bool isStillRequested = key == latestRequest && std::ranges::count(openPages, page) > 0;
+    const bool isOpen = std::ranges::count(activeContentsList, page) > 0;
+    const bool isStillRequested = isOpen && key == openContentsKey;
     if (!page->ui) page->ui = CreateHiddenPage(key, Owner());
     if (!page->ui) return OnLoadFailed(page);
     if (isStillRequested)
@@ -134,9 +130,8 @@ void UiContentsLoader::OnLoadFailed(const PageRef& page) {
 void UiContentsLoader::Close(PageRef page) {
     page->block.Release();
     if (page->ui) page->ui->Exit();
-    auto& openPages = activeContentsList;
-    const auto position = std::ranges::find(openPages, page);
-    if (position != openPages.end()) openPages.erase(position);
+    const auto position = std::ranges::find(activeContentsList, page);
+    if (position != activeContentsList.end()) activeContentsList.erase(position);
 }
 
 bool UiContentsLoader::IsPopupOnTop() const {
@@ -166,9 +161,8 @@ void UiContentsLoader::ExitAddedContents() {
 
 void UiContentsLoader::CloseContentsByContentsKey(const std::string& pageKey) {
     const auto hasKey = [&](const PageRef& page) { return page->contentsInfo.contentsKey == pageKey; };
-    const auto& openPages = activeContentsList;
-    const auto page = std::ranges::find_if(openPages, hasKey);
-    if (page != openPages.end()) Close(*page);
+    const auto page = std::ranges::find_if(activeContentsList, hasKey);
+    if (page != activeContentsList.end()) Close(*page);
 }
 
 // ---- open pages ----
@@ -178,16 +172,14 @@ const UiContentsLoader::openContentsInfo* UiContentsLoader::GetCurrentActiveCont
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::GetMainContents() const {
-    const auto& openPages = activeContentsList;  // the last one is on top
-    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
-        if ((*page)->contentsInfo.IsMain()) return page->get();
-    return openPages.empty() ? nullptr : openPages.front().get();
+    for (const PageRef& page : activeContentsList | std::views::reverse)  // from the top
+        if (page->contentsInfo.IsMain()) return page.get();
+    return activeContentsList.empty() ? nullptr : activeContentsList.front().get();
 }
 
 const UiContentsLoader::openContentsInfo* UiContentsLoader::IsOpenPopup() const {
-    const auto& openPages = activeContentsList;  // the last one is on top
-    for (auto page = openPages.rbegin(); page != openPages.rend(); ++page)
-        if ((*page)->contentsInfo.IsPopup()) return page->get();
+    for (const PageRef& page : activeContentsList | std::views::reverse)  // from the top
+        if (page->contentsInfo.IsPopup()) return page.get();
     return nullptr;
 }
 

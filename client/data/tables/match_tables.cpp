@@ -10,25 +10,21 @@ FIELDS(Info, void, Use, ID, NameStringID, BundleName, ThumbnailBundleName, Thumb
 
 // Returns the group of settings that rooms have in this mode. Similar modes share a group.
 eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex mode) {
-    constexpr auto kTeamDeathmatch = eModeSettingCategory::Category_TD;
-    constexpr auto kTeamMatch = eModeSettingCategory::Category_TM;
-    constexpr auto kDeathmatch = eModeSettingCategory::Category_DM;
-    constexpr auto kBombMatch = eModeSettingCategory::Category_BM;
-    constexpr auto kAgainstAI = eModeSettingCategory::Category_AI;
+    using enum eModeSettingCategory;
     switch (mode) {
         case ModeIndex_TeamDeath:
         case ModeIndex_DevMode:
-            return kTeamDeathmatch;
+            return Category_TD;
         case ModeIndex_TeamMatch:
         case ModeIndex_Tutorial:
         case ModeIndex_Eliminate:
-            return kTeamMatch;
+            return Category_TM;
         case ModeIndex_DeathMatch:
-            return kDeathmatch;
+            return Category_DM;
         case ModeIndex_BombMatch:
-            return kBombMatch;
+            return Category_BM;
         default:
-            return kAgainstAI;  // raids, bots and training; rooms don't offer any other mode
+            return Category_AI;
     }
 }
 
