@@ -185,7 +185,7 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
-// Moves the character's arms on top of the body's animation: once, or again and again while he waits.
+// Moves the character's arms, in addition to the body's animation: once, or repeatedly while he waits.
 Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
     if (!characterObj || CurrentAnimationState == Max) co_return;
@@ -199,7 +199,7 @@ Coroutine LobbyCharacterViewr::AnimationStart() {
 
 void LobbyCharacterViewr::PlayArmsAnimation() { characterObj->PlayAnimState("idle", kArmsLayer); }
 
-// Plays the arms' animation twice in a row, and then again after random pauses, until the character is removed.
+// Plays the arms' animation twice in a row, and then again and again after random pauses.
 Coroutine LobbyCharacterViewr::RepeatArmsAnimation() {
     constexpr double kAnimationSeconds = 3;
     constexpr float kMinPause = 10, kMaxPause = 20;  // seconds

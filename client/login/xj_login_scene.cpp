@@ -203,8 +203,8 @@ void XJLoginScene::SignInAsGuest(bool isRequestedByPlayer) {
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// Signs in with the guest account of this device, if the server has found one. Otherwise a player who wants to
-// be a guest gets a new account, and any other player the login buttons.
+// Signs in with the guest account of this device if it has one. Otherwise a player who has asked to be a
+// guest gets a new account, and any other player the login buttons.
 void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool isRequestedByPlayer) {
     const int resultCode = answer.RS;
     if (resultCode == eRtn_Success) {
@@ -293,8 +293,8 @@ void XJLoginScene::EnterGame(eProviderType loginType) {
     AuthHub::Instance().ReqAuthEnter(REQ_XJ_AUTH_ENTER(), {this, &XJLoginScene::OnEnterAnswer});
 }
 
-// The server has answered EnterGame(): a new player chooses a nickname, others get the list of channels. After
-// an error, the login buttons appear again.
+// The server has answered EnterGame(): a new player chooses a nickname, others get the list of channels.
+// After an error, the login buttons appear again.
 void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);   // EnterGame() has locked the popup
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby

@@ -146,8 +146,8 @@ void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
     OnPublisherAnswer(publisherCode);
 }
 
-// Enters the game if the publisher has accepted the e-mail address and password. The birthday is sent first if
-// the publisher asks for it.
+// Enters the game if the publisher has accepted the e-mail address and password. If the publisher asks for
+// the birthday, it is sent first.
 void XJLoginScene::OnPublisherAnswer(int publisherCode) {
     switch (publisherCode) {
         case kAccepted:
@@ -345,7 +345,8 @@ void XJLoginScene::VerifyAppleToken() {
     AuthHub::Instance().ReqAppleVerify(request, {this, &XJLoginScene::OnAppleTokenVerified});
 }
 
-// Signs in with the Apple account if the server has verified it. The answer contains the e-mail address.
+// Signs in with the Apple account if the server has verified it. The answer contains the account's e-mail
+// address.
 void XJLoginScene::OnAppleTokenVerified(const ANS_XJ_APPLE_VERIFY& answer) {
     const bool isVerified = answer.RS == eRtn_Success;
     auto* apple = LoginProvider();
@@ -354,6 +355,7 @@ void XJLoginScene::OnAppleTokenVerified(const ANS_XJ_APPLE_VERIFY& answer) {
     LogInWithAppleAccount(*apple);
 }
 
+// Signs in at the game's server with the verified Apple account.
 void XJLoginScene::LogInWithAppleAccount(const PlatformDependency::ILogin& apple) {
     REQ_XJ_APPLE_AUTH request;
     request.Platform = kPlatform;

@@ -98,7 +98,7 @@ void XJRegisterPopupImpl::InitInputs() {
     LimitInputs();
 }
 
-// Returns the text input with this name. From now on, `checkInput` runs whenever the player changes the input.
+// Returns the text input with this name, after arranging that each change of its text runs `checkInput`.
 Ref<TextInput> XJRegisterPopupImpl::InitInput(const char* name, InputCheck checkInput) {
     const auto input = _uiRoot->FindDescendant(name)->Get<TextInput>();
     input->onChange.Set({this, [this, checkInput] { OnInputChanged(checkInput); }});

@@ -14,6 +14,7 @@ constexpr int kTryAgain = 300434;          // "That did not work. Please try aga
 
 }  // namespace
 
+// Text id of the reason why the player can't join a room, or `otherText` if there is none for the code.
 int JoinErrorTextID(int code, int otherText) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
