@@ -198,24 +198,23 @@ void SetMode(RoomInfo& room, int mode) {
     const bool isSpecialWarfare = mode == ModeIndex_SpecialWarfare;
     const bool hasRounds = mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate;
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
-    room.RO.SPW = isSpecialWarfare;                            // only one class of weapons
-    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;  // the only class of weapons that is allowed
-    // The teams don't change sides at first. In a bomb match the master can switch that on later.
-    if (hasRounds) room.RO.TC = false;
-    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);  // game mode
-    room.eMI = storedMode;                                            // game mode
+    room.RO.SPW = isSpecialWarfare;
+    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;
+    if (hasRounds) room.RO.TC = false;  // the teams don't change sides at first
+    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
+    room.eMI = storedMode;
 }
 
 // Chooses whether special warfare, which allows only one class of weapons, is played as a death match or as a
 // team death match. The class of weapons and the number of rounds stay as they are.
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
-    if (room.eMI == mode) return;  // game mode
+    if (room.eMI == mode) return;
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
-        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);  // time
-        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);  // kills
+        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);
+        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);
     }
     GameRoom::MapCheck(mode, room);
-    room.eMI = mode;  // game mode
+    room.eMI = mode;
 }
 
 // Sets whether the teams change sides at half-time. The mode table has two default goals: the first is for

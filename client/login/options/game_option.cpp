@@ -287,11 +287,11 @@ GameOption::Sensitivity SensitivityFrom(const OptionData& data) {
 // Reads the options from the server's data.
 void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
     options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
-    options.BulletHits = static_cast<eEffectLevel>(data.BM);         // marks of bullets on walls
-    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
-    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // trails of bullets
-    options.BgmSound = FromPercent(data.GBGM);                       // volume of the music
-    options.EffectSound = FromPercent(data.GS);                      // volume of all other sounds
+    options.BulletHits = static_cast<eEffectLevel>(data.BM);
+    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);
+    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
+    options.BgmSound = FromPercent(data.GBGM);
+    options.EffectSound = FromPercent(data.GS);
     // The sensitivities stored on this device come first, because the server knows only one of them.
     const bool isStoredOnDevice = LoadStoredSensitivity(options);
     if (!isStoredOnDevice) ApplyServerSensitivity(options, SensitivityFrom(data));
