@@ -185,25 +185,29 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
-// Plays an animation of the arms on top of the body's animation. In the states Idle and Ready the animation
-// is repeated: the first time at once, later after random pauses. The repetition ends with the character. If
-// the state changes before, the caller has to stop the coroutine.
-Coroutine LobbyCharacterViewr::PlayArmsAnimation() {
+// Moves the character's arms, in addition to the body's animation: once, or repeatedly while he waits.
+Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
-    constexpr const char* kArmsAnimation = "idle";  // the same in all states
+    if (!characterObj || CurrentAnimationState == Max) co_return;
+    if (const auto& animator = characterObj->GetAnimator()) animator->SetLayerWeight(kArmsLayer, 1);
+    const bool isWaiting = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
+    if (isWaiting)
+        co_await RepeatArmsAnimation();
+    else
+        PlayArmsAnimation();
+}
+
+void LobbyCharacterViewr::PlayArmsAnimation() { characterObj->PlayAnimState("idle", kArmsLayer); }
+
+// Plays the arms' animation twice in a row, and then again and again after random pauses.
+Coroutine LobbyCharacterViewr::RepeatArmsAnimation() {
     constexpr double kAnimationSeconds = 3;
     constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
-    constexpr auto kNoAnimation = Max;
-    if (!characterObj || CurrentAnimationState == kNoAnimation) co_return;
-    const bool repeats = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
-    const auto animator = characterObj->GetAnimator();
-    if (animator) animator->SetLayerWeight(kArmsLayer, 1);  // ShowCharacter() sets it back
-    double secondsUntilRepeat = kAnimationSeconds;          // no pause before the first repetition
+    double pause = 0;
     while (characterObj) {
-        characterObj->PlayAnimState(kArmsAnimation, kArmsLayer);
-        if (!repeats) co_return;
-        co_await Seconds(secondsUntilRepeat);
-        secondsUntilRepeat = kAnimationSeconds + Random::Instance().NextFloat(kMinPause, kMaxPause);
+        PlayArmsAnimation();
+        co_await Seconds(kAnimationSeconds + pause);
+        pause = Random::Instance().NextFloat(kMinPause, kMaxPause);
     }
 }
 

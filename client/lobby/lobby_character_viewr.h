@@ -20,10 +20,10 @@ public:
     void Off();
 
     // The situation of the character. It decides how AnimationStart() moves his arms: repeatedly for Idle and
-    // Ready, not at all for Max, and once for the others.
+    // Ready, not at all for Max, and once for the others. Stop the coroutine before changing the state.
     enum class LobbyCharacterAnimation : int { Idle, InvenIdel, Ready, Lose, Win, Max };
     LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;
-    engine::Coroutine AnimationStart() { return PlayArmsAnimation(); }
+    engine::Coroutine AnimationStart();
 
 private:
     void OnCreated() override;
@@ -40,7 +40,8 @@ private:
     engine::Coroutine ShowCharacterWithWeapon();
     void EquipWeaponAndShow();
     void ShowCharacter();
-    engine::Coroutine PlayArmsAnimation();
+    void PlayArmsAnimation();
+    engine::Coroutine RepeatArmsAnimation();
     std::string GetLobbyIdleName() const;
 
     engine::Ref<QivGVModelObject> characterObj;

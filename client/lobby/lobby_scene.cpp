@@ -333,31 +333,20 @@ void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Ha
     if (page) LoadPage(*page, arguments, std::move(onClosed));
 }
 
-// Loads a page's layout, and shows the title, buttons and background that belong to the page. Some pages have
-// an add-on: a second page that opens over the first one, and closes with it.
-void LobbyScene::LoadPage(const ContentsInfo& page, const std::string& arguments, Handler<> onClosed) {
-    ContentsInfo pageWithArguments = page;
-    pageWithArguments.argm = arguments;
-    pageWithArguments.CloseUiEvent = std::move(onClosed);
-    // The first argument can make the page a popup or an add-on.
-    const bool isMainPage = pageWithArguments.IsMain();
-    if (isMainPage) ShowMenuFor(page);  // a popup or add-on leaves the menu as it is
+// Loads a page's layout, and shows the title, buttons and background that belong to the page.
+void LobbyScene::LoadPage(ContentsInfo page, const std::string& arguments, Handler<> onClosed) {
+    page.argm = arguments;  // can make the page a popup or an add-on
+    page.CloseUiEvent = std::move(onClosed);
+    if (page.IsMain()) ShowTitleAndButtonsOf(page);
     ShowBackgroundOf(page);
 
-    Handler<> onLoaded;
-    const bool hasAddOn = page.addOn != none;
-    if (hasAddOn) onLoaded = {this, &LobbyScene::OpenAddOnOfCurrentPage};
-    uiContentsLoader->Load(std::move(pageWithArguments), onLoaded);
-}
-
-// A page with an add-on has been loaded: opens the add-on. If the player has opened another page meanwhile,
-// the add-on of that page is opened, if it has one.
-void LobbyScene::OpenAddOnOfCurrentPage() {
-    if (curContentsInfo && curContentsInfo->addOn != none) OpenAddOn(curContentsInfo->addOn);
+    Handler<> openAddOn;
+    if (page.addOn != none) openAddOn = {this, [this, addOn = page.addOn] { OpenAddOn(addOn); }};
+    uiContentsLoader->Load(std::move(page), openAddOn);
 }
 
 // Shows the title and the buttons around a main page. Only the first page has the menu.
-void LobbyScene::ShowMenuFor(const ContentsInfo& page) {
+void LobbyScene::ShowTitleAndButtonsOf(const ContentsInfo& page) {
     if (page.stringID != -1 && title) title->SetStringID(page.stringID);
     const bool isFirstPage = page.openEvent == lobbymain;
     if (backBtn) backBtn->SetActive(!isFirstPage);
@@ -406,23 +395,21 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// The buttons of the lobby's menu call these functions. Each opens the page after which its button is named.
-// The servers can close pages for all players. OpenPage() then shows a dialog, and
-// OpenUnlessClosedByServers() only a short message.
+// The buttons of the lobby's menu call these functions. If the servers have closed a page for all players,
+// OpenPage() tells the player in a dialog, and the other functions in a short notice.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
 void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }    // game points
 void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }  // cash points
 void LobbyScene::OnClickUiBtn_mail() { OpenUnlessClosedByServers(mail); }
-// With kPopup, the page lies over the present one instead of replacing it.
-void LobbyScene::OnClickUiBtn_friend() { OpenUnlessClosedByServers(Friend, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_mission() { OpenUnlessClosedByServers(mission, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_clan() { OpenUnlessClosedByServers(clan, ContentsInfo::kPopup); }
-void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenEventPopup(); }  // daily rewards
+void LobbyScene::OnClickUiBtn_friend() { OpenPopupOrShowNotice(Friend); }
+void LobbyScene::OnClickUiBtn_mission() { OpenPopupOrShowNotice(mission); }
+void LobbyScene::OnClickUiBtn_clan() { OpenPopupOrShowNotice(clan); }
+void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenDailyRewards(); }
 void LobbyScene::OnClickUiBtn_option() {
-    const bool isOpen = IsOpenPopupContent(option);  // opening it again would discard unsaved changes
-    if (!isOpen) OpenPopupPage(option);
+    if (IsOpenPopupContent(option)) return;  // opening it again would discard unsaved changes
+    OpenPopupPage(option);
 }
 
 // Opens the shop where the player can buy this currency, after he has agreed to leave his room.
@@ -432,23 +419,27 @@ void LobbyScene::OpenCurrencyShop(int shopCategory) {
 }
 
 // Fetches the daily rewards, and shows them if there are any now.
-void LobbyScene::OpenEventPopup() {
+void LobbyScene::OpenDailyRewards() {
     const auto onListReceived = [this] {
         if (AttendanceEventDataHandler::Instance().dataList.empty())
             MessageManager::ShowError(kNoDailyReward, MessageManager::kErrorSeconds);
         else
-            OpenUnlessClosedByServers(attendanceEventPopup, ContentsInfo::kPopup);
+            OpenPopupOrShowNotice(attendanceEventPopup);
     };
     AttendanceEventDataHandler::Instance().SendEventList({this, onListReceived});
 }
 
-// Opens a page. If the servers have closed it, a short message tells the player, in place of the dialog that
-// OpenPage() would open.
+// Opens a page, or shows a short notice if the servers have closed it.
 void LobbyScene::OpenUnlessClosedByServers(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else
         OpenPage(page, arguments);
+}
+
+// Opens a page over the present one, or shows a short notice if the servers have closed it.
+void LobbyScene::OpenPopupOrShowNotice(eLoadContents page) {
+    OpenUnlessClosedByServers(page, ContentsInfo::kPopup);
 }
 
 // Highlights the menu button whose object has this name, and no other.

@@ -105,7 +105,8 @@ public:
     void OnClickUiBtn_mail();
     void OnClickUiBtn_option();
     void OnClickUiBtn_attendanceEvent();
-    void OpenEventPopup();
+    void OpenEventPopup() { OpenDailyRewards(); }
+    void OpenDailyRewards();
     void SelectContents(const std::string& name);
     void SetLobbyMainIndicator() { MarkNewItems(); }
     void MarkNewItems();
@@ -151,10 +152,10 @@ private:
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
     void OpenUnlessClosedByServers(eLoadContents page, const std::string& arguments = "");
+    void OpenPopupOrShowNotice(eLoadContents page);
     void OpenCurrencyShop(int shopCategory);
-    void LoadPage(const ContentsInfo& page, const std::string& arguments, engine::Handler<> onClosed);
-    void ShowMenuFor(const ContentsInfo& page);
-    void OpenAddOnOfCurrentPage();
+    void LoadPage(ContentsInfo page, const std::string& arguments, engine::Handler<> onClosed);
+    void ShowTitleAndButtonsOf(const ContentsInfo& page);
     void ShowBackgroundOf(const ContentsInfo& page);
     void SelectMenu(const std::string& key);
     void ShowFirstPage();

@@ -7,27 +7,26 @@
 
 using namespace engine;
 
-// Finds the nickname popup and the login buttons. Hides the buttons for accounts that this platform doesn't
-// offer. "XJ" is the publisher, which has accounts of its own.
+// Connects the login buttons, and hides those for accounts that this platform doesn't offer. Closes the
+// nickname popup.
 void LoginUIImpl::Init(const Ref<Component>& loginScene, const Ref<SceneObject>& root) {
     _uiRoot = root;
     _owner = dynamic_cast<XJLoginScene*>(loginScene.Get());
     _nickNamePopup = World::current->Find<NickNamePopup>();
     if (_nickNamePopup) _nickNamePopup->Hide();
 
-    constexpr bool kOnAllPlatforms = true;
     const auto platform = ServiceManager::Instance().servicePlatform;
-    const bool hasGuests = platform != eServicePlatform::webgl;
-    const bool hasAppleLogin = platform == eServicePlatform::mobile_ios;
-    _btnFacebookLogin = SetUpButton("FacebookBTN", kOnAllPlatforms, &LoginUIImpl::OnClickFacebookLogin);
-    _btnXJLogin = SetUpButton("XJLoginBTN", kOnAllPlatforms, &LoginUIImpl::OnClickXJLogin);
-    _btnGuestLogin = SetUpButton("GuestloginBTN", hasGuests, &LoginUIImpl::OnClickGuestLogin);
-    _btnAppleLogin = SetUpButton("AppleBTN", hasAppleLogin, &LoginUIImpl::OnClickAppleLogin);
+    const bool offersGuestLogin = platform != eServicePlatform::webgl;
+    const bool offersAppleLogin = platform == eServicePlatform::mobile_ios;
+    _btnFacebookLogin = SetUpButton("FacebookBTN", &LoginUIImpl::OnClickFacebookLogin);
+    _btnXJLogin = SetUpButton("XJLoginBTN", &LoginUIImpl::OnClickXJLogin);  // the publisher's accounts
+    _btnGuestLogin = SetUpButton("GuestloginBTN", &LoginUIImpl::OnClickGuestLogin, offersGuestLogin);
+    _btnAppleLogin = SetUpButton("AppleBTN", &LoginUIImpl::OnClickAppleLogin, offersAppleLogin);
 }
 
-// Connects a login button. Hides the button if this platform doesn't offer its kind of account (`isOffered`
-// is false). Returns null if the layout doesn't contain the button.
-Ref<Button> LoginUIImpl::SetUpButton(const char* name, bool isOffered, void (LoginUIImpl::*onClick)()) {
+// Connects a login button, and hides it if this platform doesn't offer its kind of account. Returns null if
+// the layout doesn't contain the button.
+Ref<Button> LoginUIImpl::SetUpButton(const char* name, void (LoginUIImpl::*onClick)(), bool isOffered) {
     const auto object = _uiRoot->Child(name);
     if (!object) return nullptr;
     const auto button = object->Get<Button>();

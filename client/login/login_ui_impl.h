@@ -18,7 +18,8 @@ public:
     void SetNicknameFail(int stringID) { _nickNamePopup->ShowFailure(stringID); }
 
 private:
-    engine::Ref<engine::Button> SetUpButton(const char* name, bool isOffered, void (LoginUIImpl::*onClick)());
+    engine::Ref<engine::Button> SetUpButton(const char* name, void (LoginUIImpl::*onClick)(),
+                                            bool isOffered = true);
     void OnClickFacebookLogin();
     void OnClickGoogleLogin();
     void OnClickXJLogin();

@@ -117,21 +117,18 @@ void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
 }  // namespace
 
 // Updates the list of the packages that still have rewards to collect, after the player has bought a package
-// or collected a reward. A package is bought in the shop, and gives a reward for each level that the player
-// reaches, or for each day.
+// or collected a reward.
 void MyInfo::UpdatePackage(const PackageInfo& update) {
-    const int packageGroup = update.GID;  // id of the package, whose rewards form a group
+    const int packageID = update.GID;
     const bool areAllRewardsCollected = update.IC;
-    const auto listed = std::ranges::find(incompletePackageList, packageGroup, &PackageInfo::GID);
+    const auto listed = std::ranges::find(incompletePackageList, packageID, &PackageInfo::GID);
     const bool isListed = listed != incompletePackageList.end();
-    const bool hasPackage = packageGroup != 0;  // otherwise the server's answer contains no package
-
-    if (!isListed) {
-        if (hasPackage && !areAllRewardsCollected) incompletePackageList.push_back(update);
-    } else if (areAllRewardsCollected) {
-        incompletePackageList.erase(listed);
-    } else {
+    if (areAllRewardsCollected) {
+        if (isListed) incompletePackageList.erase(listed);
+    } else if (isListed) {
         AddCollectedRewards(*listed, update);
+    } else if (packageID != 0) {  // 0: the server's answer contains no package
+        incompletePackageList.push_back(update);
     }
 }
 

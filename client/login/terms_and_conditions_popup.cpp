@@ -28,25 +28,18 @@ bool TermsAndConditionsPopUp::IsAccepted() {
     return std::ranges::all_of(kAcceptedKeys, isAccepted);
 }
 
-// Binds the buttons, and shows which boxes are ticked. The player can't confirm until the required boxes, for
-// the terms and for the privacy policy, are ticked.
+// Binds the buttons, and shows which boxes are ticked.
 void TermsAndConditionsPopUp::OnCreated() {
-    using ClickHandler = void (TermsAndConditionsPopUp::*)();
-    const auto &showTermsButton = _showTermsWebview, &showPrivacyButton = _showPrivacyWebview;
-    const auto& notificationsBox = _pushAcceptCheckBtn;
-    const std::pair<Ref<Button>, ClickHandler> buttons[] = {
-        {showTermsButton, &TermsAndConditionsPopUp::OnClickShowTermsOfServices},
-        {showPrivacyButton, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy},
-        {_termsCheckBtn, &TermsAndConditionsPopUp::OnClickTermsCheckBox},
-        {_privacyCheckBtn, &TermsAndConditionsPopUp::OnClickPrivacyCheckBox},
-        {notificationsBox, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox},
-    };
-    for (const auto& [button, onClick] : buttons) button->onClick.Set({this, onClick});
+    _showTermsWebview->onClick.Set({this, &TermsAndConditionsPopUp::OnClickShowTermsOfServices});
+    _showPrivacyWebview->onClick.Set({this, &TermsAndConditionsPopUp::OnClickShowPrivacyPolicy});
+    _termsCheckBtn->onClick.Set({this, &TermsAndConditionsPopUp::OnClickTermsCheckBox});
+    _privacyCheckBtn->onClick.Set({this, &TermsAndConditionsPopUp::OnClickPrivacyCheckBox});
+    _pushAcceptCheckBtn->onClick.Set({this, &TermsAndConditionsPopUp::OnClickPushAcceptCheckBox});
     _confirmBtn->_OnClickEvent.Add({this, &TermsAndConditionsPopUp::Confirm});
     _termsCheckIcon->SetActive(_isCheckedTerms);
     _privacyCheckIcon->SetActive(_isCheckedPrivacy);
     _pushCheckIcon->SetActive(_isCheckedPushAccept);
-    _confirmBtn->SetEnable(/*enable=*/false, /*select=*/false);  // OnFrame() enables the button
+    _confirmBtn->SetEnable(/*enable=*/false, /*select=*/false);  // until both required boxes are ticked
 }
 
 void TermsAndConditionsPopUp::OnStart() {

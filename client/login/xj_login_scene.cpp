@@ -203,23 +203,22 @@ void XJLoginScene::SignInAsGuest(bool isRequestedByPlayer) {
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
-// The server has answered whether this device has a guest account. If it has one, signs in with it. If there
-// is none, a player who has asked to be a guest gets a new account, and any other player the login buttons.
+// Signs in with the guest account of this device if it has one. Otherwise a player who has asked to be a
+// guest gets a new account, and any other player the login buttons.
 void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool isRequestedByPlayer) {
     const int resultCode = answer.RS;
-    const std::string& accountKey = answer.UKey;
-    switch (resultCode) {
-        case eRtn_Success:
-            MyInfo::Instance().UKey = accountKey;
-            return ReqGuestLogin();
-        case eRtn_DB_Failed_Not_Exist_UDID:  // the device has no account
-            return isRequestedByPlayer ? CreateGuestAccount() : ShowLoginButtons();
-        case QivSignalR::kNoAnswer:  // the other logins need the same server, so the player gets a message
-            return ShowLoginButtonsWithError();
-        default:
-            // A player who hasn't asked for a guest account needs no message about it.
-            return isRequestedByPlayer ? ShowLoginButtonsWithError() : ShowLoginButtons();
+    if (resultCode == eRtn_Success) {
+        MyInfo::Instance().UKey = answer.UKey;
+        return ReqGuestLogin();
     }
+    const bool hasNoAccount = resultCode == eRtn_DB_Failed_Not_Exist_UDID;
+    if (hasNoAccount && isRequestedByPlayer) return CreateGuestAccount();
+
+    const bool isServerUnreachable = resultCode == QivSignalR::kNoAnswer;  // concerns all kinds of login
+    if (isServerUnreachable || isRequestedByPlayer)
+        ShowLoginButtonsWithError();
+    else
+        ShowLoginButtons();
 }
 
 // Opens the form for a new account. A player who has played with the guest account of this device is warned
@@ -295,24 +294,21 @@ void XJLoginScene::EnterGame(eProviderType loginType) {
 }
 
 // The server has answered EnterGame(): a new player chooses a nickname, others get the list of channels.
+// After an error, the login buttons appear again.
 void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
-    _xjLoginPopupUIImpl->SetInteractable(true);
+    _xjLoginPopupUIImpl->SetInteractable(true);   // EnterGame() has locked the popup
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
     const int resultCode = answer.RS;
-    const std::string& nickname = answer.NN;
     _needsNickname = resultCode == eRtn_Account_Has_No_Nick;
-    switch (resultCode) {
-        case eRtn_Success:
-            CloseLoginPopups();
-            MyInfo::Instance().NickName = nickname;
-            return FetchChannels();
-        case eRtn_Account_Has_No_Nick:
-            CloseLoginPopups();
-            return AskForNickname();
-        default:
-            QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
-            ShowLoginButtonsWithError();
+    const bool isAccepted = resultCode == eRtn_Success || _needsNickname;
+    if (!isAccepted) {
+        QivLog::LogError(Format("[ XJLoginScene::ResEnterAuth] fail code : {0}", resultCode));
+        return ShowLoginButtonsWithError();
     }
+    CloseLoginPopups();
+    if (_needsNickname) return AskForNickname();
+    MyInfo::Instance().NickName = answer.NN;
+    FetchChannels();
 }
 
 // Asks a new player for a nickname, and sends it to the server.

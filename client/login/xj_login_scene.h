@@ -97,8 +97,9 @@ private:
     void OnSignInResApple(bool isSignin);
     void ReqAppleVerify() { VerifyAppleToken(); }
     void VerifyAppleToken();
-    void ReqXjAppleAuth() { LogInWithAppleAccount(); }
-    void LogInWithAppleAccount();
+    void OnAppleTokenVerified(const QivServerCommon::AuthProtocol::ANS_XJ_APPLE_VERIFY& answer);
+    void ReqXjAppleAuth(const PlatformDependency::ILogin& apple) { LogInWithAppleAccount(apple); }
+    void LogInWithAppleAccount(const PlatformDependency::ILogin& apple);
     void ReqBindUserInfo(eProviderType loginType) { SendBirthdayAndEnterGame(loginType); }
     void SendBirthdayAndEnterGame(eProviderType loginType);
     void SendBirthday(const std::string& birthday);
@@ -106,9 +107,10 @@ private:
     template <class Answer>
     void StoreAccountKeys(const Answer& answer);
     template <class Answer>
-    void OnProviderAnswer(const Answer& answer, eProviderType type, const char* nameInLog);
+    void OnProviderAnswer(const Answer& answer, eProviderType type);
     void ResXjAuth(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer) { OnLoginAnswer(answer); }
     void OnLoginAnswer(const QivServerCommon::AuthProtocol::ANS_XJ_AUTH& answer);
+    void OnPublisherAnswer(int publisherCode);
     void ResXjRegister(const QivServerCommon::AuthProtocol::ANS_XJ_REGISTER& answer) {
         OnRegistrationAnswer(answer);
     }

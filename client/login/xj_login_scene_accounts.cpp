@@ -26,7 +26,7 @@ constexpr int kEmailHasAccount = 101148;
 constexpr int kNicknameTaken = 101149;  // "The account could not be created. Please choose another …"
 constexpr int kPasswordTooLong = 110142;
 
-constexpr int kWantsNewsletter = 1;
+constexpr int kSubscribeToNewsletter = 1;
 constexpr auto kPublisherAccount = XJ;  // the publisher's kind of account
 constexpr auto kPlatform = ANDROID;     // the servers get the same value from all devices
 
@@ -134,18 +134,21 @@ void XJLoginScene::ReqXjAuth(const std::string& email, const std::string& passwo
                                               QivSignalR::Manager::kBlockInput);
 }
 
-// Handles the answer to ReqXjAuth(): enters the game if the publisher has accepted the address and password.
-// The birthday is sent first if the publisher asks for it. The game's server has a result code of its own,
-// and passes on the publisher's code as well.
+// The game's server has answered ReqXjAuth(). If it reports no error itself, the publisher's code decides.
 void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
-    _xjLoginPopupUIImpl->SetInteractable(true);        // the popup was locked during the request
-    const bool hasFailed = answer.RS != eRtn_Success;  // result code
-    if (hasFailed) {
+    _xjLoginPopupUIImpl->SetInteractable(true);  // the popup was locked during the request
+    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    if (resultCode != eRtn_Success) {
         _xjLoginPopupUIImpl->FocusPassword();
         return ShowLoginError(answer);
     }
-    StoreAccountKeys(answer);  // sending the birthday needs them
-    const int publisherCode = answer.XjCode;
+    StoreAccountKeys(answer);
+    OnPublisherAnswer(publisherCode);
+}
+
+// Enters the game if the publisher has accepted the e-mail address and password. If the publisher asks for
+// the birthday, it is sent first.
+void XJLoginScene::OnPublisherAnswer(int publisherCode) {
     switch (publisherCode) {
         case kAccepted:
             return EnterGame(kPublisherAccount);
@@ -172,20 +175,25 @@ void XJLoginScene::ReqXjRegister(const std::string& email, const std::string& pa
                                                   QivSignalR::Manager::kBlockInput);
 }
 
-// Handles the answer to ReqXjRegister(): enters the game with the new account, or shows the player why there
-// is none. Both the game's server and the publisher (XJ) can refuse the account, each with a code of its own.
-void XJLoginScene::OnRegistrationAnswer(const ANS_XJ_REGISTER& answer) {
-    _xjRegisterPopupUIImpl->SetInteractable(true);
-    const int resultCode = answer.RS;
-    if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
-    StoreAccountKeys(answer);  // for EnterGame(); if the publisher refuses, the next login replaces them
+namespace {
+
+// The game's server has created an account, but the publisher has refused it.
+void ShowPublisherRefusal(const ANS_XJ_REGISTER& answer) {
     const int publisherCode = answer.XjCode;
-    if (publisherCode != kAccepted) {
-        QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}",
-                                publisherCode, answer.DebugMsg));
-        MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
-        return;
-    }
+    QivLog::LogError(Format("[ XJLoginScene::ResXjRegister] fail code : {0} + reason : {1}", publisherCode,
+                            answer.DebugMsg));
+    MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+}
+
+}  // namespace
+
+// Enters the game with the new account, unless the game's server or the publisher has refused it.
+void XJLoginScene::OnRegistrationAnswer(const ANS_XJ_REGISTER& answer) {
+    _xjRegisterPopupUIImpl->SetInteractable(true);  // the form was locked during the request
+    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
+    StoreAccountKeys(answer);
+    if (publisherCode != kAccepted) return ShowPublisherRefusal(answer);
     HideRegisterPopup();
     EnterGame(kPublisherAccount);
 }
@@ -273,18 +281,16 @@ void XJLoginScene::ResponseFacebookMe(bool isDone) {
 }
 
 // Signs in at the game's server with Facebook's access token, which proves that the player has signed in at
-// Facebook. "XJ" in the request's name is the publisher.
+// Facebook.
 void XJLoginScene::LogInWithFacebookToken() {
-    const auto* provider = LoginProvider();
-    if (!provider) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
+    const auto* facebook = LoginProvider();
+    if (!facebook) return QivLog::LogError("[ XJLoginScene::ReqSocialAuth] login elem is null.");
     REQ_XJ_SOCIAL_AUTH request;
     request.Platform = kPlatform;
     request.Provider = FACEBOOK;
-    request.AccessToken = provider->GetAccessToken();
-    request.Email = provider->GetEmail();
-    const auto onAnswer = [this](const ANS_XJ_SOCIAL_AUTH& answer) {
-        OnProviderAnswer(answer, FACEBOOK, /*nameInLog=*/"ResSocialAuth");
-    };
+    request.AccessToken = facebook->GetAccessToken();
+    request.Email = facebook->GetEmail();
+    const auto onAnswer = [this](const ANS_XJ_SOCIAL_AUTH& answer) { OnProviderAnswer(answer, FACEBOOK); };
     AuthHub::Instance().ReqXjSocialAuth(request, {this, onAnswer});
 }
 
@@ -292,14 +298,15 @@ void XJLoginScene::LogInWithFacebookToken() {
 // the publisher has no birthday for the account yet, the birthday is sent first. The game's server can report
 // that case as an error, too, so the publisher's code is checked first.
 template <class Answer>
-void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type, const char* nameInLog) {
+void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type) {
     const int resultCode = answer.RS, publisherCode = answer.XjCode;
     const bool needsBirthday = publisherCode == kBirthdayMissing;
     if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
     if (needsBirthday) return SendBirthdayAndEnterGame(type);
     if (resultCode == 0 && publisherCode == kAccepted) return EnterGame(type);
+    const char* const request = type == FACEBOOK ? "ResSocialAuth" : "ResXjAppleAuth";
     const int failCode = resultCode != 0 ? resultCode : publisherCode;
-    QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", nameInLog, failCode));
+    QivLog::LogError(Format("[ XJLoginScene::{0}] fail code : {1}", request, failCode));
     ShowLoginButtonsWithError();
 }
 
@@ -329,34 +336,32 @@ void XJLoginScene::OnSignInResApple(bool isSignin) {
     MessageManager::ShowError(text_id::kNotAvailableOnDevice, MessageManager::kErrorSeconds);
 }
 
-// Lets the game's server verify Apple's access token. The answer contains the player's e-mail address, with
-// which LogInWithAppleAccount() then signs in.
+// Lets the game's server verify Apple's access token.
 void XJLoginScene::VerifyAppleToken() {
-    const auto* provider = LoginProvider();
-    if (!provider) return;  // unusual, because the provider has just reported the sign-in
+    const auto* apple = LoginProvider();
+    if (!apple) return;
     REQ_XJ_APPLE_VERIFY request;
-    request.AccessToken = provider->GetAccessToken();
-    const auto onAnswer = [this](const ANS_XJ_APPLE_VERIFY& answer) {
-        auto* currentProvider = LoginProvider();  // `provider` may have been replaced since the request
-        const bool hasFailed = answer.RS != eRtn_Success;  // result code
-        if (hasFailed || !currentProvider) return ShowLoginButtonsWithError();
-        currentProvider->SetEmail(answer.Email);
-        LogInWithAppleAccount();
-    };
-    AuthHub::Instance().ReqAppleVerify(request, {this, onAnswer});
+    request.AccessToken = apple->GetAccessToken();
+    AuthHub::Instance().ReqAppleVerify(request, {this, &XJLoginScene::OnAppleTokenVerified});
+}
+
+// Signs in with the Apple account if the server has verified it. The answer contains the account's e-mail
+// address.
+void XJLoginScene::OnAppleTokenVerified(const ANS_XJ_APPLE_VERIFY& answer) {
+    const bool isVerified = answer.RS == eRtn_Success;
+    auto* apple = LoginProvider();
+    if (!isVerified || !apple) return ShowLoginButtonsWithError();
+    apple->SetEmail(answer.Email);
+    LogInWithAppleAccount(*apple);
 }
 
 // Signs in at the game's server with the verified Apple account.
-void XJLoginScene::LogInWithAppleAccount() {
-    const auto* provider = LoginProvider();
-    if (!provider) return;
+void XJLoginScene::LogInWithAppleAccount(const PlatformDependency::ILogin& apple) {
     REQ_XJ_APPLE_AUTH request;
     request.Platform = kPlatform;
-    request.AppleUid = provider->GetAccountUUID();
-    request.Email = provider->GetEmail();
-    const auto onAnswer = [this](const ANS_XJ_APPLE_AUTH& answer) {
-        OnProviderAnswer(answer, APPLE, /*nameInLog=*/"ResXjAppleAuth");
-    };
+    request.AppleUid = apple.GetAccountUUID();
+    request.Email = apple.GetEmail();
+    const auto onAnswer = [this](const ANS_XJ_APPLE_AUTH& answer) { OnProviderAnswer(answer, APPLE); };
     AuthHub::Instance().ReqXjAppleAuth(request, {this, onAnswer});
 }
 
@@ -373,15 +378,14 @@ void XJLoginScene::SendBirthdayAndEnterGame(eProviderType loginType) {
     SendBirthday(provider->GetBirthDay());
 }
 
-// Sends the player's birthday to the publisher, and enters the game once the publisher has accepted it.
+// Sends a birthday like "19991231" to the publisher, and enters the game once the publisher has accepted it.
 void XJLoginScene::SendBirthday(const std::string& birthday) {
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
     request.Birthday = birthday;
-    request.Newsletter = kWantsNewsletter;  // yes, without asking the player
+    request.Newsletter = kSubscribeToNewsletter;  // this login has no check box for it
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
-        const eProviderType accountType = _bindUserType;
-        if (IsBirthdayAccepted(answer)) return EnterGame(accountType);
+        if (IsBirthdayAccepted(answer)) return EnterGame(_bindUserType);
         const int publisherCode = answer.XjCode;
         QivLog::LogError(Format("[ XJLoginScene::ResBindUserInfo] fail code : {0}", publisherCode));
         ShowLoginButtonsWithError();

@@ -88,26 +88,30 @@ void XJRegisterPopupImpl::Init(const Ref<XJLoginScene>& owner, const Ref<SceneOb
     ResetValues();
 }
 
-// Finds the text inputs in the layout, and gives each of them a check, which also shows the error beside the
-// input. The check runs whenever the player changes the input, so that errors show before the form is sent.
+// Finds the text inputs in the layout, and sets their checks and limits.
 void XJRegisterPopupImpl::InitInputs() {
-    using InputCheck = bool (XJRegisterPopupImpl::*)();
-    const auto initInput = [this](const char* name, Ref<TextInput>& input, InputCheck checkInput) {
-        input = _uiRoot->FindDescendant(name)->Get<TextInput>();
-        input->onChange.Set({this, [this, checkInput] { OnInputChanged(checkInput); }});
-        _focusController.Add(input);  // the Tab key moves between the inputs
-    };
-    initInput("EmailInput", _emailInput, &XJRegisterPopupImpl::CheckEmail);
-    initInput("RetypeEmailInput", _emailRetypeInput, &XJRegisterPopupImpl::CheckRepeatedEmail);
-    initInput("PasswordInput", _passwordInput, &XJRegisterPopupImpl::CheckPassword);
-    initInput("RetypePasswordInput", _passwordRetypeInput, &XJRegisterPopupImpl::CheckRepeatedPassword);
-    initInput("NicknameInput", _nickNameInput, &XJRegisterPopupImpl::CheckNickname);
+    _emailInput = InitInput("EmailInput", &XJRegisterPopupImpl::CheckEmail);
+    _emailRetypeInput = InitInput("RetypeEmailInput", &XJRegisterPopupImpl::CheckRepeatedEmail);
+    _passwordInput = InitInput("PasswordInput", &XJRegisterPopupImpl::CheckPassword);
+    _passwordRetypeInput = InitInput("RetypePasswordInput", &XJRegisterPopupImpl::CheckRepeatedPassword);
+    _nickNameInput = InitInput("NicknameInput", &XJRegisterPopupImpl::CheckNickname);
+    LimitInputs();
+}
 
+// Returns the text input with this name, after arranging that each change of its text runs `checkInput`.
+Ref<TextInput> XJRegisterPopupImpl::InitInput(const char* name, InputCheck checkInput) {
+    const auto input = _uiRoot->FindDescendant(name)->Get<TextInput>();
+    input->onChange.Set({this, [this, checkInput] { OnInputChanged(checkInput); }});
+    _focusController.Add(input);  // the Tab key moves between the inputs
+    return input;
+}
+
+// Limits the length of the nickname, and the characters of the password.
+void XJRegisterPopupImpl::LimitInputs() {
     _nickNameInput->maxLength = TextFilter::SlangFilter::MAX_NICKNAME_LENGTH;
     _nickNameInput->placeholder = UILabelEx::GetString(kNicknameHint);
-    const auto filterPasswordCharacter = &XJLoginPopupImpl::PasswordValidation;
-    _passwordInput->filter = filterPasswordCharacter;
-    _passwordRetypeInput->filter = filterPasswordCharacter;
+    _passwordInput->filter = &XJLoginPopupImpl::PasswordValidation;
+    _passwordRetypeInput->filter = &XJLoginPopupImpl::PasswordValidation;
 }
 
 // Finds the labels beside the inputs, which tell the player what is wrong with his entries.
@@ -221,35 +225,35 @@ void XJRegisterPopupImpl::OnClickNewsletter() {
     ShowNewsletterChoice();
 }
 
-// Checks the inputs from top to bottom, up to the first invalid one, which shows its error. Returns whether
-// all are valid.
+// Checks the text inputs from top to bottom, up to the first invalid one, which shows its error. Returns
+// whether all are valid.
 bool XJRegisterPopupImpl::CheckInputs() {
     return CheckEmail() && CheckRepeatedEmail() && CheckPassword() && CheckRepeatedPassword() &&
            CheckNickname();
 }
 
-// Sends the form to the server if all inputs are valid.
+// Registers a new account with the publisher if all inputs are valid.
 void XJRegisterPopupImpl::OnClickConfirm() {
     if (!CheckInputs()) return;
-    const std::string birthday = GetBirthDay();
-    const auto date = Date::Parse(birthday, "MM/dd/yyyy");
-    if (!date) {
-        constexpr float kMessageSeconds = 2;
-        QivLog::LogError(Format("{0} is not in the correct format.", birthday));
-        MessageManager::ShowError(kBirthdayNotInCalendar, kMessageSeconds);
-        return;
-    }
-    const bool wantsNewsletter = _isAcceptEmail;
-    SetInteractable(false);
+    const auto birthday = Date::Parse(GetBirthDay(), "MM/dd/yyyy");
+    if (!birthday) return ShowBirthdayError();
+    SetInteractable(false);  // until the server has answered
     _owner->ReqXjRegister(Trim(_emailInput->text), Trim(_passwordInput->text), Trim(_nickNameInput->text),
-                          date->Format("yyyyMMdd"), wantsNewsletter);
+                          birthday->Format("yyyyMMdd"), /*wantsNewsletter=*/_isAcceptEmail);
+}
+
+// Tells the player that the calendar has no such day, for example 31 February.
+void XJRegisterPopupImpl::ShowBirthdayError() const {
+    constexpr float kMessageSeconds = 2;
+    QivLog::LogError(Format("{0} is not in the correct format.", GetBirthDay()));
+    MessageManager::ShowError(kBirthdayNotInCalendar, kMessageSeconds);
 }
 
 // ---- checks ----
 
 // Checks the input that the player has changed. It also checks the repeated address and password again,
 // because the change can make them match or differ.
-void XJRegisterPopupImpl::OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)()) {
+void XJRegisterPopupImpl::OnInputChanged(InputCheck checkInput) {
     (this->*checkInput)();
     if (!_emailRetypeInput->text.empty()) CheckRepeatedEmail();
     if (!_passwordRetypeInput->text.empty()) CheckRepeatedPassword();

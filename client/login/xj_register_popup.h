@@ -33,7 +33,11 @@ public:
 private:
     static constexpr int START_YEAR = 1930, END_YEAR = 2010;  // years of birth in the list
 
+    using InputCheck = bool (XJRegisterPopupImpl::*)();  // returns false and shows an error for a wrong input
+
     void InitInputs();
+    engine::Ref<engine::TextInput> InitInput(const char* name, InputCheck checkInput);
+    void LimitInputs();
     void InitErrorLabels();
     void InitBirthdayLists();
     void InitButtons();
@@ -44,9 +48,10 @@ private:
     bool CheckPassword();
     bool CheckRepeatedPassword();
     bool CheckNickname();
-    void OnInputChanged(bool (XJRegisterPopupImpl::*checkInput)());
+    void OnInputChanged(InputCheck checkInput);
     bool CheckInputs();
     void OnClickConfirm();
+    void ShowBirthdayError() const;
     void OnClickNewsletter();
     void ShowNewsletterChoice();
 

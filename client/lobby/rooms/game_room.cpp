@@ -198,24 +198,23 @@ void SetMode(RoomInfo& room, int mode) {
     const bool isSpecialWarfare = mode == ModeIndex_SpecialWarfare;
     const bool hasRounds = mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate;
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
-    room.RO.SPW = isSpecialWarfare;                            // only one class of weapons
-    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;  // the only class of weapons that is allowed
-    // The teams don't change sides at first. In a bomb match the master can switch that on later.
-    if (hasRounds) room.RO.TC = false;
-    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);  // game mode
-    room.eMI = storedMode;                                            // game mode
+    room.RO.SPW = isSpecialWarfare;
+    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;
+    if (hasRounds) room.RO.TC = false;  // the teams don't change sides at first
+    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
+    room.eMI = storedMode;
 }
 
 // Chooses whether special warfare, which allows only one class of weapons, is played as a death match or as a
 // team death match. The class of weapons and the number of rounds stay as they are.
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
-    if (room.eMI == mode) return;  // game mode
+    if (room.eMI == mode) return;
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
-        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);  // time
-        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);  // kills
+        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);
+        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);
     }
     GameRoom::MapCheck(mode, room);
-    room.eMI = mode;  // game mode
+    room.eMI = mode;
 }
 
 // Sets whether the teams change sides at half-time. The mode table has two default goals: the first is for
@@ -229,10 +228,10 @@ void SetChangeOfSides(RoomInfo& room, bool changesSides) {
 }
 
 // Sets the only class of weapons in special warfare, by its index in the list that the master chooses from.
-void SetWeaponClass(RoomInfo& room, int indexInList) {
+void SetWeaponClass(RoomInfo& room, int weaponClassIndex) {
     const auto& weaponClasses = GameSettingBase::specialModeWeaponClass;
-    if (indexInList < 0 || indexInList >= static_cast<int>(weaponClasses.size())) return;
-    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[indexInList]);  // class of weapons
+    if (weaponClassIndex < 0 || weaponClassIndex >= static_cast<int>(weaponClasses.size())) return;
+    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[weaponClassIndex]);  // class of weapons
 }
 
 void SetMap(RoomInfo& room, int mapID) { room.MI = mapID; }
@@ -240,37 +239,30 @@ void SetMaxPlayers(RoomInfo& room, int maxPlayers) { room.MMC = maxPlayers; }
 void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // the length of a round or match
 void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
 
-constexpr auto kWeaponClassSetting = RoomSettingCategory::CustomWeapon;
-constexpr auto kMaxPlayersSetting = RoomSettingCategory::Persons;
-constexpr auto kTimeLimitSetting = RoomSettingCategory::Time;
-constexpr auto kGoalSetting = RoomSettingCategory::GoalKill;
-constexpr auto kChangeOfSidesSetting = RoomSettingCategory::ChangeRule;
-constexpr auto kDifficultySetting = RoomSettingCategory::Difficult;
-constexpr auto kSpecialWarfareSetting = RoomSettingCategory::SpecialWarfereMode;
+// Whether the master has chosen "yes", which the page lists before "no".
+bool IsYes(int choice) { return choice == 0; }
 
-// Changes one setting of a room. The page with the settings passes each choice of the master as a number.
-// What the number means depends on the setting: each call below names it.
-void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
-    constexpr int kPageValueForYes = 0;  // and 1 for no
+// Changes one setting of a room to what the master has chosen on the page with the settings.
+void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int choice) {
     switch (setting) {
         case RoomSettingCategory::Mode:
-            return SetMode(room, /*mode=*/value);
+            return SetMode(room, choice);
         case RoomSettingCategory::Map:
-            return SetMap(room, /*mapID=*/value);
-        case kWeaponClassSetting:
-            return SetWeaponClass(room, /*indexInList=*/value);
-        case kMaxPlayersSetting:
-            return SetMaxPlayers(room, /*maxPlayers=*/value);
-        case kTimeLimitSetting:
-            return SetTimeLimit(room, /*seconds=*/value);
-        case kGoalSetting:
-            return SetGoal(room, /*killsOrRounds=*/value);
-        case kChangeOfSidesSetting:
-            return SetChangeOfSides(room, /*changesSides=*/value == kPageValueForYes);
-        case kDifficultySetting:
-            return SetDifficulty(room, /*level=*/value);
-        case kSpecialWarfareSetting:
-            return SetSpecialWarfareMode(room, /*deathMatchOrTeamDeathMatch=*/value);  // an eModeIndex
+            return SetMap(room, choice);
+        case RoomSettingCategory::CustomWeapon:
+            return SetWeaponClass(room, choice);
+        case RoomSettingCategory::Persons:
+            return SetMaxPlayers(room, choice);
+        case RoomSettingCategory::Time:
+            return SetTimeLimit(room, choice);
+        case RoomSettingCategory::GoalKill:
+            return SetGoal(room, choice);
+        case RoomSettingCategory::ChangeRule:
+            return SetChangeOfSides(room, IsYes(choice));
+        case RoomSettingCategory::Difficult:
+            return SetDifficulty(room, choice);
+        case RoomSettingCategory::SpecialWarfereMode:
+            return SetSpecialWarfareMode(room, choice);
         case RoomSettingCategory::Max:
             return;
     }
@@ -523,27 +515,24 @@ namespace {
 void OpenPage(eLoadContents page) {
     if (const auto lobby = LobbyScene::instance()) lobby->OpenPage(page);
 }
-// The server has answered the request for the list of rooms: opens the page with the list. If the request has
-// failed, the page shows the previous list.
-void OnRoomListFetched(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
+
+// Opens the page with the room list. If the list couldn't be fetched, the page shows the previous one.
+void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
 // Removes the server's answer to joining a running match. Otherwise the next match would be treated as a
 // running match, too.
 void ForgetLateJoin() { GameRoom::ans_intrusion_start() = nullptr; }
 
-// Leaves a match that can't start, because its scenes are not in the game's content. Opens the room list,
-// which is fetched again. After a training, or without a connection to the game server, the lobby's first
-// page opens instead.
+// Leaves a match that can't start, because its scenes are not in the game's content. The player returns to
+// the room list. After a training, or without a connection, he returns to the lobby's first page.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
     ForgetLateJoin();
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
-    // A training runs on this client alone, so the server has no room to leave.
-    const bool isRoomOnServer = gameServer && !GameRoom::IsInTraining();
-    if (!isRoomOnServer) return OpenPage(eLoadContents::lobbymain);
-    NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();  // the player also leaves the room
-    gameServer->RequestRoomList(&OnRoomListFetched);
+    if (!gameServer || GameRoom::IsInTraining()) return OpenPage(eLoadContents::lobbymain);
+    NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
+    gameServer->RequestRoomList(&OpenRoomList);
 }
 
 }  // namespace

@@ -126,16 +126,13 @@ std::vector<Equipment> ChooseBotEquipment() {
     ExcludePlayersEquipment(botItems);
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
     std::vector<Equipment> equipmentOfBots;
-    const auto& botsAndPlayer = GameRoom::TrainingPlayerKeys();
-    for (const std::string& userKey : botsAndPlayer) {
-        ItemList& mainWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
-        const int firstWeapon = mainWeapons.GetNextItem();  // after the last item, the list starts again
-        const int secondWeapon = mainWeapons.GetNextItem();
-        // The player keeps his own weapons. Two from the list are left out for him, because otherwise his
-        // bots would get other weapons than the enemy's bots.
-        const bool isPlayer = userKey == MyInfo::Instance().UKey;
-        if (isPlayer) continue;
-        equipmentOfBots.push_back(NextBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
+    for (const std::string& userKey : GameRoom::TrainingPlayerKeys()) {
+        ItemList& teamWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
+        const int firstWeapon = teamWeapons.GetNextItem();
+        const int secondWeapon = teamWeapons.GetNextItem();
+        // The player uses up a turn, too, so that his bots get the same weapons as the enemy's.
+        const bool isBot = userKey != MyInfo::Instance().UKey;
+        if (isBot) equipmentOfBots.push_back(NextBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
     }
     return equipmentOfBots;
 }

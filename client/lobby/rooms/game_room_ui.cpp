@@ -91,23 +91,23 @@ void GameRoomUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 
 // Shows the room that the player has just entered, and keeps the page up to date from now on.
 void GameRoomUi::OnReceiveSyncPacket_JoinRoom() {
+    GameRoom::onExitRoom() = {};  // a callback of the last room would keep Exit() from leaving this one
     SubscribeToRoom();
     _isGameCountDownStarted = false;
     _isSpecialWarfare = GameRoom::IsSpecialWarfare();
     UpdateRoomInfo();
-    SetupUiInteractable();
+    EnablePermittedControls();
 }
 
 // Sets the callbacks with which the room notifies the page of changes.
 void GameRoomUi::SubscribeToRoom() {
-    GameRoom::onExitRoom() = {};  // LeaveCurrentRoom() sets it when the player leaves
-    GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};  // users came, left or changed
+    GameRoom::onRefreshUserList() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeTeam() = {this, &GameRoomUi::UpdateUserList};
     GameRoom::onChangeMode() = {this, &GameRoomUi::OnChangeMode};
     GameRoom::onChangeRoomInfo() = {this, &GameRoomUi::UpdateRoomInfo};
-    GameRoom::onGameStartCount() = {this, &GameRoomUi::OnGameStartCount};       // the countdown has begun
-    GameRoom::onGameStartCancel() = {this, &GameRoomUi::OnGameStartCancel};     // the countdown was stopped
-    GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::SetupUiInteractable};  // enables his buttons
+    GameRoom::onGameStartCount() = {this, &GameRoomUi::OnGameStartCount};
+    GameRoom::onGameStartCancel() = {this, &GameRoomUi::OnGameStartCancel};
+    GameRoom::onChangeRoomMaster() = {this, &GameRoomUi::EnablePermittedControls};
     GameRoom::onChangeAllowObserver() = {this, &GameRoomUi::OnChangeAllowObserver};
     GameRoom::onChangeAllowIntrusion() = {this, &GameRoomUi::OnLateJoiningChanged};
     if (auto* hub = GameHub::Instance()) hub->onChangeLockRoomState = {this, &GameRoomUi::UpdateUiLockState};
@@ -276,7 +276,7 @@ void GameRoomUi::UpdateUiLockState() {
 
 // Enables the buttons and rules that the player may use. Only the master can start the match, change the
 // rules and set a password.
-void GameRoomUi::SetupUiInteractable() {
+void GameRoomUi::EnablePermittedControls() {
     SetStartButtonInteractable();
     UpdateUiLockState();
     ShowLateJoining();

@@ -60,7 +60,8 @@ private:
     void UpdateStartButton();
     void UpdateWaitingText();
     void SetStartButtonState(bool isOpen);
-    void SetupUiInteractable();
+    void SetupUiInteractable() { EnablePermittedControls(); }
+    void EnablePermittedControls();
     void OnChangeMode();
     void OnChangeAllowObserver(bool allowed);
     void OnChagneAllowIntrusion(bool allowed) { OnLateJoiningChanged(allowed); }

@@ -14,9 +14,8 @@ constexpr int kTryAgain = 300434;          // "That did not work. Please try aga
 
 }  // namespace
 
-// Text id of the reason why the player can't join a room, or kNoJoinErrorText if there is no text for the
-// server's code.
-int JoinErrorTextID(int code) {
+// Text id of the reason why the player can't join a room, or `otherText` if there is none for the code.
+int JoinErrorTextID(int code, int otherText) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
             return text_id::kRoomFull;
@@ -33,7 +32,7 @@ int JoinErrorTextID(int code) {
         case eRtn_Room_Loading_Game:
             return text_id::kMatchIsLoading;
         default:
-            return kNoJoinErrorText;
+            return otherText;
     }
 }
 
@@ -52,11 +51,8 @@ int RoomErrorTextID(int code) {
         case eRtn_Unknown_Fail:  // the request got no answer
             return text_id::kConnectionFailed;
         default:
-            break;
+            return JoinErrorTextID(code, kTryAgain);
     }
-    const int joinErrorText = JoinErrorTextID(code);
-    const bool isJoinError = joinErrorText != kNoJoinErrorText;
-    return isJoinError ? joinErrorText : kTryAgain;
 }
 
 }  // namespace

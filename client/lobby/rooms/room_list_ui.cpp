@@ -54,8 +54,13 @@ struct ListState {
 // The row that the player has selected, or null.
 Ref<RoomListUiElement>& SelectedRow() { return ListState::Instance().selectedRow; }
 
-sortType& SortedColumn() { return ListState::Instance().sortedBy; }
-int& SortDirection() { return ListState::Instance().sortDirection; }  // kAscending or kDescending
+// Sorts the list by a column. If it is sorted by this column already, the order is reversed.
+void SortBy(sortType column) {
+    ListState& list = ListState::Instance();
+    const bool reversesOrder = list.sortedBy == column && list.sortDirection == kAscending;
+    list.sortDirection = reversesOrder ? kDescending : kAscending;
+    list.sortedBy = column;
+}
 
 // Text id of the name of the room's mode, or -1.
 int ModeNameTextID(const RoomList::Room& room) {
@@ -98,7 +103,7 @@ std::string SortableNumber(int number) { return Format("{0:0000}", number); }
 std::string SortKey(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC;
     const std::string& title = room.RT;
-    switch (SortedColumn()) {
+    switch (ListState::Instance().sortedBy) {
         case sortType::title:
             return title;
         case sortType::mode:
@@ -141,7 +146,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
     const std::string& title = room.RT;
     const bool isLocked = room.HasPW;
-    Owner().name = SortKey(room);  // tests check the order of the rows by these names
+    Owner().name = SortKey(room);  // only tests read it
     _number->text = std::to_string(roomNumber);
     _title->text = title;
     _mode->SetStringID(ModeNameTextID(room));
@@ -210,33 +215,29 @@ void RoomListUiElement::UiBtn_Click() {
 
 // ---- sorting ----
 
-// The direction in which the list of rooms is sorted: ascending or descending. All sort buttons share it.
-int& RoomListUiSortBtn::sSortValue() { return SortDirection(); }
-
-// The column by which the list of rooms is sorted.
-sortType& RoomListUiSortBtn::sSortType() { return SortedColumn(); }
+int& RoomListUiSortBtn::sSortValue() { return ListState::Instance().sortDirection; }
+sortType& RoomListUiSortBtn::sSortType() { return ListState::Instance().sortedBy; }
 
 // Sorts the list by this column. If the list is sorted by this column already, reverses the order.
 void RoomListUiSortBtn::UiClickBtn() {
-    const bool isSortedByThis = SortedColumn() == _sortType;
-    const bool wasAscending = SortDirection() == kAscending;
-    SortDirection() = isSortedByThis && wasAscending ? kDescending : kAscending;
-    SortedColumn() = _sortType;
+    SortBy(_sortType);
     for (const auto& header : Owner().Parent()->FindAllInDescendants<RoomListUiSortBtn>())
         header->UpdateSortMark();
     if (_tweener) _tweener->Restart();
-    if (const auto page = Owner().FindInAncestors<RoomListUi>()) page->ShowFirstPage();
+    const auto page = Owner().FindInAncestors<RoomListUi>();
+    if (page) page->ShowFirstPage();  // in the new order
 }
 
 // Shows whether the list is sorted by this column, and in which direction.
 void RoomListUiSortBtn::UpdateSortMark() {
-    const bool isSortedByThis = SortedColumn() == _sortType;
+    const ListState& list = ListState::Instance();
+    const bool isSortedByThis = list.sortedBy == _sortType;
     ::Show(_mark, isSortedByThis);
     if (!_tweener) return;
     const auto directionIcons = _tweener->Owner().Children();
     for (std::size_t direction = 0; direction < directionIcons.size(); ++direction)
         directionIcons[direction]->SetActive(isSortedByThis &&
-                                             static_cast<int>(direction) == SortDirection());
+                                             static_cast<int>(direction) == list.sortDirection);
 }
 
 // ---- the refresh button ----
@@ -328,8 +329,7 @@ std::vector<const RoomList::Room*> SortedRooms() {
     std::ranges::sort(rooms, {}, [](const auto* room) {
         return std::pair(ToLower(SortKey(*room)), room->RN);  // room number
     });
-    const bool isDescending = SortDirection() == kDescending;
-    if (isDescending) std::ranges::reverse(rooms);
+    if (ListState::Instance().sortDirection == kDescending) std::ranges::reverse(rooms);
     return rooms;
 }
 
@@ -377,25 +377,31 @@ void RoomListUi::OnClickRefreshList() { _refreshBtn->RefreshRoomList({this, &Roo
 // Joins the selected room. If it is locked, a popup asks for the password first. A room that isn't listed any
 // more is requested all the same, because the server's refusal tells the player that the room is gone.
 void RoomListUi::OnClickJoinRoom() {
-    const bool isRoomSelected = SelectedRow() != nullptr;
-    if (!isRoomSelected) return;
-    const int roomNumber = currentSelectRoomNo;
-    const auto* room = RoomList::Find(roomNumber);
+    if (!SelectedRow()) return;
+    const auto* room = RoomList::Find(currentSelectRoomNo);
     const bool isLocked = room && room->HasPW == 1;
-    constexpr auto kPasswordPopup = eLoadContents::roomEnterPopup;
-    if (isLocked) return LobbyScene::instance()->OpenPopupPage(kPasswordPopup, std::to_string(roomNumber));
-    const std::string noPassword;
+    if (isLocked)
+        AskForPassword(currentSelectRoomNo);
+    else
+        RequestJoinWithoutPassword(currentSelectRoomNo);
+}
+
+// Opens the popup that asks for the room's password, and then joins the room.
+void RoomListUi::AskForPassword(int roomNumber) {
+    LobbyScene::instance()->OpenPopupPage(eLoadContents::roomEnterPopup, std::to_string(roomNumber));
+}
+
+void RoomListUi::RequestJoinWithoutPassword(int roomNumber) {
     if (auto* hub = GameHub::Instance())
-        hub->RequestJoinRoom(roomNumber, noPassword, {this, &RoomListUi::OnJoinRoomRequestResult});
+        hub->RequestJoinRoom(roomNumber, /*password=*/"", {this, &RoomListUi::OnJoinRoomRequestResult});
 }
 
 // Opens the room that the player has joined, or tells him why he can't. A refusal can also mean that the list
 // is out of date.
 void RoomListUi::OnJoinRoomRequestResult(int code) {
     if (code == eRtn_Success) return LobbyScene::instance()->OpenPage(eLoadContents::joinroom);
-    const int reasonText = JoinErrorTextID(code);
     const float messageSeconds = code == eRtn_JoinRoom_Already_Started ? 1 : 2;
-    MessageManager::ShowError(reasonText == kNoJoinErrorText ? kJoinFailed : reasonText, messageSeconds);
+    MessageManager::ShowError(JoinErrorTextID(code, kJoinFailed), messageSeconds);
     if (code == eRtn_JoinRoom_EmptyRoom) OnClickRefreshList();
     if (code == eRtn_JoinRoom_WrongPassword) MarkSelectedRoomLocked();
 }

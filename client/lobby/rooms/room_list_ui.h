@@ -116,6 +116,8 @@ private:
     void OnFrame() override;
     void OnListRefreshed();
     void ClearSelection();
+    void AskForPassword(int roomNumber);
+    void RequestJoinWithoutPassword(int roomNumber);
     void OnJoinRoomRequestResult(int code);
     void MarkSelectedRoomLocked();
 

@@ -46,25 +46,23 @@ Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 // Asks the server whether an account exists, and passes the answer to `onAnswer`. If the server can't answer
 // or the connection is lost, the player gets an error message and the login screen.
 Coroutine Login::FindAccount(std::string accountId, Handler<eExistsAccount> onAnswer) {
-    constexpr int kNoAnswerYet = -1;
     struct Answer {
-        int resultCode = kNoAnswerYet;
-        bool isFound = false;
+        eExistsAccount exists = eExistsAccount::notExisted;
+        std::optional<int> resultCode;  // comes last, and also if the connection is lost
     };
-    // The server's answer comes in two calls: first whether the account exists, then the result code. If the
-    // server can't answer, only onResultCode is called, with an error code. The answer is shared, because the
-    // calls can come after this coroutine was stopped.
-    const auto answer = std::make_shared<Answer>();
-    const auto onFound = [answer](int isFound) { answer->isFound = isFound != 0; };
+    const auto answer = std::make_shared<Answer>();  // outlives this coroutine if that is stopped
+    const auto onExists = [answer](int exists) {
+        answer->exists = exists != 0 ? eExistsAccount::existed : eExistsAccount::notExisted;
+    };
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
-    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode}, {this, onFound});
-    while (answer->resultCode == kNoAnswerYet) co_await NextFrame();
+    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode}, {this, onExists});
+    while (!answer->resultCode) co_await NextFrame();
 
-    const bool hasSucceeded = answer->resultCode == 0;
-    if (hasSucceeded)
-        onAnswer(answer->isFound ? eExistsAccount::existed : eExistsAccount::notExisted);
-    else
+    const bool hasFailed = *answer->resultCode != 0;
+    if (hasFailed)
         ReturnToLoginScreen();
+    else
+        onAnswer(answer->exists);
 }
 
 // Tells the player that the server can't be reached, and shows the login screen again.

@@ -6,7 +6,6 @@
 #include "client/hud/nhud_first_steps.h"
 #include "client/login/my_info.h"
 #include "client/net/manager.h"
-#include "client/player/input/qiv_input_manager.h"
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/qiv_world.h"
 #include "client/world/sound/sound_mgr.h"
@@ -14,6 +13,7 @@
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
 #include "engine/core/text.h"
+#include "engine/input/controls.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
 
@@ -123,8 +123,8 @@ bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     return true;
 }
 
-// Uses the sensitivity that the server has saved. The server doesn't know whether that is the sensitivity of
-// touch or of the mouse, so this function guesses it from the inputs that were used on this device.
+// Uses the sensitivity that the server has saved. The server doesn't know whether it belongs to touch or to
+// the mouse, so this function guesses it from the inputs that the player has used on this device.
 void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption::Sensitivity& saved) {
     const GameOption::ServerOptions defaults;
     const bool isMouseDefault = saved == defaults.mouseSensitivity;
@@ -132,21 +132,13 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedTouch = NHUDFirstSteps::HasPlayedWithTouch();
     const bool hasUsedMouse = NHUDFirstSteps::HasPlayedWithMouse();
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
-
-    // Used on this device   Touch gets the value              The mouse gets the value
-    // touch                 always                            never
-    // mouse                 never                             unless it is the default of touch
-    // both                  always                            unless it is the default of touch
-    // nothing yet           unless it is the mouse's default  unless it is the default of touch
-    //
-    // If touch was used here, touch takes any value. That includes the mouse's default, because the default
-    // of touch used to be the same. On a new device, the mouse's default is left to the mouse. If both inputs
-    // were used, the value can belong to either, so usually both get it.
-    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
-    // The mouse never takes the default of touch, which nobody has chosen for a mouse.
-    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
-    if (isForTouch) options.touchSensitivity = saved;
-    if (isForMouse) options.mouseSensitivity = saved;
+    if (isNewDevice) {  // the value can belong to both, unless it is the default of one
+        if (!isMouseDefault) options.touchSensitivity = saved;
+        if (!isTouchDefault) options.mouseSensitivity = saved;
+        return;
+    }
+    if (hasUsedTouch) options.touchSensitivity = saved;  // even the mouse's default: touch once had the same
+    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
@@ -295,11 +287,11 @@ GameOption::Sensitivity SensitivityFrom(const OptionData& data) {
 // Reads the options from the server's data.
 void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
     options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
-    options.BulletHits = static_cast<eEffectLevel>(data.BM);         // marks of bullets on walls
-    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);      // muzzle flash
-    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);  // trails of bullets
-    options.BgmSound = FromPercent(data.GBGM);                       // volume of the music
-    options.EffectSound = FromPercent(data.GS);                      // volume of all other sounds
+    options.BulletHits = static_cast<eEffectLevel>(data.BM);
+    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);
+    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
+    options.BgmSound = FromPercent(data.GBGM);
+    options.EffectSound = FromPercent(data.GS);
     // The sensitivities stored on this device come first, because the server knows only one of them.
     const bool isStoredOnDevice = LoadStoredSensitivity(options);
     if (!isStoredOnDevice) ApplyServerSensitivity(options, SensitivityFrom(data));
@@ -318,22 +310,21 @@ void GameOption::UpdateOptionData(const OptionData& data) {
     SaveOnDevice(options);
 }
 
-// Packs the options for the server. It stores only the sensitivity of the input in use, touch or mouse.
+// Packs the options for the server, which stores only the sensitivity of the input in use: touch or mouse.
 OptionData GameOption::ToOptionData() {
     const auto toByte = [](auto level) { return static_cast<std::uint8_t>(level); };
     const auto toPercentByte = [](float fraction) { return static_cast<std::uint8_t>(ToPercent(fraction)); };
-    const Values& options = Current();
-    const auto sensitivity = QivInputManager::MouseSensitivity();  // or that of touch, if it is in use
-    const auto scopedSensitivity = QivInputManager::ZoomMouseSensitivity();
+    Values& options = Current();
+    const Sensitivity& sensitivity = options.SensitivityOf(engine::Controls::Instance().usesTouch);
     OptionData data;
-    data.GQ = toByte(options.GraphicQuality);      // quality of the graphics
-    data.BM = toByte(options.BulletHits);          // marks of bullets on walls
-    data.FE = toByte(options.GunPointFlash);       // muzzle flash
-    data.BT = toByte(options.BulletTraceEffect);   // trails of bullets
-    data.GBGM = toPercentByte(options.BgmSound);   // volume of the music
-    data.GS = toPercentByte(options.EffectSound);  // volume of all other sounds
-    data.BMS = toPercentByte(sensitivity);
-    data.AMS = toPercentByte(scopedSensitivity);
+    data.GQ = toByte(options.GraphicQuality);
+    data.BM = toByte(options.BulletHits);
+    data.FE = toByte(options.GunPointFlash);
+    data.BT = toByte(options.BulletTraceEffect);
+    data.GBGM = toPercentByte(options.BgmSound);
+    data.GS = toPercentByte(options.EffectSound);
+    data.BMS = toPercentByte(sensitivity.normal);
+    data.AMS = toPercentByte(sensitivity.scoped);
     return data;
 }
 

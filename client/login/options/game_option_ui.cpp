@@ -53,6 +53,11 @@ void ShowEffectLevel(eEffectLevel level, const Ref<UILabelEx>& label) {
     label->SetStringID(kFirstEffectLevel + static_cast<int>(level));
 }
 
+// The server may have stored a number that is no level.
+eEffectLevel ToValidLevel(eEffectLevel level) {
+    return std::clamp(level, eEffectLevel::High, eEffectLevel::Off);
+}
+
 }  // namespace
 
 // The widgets that show a setting in percent.
@@ -75,14 +80,14 @@ GameOptionUi::SliderWidgets GameOptionUi::WidgetsOf(SliderSetting setting) const
     }
 }
 
-// Returns the game option that stores a setting, as a fraction from 0 to 1. The caller can change it.
-float& GameOptionUi::SavedFraction(SliderSetting setting) const {
+// Returns the game option behind a slider, from 0 to 1, for reading and writing.
+float& GameOptionUi::OptionOf(SliderSetting setting) const {
     auto& options = GameOption::Current();
     switch (setting) {
         case MusicVolume:
-            return options.BgmSound;  // volume
+            return options.BgmSound;
         case SoundVolume:
-            return options.EffectSound;  // volume
+            return options.EffectSound;
         case NormalSensitivity:
             return options.SensitivityOf(_usesTouch).normal;
         default:  // ScopedSensitivity
@@ -93,7 +98,7 @@ float& GameOptionUi::SavedFraction(SliderSetting setting) const {
 // Returns the setting as the options hold it, without unsaved changes. Volumes are 0 while the sound is off.
 int GameOptionUi::SavedPercent(SliderSetting setting) const {
     const bool isMuted = IsVolume(setting) && !_hasSound;
-    return isMuted ? 0 : GameOption::ToPercent(SavedFraction(setting));
+    return isMuted ? 0 : GameOption::ToPercent(OptionOf(setting));
 }
 
 // ---- opening and closing the page ----
@@ -150,15 +155,11 @@ void GameOptionUi::CloseBtn() {
 // Copies the saved options into the page's working copy, and shows them. The player changes only this copy
 // until SaveSetting().
 void GameOptionUi::LoadSetting() {
-    // The server may have stored another number. High is the smallest level, and Off the largest.
-    const auto limitLevel = [](eEffectLevel level) {
-        return std::clamp(level, eEffectLevel::High, eEffectLevel::Off);
-    };
     const auto& options = GameOption::Current();
-    BulletHits = limitLevel(options.BulletHits);          // marks of bullets on walls
-    BulletTrace = limitLevel(options.BulletTraceEffect);  // trails of bullets
-    GunPointFlash = limitLevel(options.GunPointFlash);    // muzzle flash
-    GraphicGrade = options.GraphicQuality;                // a copy, which SaveSetting() applies
+    BulletHits = ToValidLevel(options.BulletHits);
+    BulletTrace = ToValidLevel(options.BulletTraceEffect);
+    GunPointFlash = ToValidLevel(options.GunPointFlash);
+    GraphicGrade = options.GraphicQuality;
     _hasSound = options.PlaySound;
     _usesTouch = Controls::Instance().usesTouch;
     for (int i = 0; i < kSliderCount; ++i) LoadSlider(SliderSetting(i));
@@ -189,20 +190,21 @@ bool GameOptionUi::IsOptionChanged() const {
     return areEffectsChanged || GraphicGrade != options.GraphicQuality || _hasSound != options.PlaySound;
 }
 
-// Applies the page's working copy of the options, and saves it. While the sound is off, the page shows
-// volumes of 0; the saved ones are kept then, so that they come back with the sound.
+// Applies the page's working copy of the options, and saves it.
 void GameOptionUi::SaveSetting() {
     auto& options = GameOption::Current();
-    options.BulletHits = BulletHits;          // marks of bullets on walls
-    options.BulletTraceEffect = BulletTrace;  // trails of bullets
-    options.GunPointFlash = GunPointFlash;    // muzzle flash
+    options.BulletHits = BulletHits;
+    options.BulletTraceEffect = BulletTrace;
+    options.GunPointFlash = GunPointFlash;
     options.PlaySound = _hasSound;
     for (int i = 0; i < kSliderCount; ++i) {
         const auto setting = SliderSetting(i);
         const bool isMuted = IsVolume(setting) && !_hasSound;
-        if (!isMuted) SavedFraction(setting) = static_cast<float>(_percentages[i]) / 100;
+        if (isMuted) continue;  // the page shows 0, but the saved volume comes back with the sound
+        float& option = OptionOf(setting);
+        option = static_cast<float>(_percentages[i]) / 100;
     }
-    GameOption::SetGraphicQuality(GraphicGrade);
+    GameOption::SetGraphicQuality(GraphicGrade);  // also applies the other options
     GameOption::Save();
 }
 

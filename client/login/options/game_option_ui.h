@@ -111,7 +111,7 @@ private:
     void OnDestroyed() override;
 
     SliderWidgets WidgetsOf(SliderSetting setting) const;
-    float& SavedFraction(SliderSetting setting) const;
+    float& OptionOf(SliderSetting setting) const;
     int SavedPercent(SliderSetting setting) const;
     void LoadSlider(SliderSetting setting);
     void ShowSlider(SliderSetting setting);
@@ -162,7 +162,7 @@ private:
     void ChangeRegion(const std::string& toRegion);
 
     // The working copy of the options for graphics and sound.
-    eEffectLevel GunPointFlash{}, BulletTrace{}, BulletHits{};
+    eEffectLevel GunPointFlash{}, BulletTrace{}, BulletHits{};  // muzzle flashes, trails, and marks on walls
     eGraphicQuality GraphicGrade{};
     int _percentages[kSliderCount] = {50, 50, 50, 50};
     bool _hasSound = true;  // false: both volumes are shown as 0, but the saved ones are kept
