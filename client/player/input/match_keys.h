@@ -21,9 +21,11 @@ struct KeyBinding {
     void (*held)(GamePlayer& player) = nullptr;
     void (*released)(GamePlayer& player) = nullptr;
 
-    // Whether it matters if this key was pressed before or after others, see Controls::orderedKeys.
-    bool dependsOnOrder = false;
+    bool changesWeapon = false;  // the key chooses or drops a weapon
 };
 
 std::span<const KeyBinding> KeyBindings();
+// If the player presses several keys that change his weapon in one frame, the last one counts. So Controls has
+// to keep their order.
+void KeepOrderOfWeaponKeys();
 std::string KeyName(int key);  // in the player's language
