@@ -243,7 +243,8 @@ void GamePlayer::FireShot(const WEAPONINFO& weapon, bool isFirstShotOfPress) {
 // Whether the gun's rate of fire allows a shot in this frame. Each shot is fired in the frame that is nearest
 // to its time.
 bool GamePlayer::IsShotDue() const {
-    return _curWeapon->m_dwShootTime <= NowInMilliseconds() + HalfFrameInMilliseconds();
+    const double dueTime = _curWeapon->m_dwShootTime;
+    return dueTime <= NowInMilliseconds() + HalfFrameInMilliseconds();
 }
 
 // Sets when the gun can fire again. The interval is counted from when this shot was due, and not from the

@@ -317,8 +317,7 @@ void GamePlayer::PlayKnifeAttack(PV_ANIM_IDX animation, GVSyncIndex animationFor
 }
 
 // Starts a strike with the knife. The second button strikes heavily or, with some knives, charges a strike
-// that follows when the button is released. With other knives it does nothing. Names with "PV" are animations
-// of the player's own arms, those with "GV" are what the other players see.
+// that follows when the button is released.
 void GamePlayer::StartKnifeAttack(bool isSecondaryAttack) {
     const int secondaryAttacks = CurWeaponInfo()->GetKnifeAttribute(eKnifeTypeRightClick);
     const bool hasHeavyStrike = secondaryAttacks & KNIFE_RIGHTCLICK::eKnifeSpecialAttack;

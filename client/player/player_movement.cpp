@@ -560,10 +560,9 @@ void PlayerMovement::PlaySound(float dt) {
     if (!MakesFootsteps()) return;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
     const float interval = kStepInterval * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
-    float& sinceLastStep = _curMoveSoundTime;
-    sinceLastStep += dt;
-    if (sinceLastStep < interval) return;
-    sinceLastStep = 0;
+    _curMoveSoundTime += dt;
+    if (_curMoveSoundTime < interval) return;
+    _curMoveSoundTime = 0;
     _isLeftFoot = !_isLeftFoot;
     PlayFootSound(_isLeftFoot);
 }

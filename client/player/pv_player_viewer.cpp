@@ -350,9 +350,8 @@ glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLe
 
 // Shows a shot of the player's own weapon: the muzzle flash and the ejected shell, and a launcher without
 // its rocket.
-void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
+void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isLeftWeapon) {
     constexpr float kShellDuration = 2;  // seconds
-    const bool isLeftWeapon = isDualLeft;
     ShowLoadedRocket(false);
     if (weaponInfo.bPairWeapon) MoveFiredWeapon(isLeftWeapon);
     if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isLeftWeapon))
@@ -533,7 +532,8 @@ Coroutine PvPlayerViewer::ZoomPVCamera(float startFov, float endFov) {
     co_await NextFrame();
     while (_state->armsAnimator.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom) co_await NextFrame();
     const double startTime = World::current->clock.realTime, duration = AnimationDuration(_state->armsModel);
-    for (float progress = 0; progress < 1;) {
+    float progress = 0;
+    while (progress < 1) {
         progress = TransitionProgress(startTime, duration);
         Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(startFov, endFov, progress));
         co_await NextFrame();
@@ -578,7 +578,7 @@ void PvPlayerViewer::TurnWeapon(const glm::vec2& angles) {
 
 // Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
 Coroutine PvPlayerViewer::MoveArms(glm::vec3 targetPosition, glm::quat targetRotation) {
-    co_await NextFrame();  // the animation, which decides about the duration, starts then
+    co_await NextFrame();  // the animation starts then, and its duration is needed below
     const Ref<QivPVModelObject> model = _state->armsModel;
     if (!model) co_return;
     const glm::vec3 startPosition = _state->armsPosition;

@@ -129,7 +129,7 @@ void KeepOrderOfWeaponKeys() {
         if (binding.changesWeapon) engine::Controls::Instance().orderedKeys.insert(binding.key);
 }
 
-// Returns the name of a key as the player sees it, for example "Space", "F5" or "W".
+// Returns the name of a key as the player sees it, in his language.
 std::string KeyName(int key) {
     static const std::map<int, int> kTextIDByKey = {{keys::Space, kSpaceTextID},
                                                     {keys::LeftShift, kShiftTextID},
@@ -141,7 +141,7 @@ std::string KeyName(int key) {
                                                     {kWheelKey, kWheelTextID},
                                                     {kMouseKey, kMouseTextID}};
     if (const auto textID = kTextIDByKey.find(key); textID != kTextIDByKey.end())
-        return UILabelEx::GetString(textID->second);                 // in the player's language
+        return UILabelEx::GetString(textID->second);
     const bool isFunctionKey = key >= keys::F1 && key <= keys::F11;  // the game uses no higher ones
     if (isFunctionKey) return "F" + std::to_string(key - keys::F1 + 1);
     return engine::Application::Instance().KeyLabel(key);

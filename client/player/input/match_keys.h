@@ -25,7 +25,6 @@ struct KeyBinding {
 };
 
 std::span<const KeyBinding> KeyBindings();
-// If the player presses several keys that change his weapon in one frame, the last one counts. So Controls has
-// to keep their order.
+// Lets Controls keep the order in which the keys for weapons are pressed, because the last one counts.
 void KeepOrderOfWeaponKeys();
 std::string KeyName(int key);  // in the player's language

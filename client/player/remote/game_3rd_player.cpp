@@ -63,8 +63,8 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
     characterID = characterItemID;
     strUserName = userName;
     const auto* user = GameRoom::UsersByKey().Find(userKey);
-    exp = user ? user->TE : 0;                                                 // total experience
-    characterPassive = std::make_shared<ActionManager::Passive>(characterID);  // the character's buffs
+    exp = user ? user->TE : 0;  // total experience
+    characterPassive = std::make_shared<ActionManager::Passive>(characterID);
     ResetMatchState();
     InitVoice();
     if (equipWeaponInfos) EquipStartingWeapons(*equipWeaponInfos);

@@ -131,12 +131,12 @@ void Game3rdPlayer::SetPos(const glm::vec3& position) {
     if (gv_Viewer) gv_Viewer->SetPos(position);
 }
 
-// Moves and animates the character model in every frame. If the server hasn't sent a position for too long, the
+// Moves and animates the character model by one frame. If the server hasn't sent a position for too long, the
 // model stops.
 void Game3rdPlayer::Update(float deltaTime) {
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
-    UsePendingStopPosition();  // makes the position up to date
+    UsePendingStopPosition();  // sets a new position, so it comes before the next line
     const bool isUpToDate = IsPositionUpToDate();
     const glm::vec3 velocity = isUpToDate ? m_vVel : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
