@@ -18,7 +18,6 @@
 #include "client/world/map/interact_item_element.h"
 #include "client/world/sound/bullet_sounds.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/input/controls.h"
 #include "engine/physics/casts.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -49,14 +48,9 @@ const WEAPONINFO* GamePlayer::CurWeaponInfo() const { return _curWeapon ? _curWe
 // Prepares the player for a match, once the map has been loaded.
 void GamePlayer::Initialize() {
     _PlayerObj = Owner().Get<GamePlayerObject>();
-    GamePlayerObject& body = *_PlayerObj;
-    body._Velocity = {0, 0, 0};
-    SubscribeToBody(body);
-    InitVars();  // prepares the player's first life
-    // If the player presses several keys that choose a weapon, the last one counts. Controls keeps the order
-    // in which such keys were pressed.
-    for (const KeyBinding& binding : KeyBindings())
-        if (binding.dependsOnOrder) Controls::Instance().orderedKeys.insert(binding.key);
+    InitVars();
+    SubscribeToBody(*_PlayerObj);
+    KeepOrderOfWeaponKeys();
     Cameras::Instance().ResetCameraFov();
 }
 
@@ -70,7 +64,10 @@ void GamePlayer::SubscribeToBody(GamePlayerObject& body) {
     body.OnIsGroundChange = {this, [this](bool isOnGround) { movement.OnIsGroundChange(isOnGround); }};
 }
 
-void GamePlayer::InitVars() { ResetForNewLife(); }
+void GamePlayer::InitVars() {
+    _PlayerObj->_Velocity = {0, 0, 0};
+    ResetForNewLife();
+}
 
 // Forgets what the player did in his previous life.
 void GamePlayer::ResetForNewLife() {
@@ -78,6 +75,7 @@ void GamePlayer::ResetForNewLife() {
     ResetShooting();
     ResetWeaponKeys();
     movement.SetLadderState(PLAYER_LADDER_NONE_STATE);
+    movement.SetInAirState(PLAYER_INAIR_NONE_STATE);
 }
 
 // Ends the burst, so that the next shot has the recoil of a first one.
@@ -139,15 +137,12 @@ glm::vec3 GroundBelow(const glm::vec3& spawnPoint) {
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    const bool hasSpawnedBefore = _isFirstRespawn;  // in spite of the member's name
-    const bool isFirstSpawn = !hasSpawnedBefore;
-    _isFirstRespawn = true;
-    if (isFirstSpawn) Owner().SetRotation(kNoRotation);  // the body never turns after that, only the view
+    if (_isFirstRespawn) Owner().SetRotation(kNoRotation);  // only the view turns later, never the body
     SetDeadState(false);
     MoveToSpawnPoint(GroundBelow(pos), rot);
     ResetForNewLife();
-    movement.SetInAirState(PLAYER_INAIR_NONE_STATE);  // on the ground
-    if (isFirstSpawn) HideLoadingScreen();
+    if (_isFirstRespawn) HideLoadingScreen();
+    _isFirstRespawn = false;
     movement.SetMovementType(MOVETYPE_RUN);
     ShowInvulnerability();
     MatchEvents::Instance().weaponSlotsChanged();  // updates the HUD
@@ -216,7 +211,7 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
 void GamePlayer::OnDie() {
     SetDeadState(true);
     ClearDropWeaponList();
-    if (const WEAPONINFO* weapon = CurWeaponInfo()) EndZoom(*weapon, /*isImmediate=*/true);
+    if (const WEAPONINFO* weapon = CurWeaponInfo()) EndZoomAtOnce(*weapon);
 }
 
 void GamePlayer::StartMultiKillTimer(float seconds) {
@@ -248,10 +243,13 @@ bool GamePlayer::ChangeToNextPlayer(int indexToWatch) { return Mode().ObserveNex
 // Runs first in every frame, before keys and buttons add the input of this frame.
 void GamePlayer::FirstUpdate() { movement.ClearInput(); }
 
-// Runs in every frame, but does nothing while the player watches somebody else.
+// Whether the camera follows another player, because this one is dead or a spectator.
+bool GamePlayer::IsWatchingOthers() const {
+    return Cameras::Instance().currentPlayer != m_nPlayerIndex || Cameras::isObserverTeam();
+}
+
 void GamePlayer::OnUpdate(float deltaTime) {
-    const bool isWatchingOthers = Cameras::Instance().currentPlayer != m_nPlayerIndex;
-    if (!isWatchingOthers && !Cameras::isObserverTeam()) ControlPlayer(deltaTime);
+    if (!IsWatchingOthers()) ControlPlayer(deltaTime);
 }
 
 // Turns and moves the player as his input says. The movement comes last, so that the input takes effect in

@@ -250,6 +250,7 @@ protected:
     void ConnectArmsEvents();
     void HideLoadingScreen();
     engine::Coroutine StartMultiKillTime(float time);
+    bool IsWatchingOthers() const;
     void ControlPlayer(float deltaTime);
 
     // ---- camera, recoil and aim assist; pairs of angles are pitch and yaw ----
@@ -280,6 +281,7 @@ protected:
     void PressFireButton();
     void ReleaseFireButton();
     void UseSecondaryAction();
+    bool IsReloading() const;
     void ReloadWeapon();
     void SelectWeaponByKey(int key);
     void UpdateCheckInputPC(bool isAllowed);
@@ -303,7 +305,8 @@ protected:
     void InterruptReload(const WEAPONINFO& weapon);
     void OnAttackKeyDownShot();
     void TryFireGun(const WEAPONINFO& weapon);
-    bool ClaimNextShot(const WEAPONINFO& weapon);
+    bool IsShotDue() const;
+    void ScheduleNextShot(const WEAPONINFO& weapon);
     void FireShot(const WEAPONINFO& weapon, bool isFirstShotOfPress);
     void SpinUpBarrels();
     double ShotInterval(const WEAPONINFO& weapon) const;
@@ -358,7 +361,8 @@ protected:
     void PlayZoomAnimation(int nextStep);
     int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool isImmediate);
-    void EndZoom(const WEAPONINFO& weapon, bool isImmediate);
+    void EndZoom(const WEAPONINFO& weapon);
+    void EndZoomAtOnce(const WEAPONINFO& weapon);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType event);
     void OnAnimationEvent(KeyType event);
@@ -367,7 +371,7 @@ protected:
     void EndReload(const WEAPONINFO& weapon);
     void CheckGrenadeAmmo();
     void ReloadOrReplaceLauncher();
-    void FinishShot();
+    void PlayShotSoundAndReloadIfEmpty();
     void PlayPVGunFireSound();
     void FindChangeEnableWeapon(int direction);
 
@@ -393,7 +397,7 @@ protected:
 
     std::int16_t m_nPlayerIndex = 0;
     bool _bDead = true;
-    bool _isFirstRespawn = false;  // true after the first spawn in the match, in spite of its name
+    bool _isFirstRespawn = true;               // the player hasn't spawned in this match yet
     engine::Ref<GamePlayerObject> _PlayerObj;  // the capsule that moves through the map
     engine::Ref<Game3rdPlayer> _my3rdPlayer;   // the same player as the others see him
     Weapon _curWeapon;

@@ -83,11 +83,9 @@ void GamePlayer::HandleTouch(TouchInput& touchInput) {
         movement.SetNormalMoveType();  // stands up
 }
 
-// Does what a button on the screen means. Each button stands for a key, see engine/input/keys.h. Those of
-// weapons stand for the number keys.
+// Handles a press of a button on the screen. Each button stands for a key, see engine/input/keys.h.
 void GamePlayer::OnTouchButton(int key) {
     constexpr int kReload = 'r', kSecondaryAction = 'z';
-    SelectWeaponByKey(key);  // does nothing for other keys than numbers
     switch (key) {
         case keys::Escape:
             MatchEvents::Instance().menuRequested();
@@ -102,6 +100,7 @@ void GamePlayer::OnTouchButton(int key) {
             UseSecondaryAction();  // zooms, or strikes heavily with a knife
             break;
         default:
+            SelectWeaponByKey(key);
             break;
     }
 }

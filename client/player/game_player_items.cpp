@@ -75,20 +75,18 @@ bool GamePlayer::DropItem(eEquipSlot targetSlot) {
     return true;
 }
 
-// Asks the server to drop the weapon of `slot` at `position`, where others can pick it up with the ammunition
-// that is left. SendDropC4 and SendDropItem also put the weapon of `nextSlot` into the player's hands.
+// Asks the server to drop the weapon of `slot` at `position`, and takes the weapon of `nextSlot` in hand.
 void GamePlayer::DropAndSwitchWeapon(const PlayerWeapon& weapon, eEquipSlot slot, eEquipSlot nextSlot,
                                      const glm::vec3& position) {
     Game3rdPlayer& player = *_my3rdPlayer;
     const glm::vec3 throwDirection = BodyDirection(player);
     const glm::quat viewRotation = player.Gv_LookRot();
-    if (slot == kBombSlot) {
+    // Both functions also change to the weapon of `nextSlot`.
+    if (slot == kBombSlot)
         Mode().SendDropC4(player, nextSlot, position, throwDirection, viewRotation);
-        return;
-    }
-    const int reserveAmmo = weapon.CurMaxAmmo, roundsInMagazine = weapon.CurAmmo;
-    Mode().SendDropItem(player, nextSlot, slot, position, throwDirection, viewRotation, reserveAmmo,
-                        roundsInMagazine);
+    else
+        Mode().SendDropItem(player, nextSlot, slot, position, throwDirection, viewRotation,
+                            /*reserveAmmo=*/weapon.CurMaxAmmo, /*roundsInMagazine=*/weapon.CurAmmo);
 }
 
 // The server has confirmed that the weapon was dropped. Empties its slot. The two main weapons share a key,

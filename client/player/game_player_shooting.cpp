@@ -31,6 +31,7 @@ using QivServerCommon::GameProtocol::FIREBULLETINFO;
 namespace {
 
 double NowInMilliseconds() { return World::current->clock.realTime * 1000; }
+double HalfFrameInMilliseconds() { return World::current->clock.deltaTime * 1000 / 2; }
 
 // Semi-automatic guns need a press of the button for each shot.
 bool IsSemiAutomatic(const WEAPONINFO& weapon) {
@@ -188,7 +189,7 @@ void GamePlayer::ReadyGrenade() {
 // fires at once, but another gun only if it is automatic.
 void GamePlayer::OnFireWithoutAmmo() {
     StopShooting();
-    if (GetHandAct() == HANDACT_RELOAD) return;
+    if (IsReloading()) return;
     const std::string& emptyClick = CurWeaponInfo()->SoundOf(eAnimationSoundEvent::Fire1);
     const bool isNewPress = _fireButton.HasUnusedPress();
     if (isNewPress && !emptyClick.empty())
@@ -213,8 +214,7 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
 
 void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
 
-// Fires the gun if its rate of fire allows it. Semi-automatic guns need a new press of the button for each
-// shot, which TryAttack() has checked.
+// Fires the gun if its rate of fire allows it.
 void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     if (HasSpinningBarrels(weapon)) {
         SpinUpBarrels();
@@ -222,13 +222,12 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
         if (!areBarrelsReady) return;
     }
     const bool isFirstShotOfPress = _fireButton.HasUnusedPress();
-    const bool isShotDue = ClaimNextShot(weapon);
-    if (isShotDue) {
-        _fireButton.UsePress();
-        FireShot(weapon, isFirstShotOfPress);
-    } else if (IsSemiAutomatic(weapon)) {
-        _fireButton.UsePress();  // the press came too early, and is lost
-    }
+    const bool isShotDue = IsShotDue();
+    // A semi-automatic gun loses a press that comes too early.
+    if (isShotDue || IsSemiAutomatic(weapon)) _fireButton.UsePress();
+    if (!isShotDue) return;
+    ScheduleNextShot(weapon);
+    FireShot(weapon, isFirstShotOfPress);
 }
 
 // Fires one shot. Weapons of the second main slot only play the animation and the sound for the first shot of
@@ -241,16 +240,18 @@ void GamePlayer::FireShot(const WEAPONINFO& weapon, bool isFirstShotOfPress) {
         ProcessClientShooting();  // also the bullet
 }
 
-// Returns whether the gun's rate of fire allows a shot in this frame, and sets when the next one is due. A
-// shot belongs to the frame that is nearest to its due time, and the next one is counted from that time, so
-// that a low frame rate doesn't slow the gun down.
-bool GamePlayer::ClaimNextShot(const WEAPONINFO& weapon) {
-    const double now = NowInMilliseconds();
-    const double halfFrame = World::current->clock.deltaTime * 1000 / 2;
+// Whether the gun's rate of fire allows a shot in this frame. Each shot is fired in the frame that is nearest
+// to its time.
+bool GamePlayer::IsShotDue() const {
+    const double dueTime = _curWeapon->m_dwShootTime;
+    return dueTime <= NowInMilliseconds() + HalfFrameInMilliseconds();
+}
+
+// Sets when the gun can fire again. The interval is counted from when this shot was due, and not from the
+// current frame, so that a low frame rate doesn't slow the gun down.
+void GamePlayer::ScheduleNextShot(const WEAPONINFO& weapon) {
     double& dueTime = _curWeapon->m_dwShootTime;
-    if (dueTime > now + halfFrame) return false;
-    dueTime = std::max(dueTime, now - halfFrame) + ShotInterval(weapon);
-    return true;
+    dueTime = std::max(dueTime, NowInMilliseconds() - HalfFrameInMilliseconds()) + ShotInterval(weapon);
 }
 
 // The barrels of a heavy machine gun have to turn for a moment before it can fire, and turn on until the
@@ -363,16 +364,11 @@ int RandomPercent() { return Define::rand() % 100; }
 // chances for each side in percent.
 enum RecoilSideColumn : std::size_t { kLastShotOfRow, kLeftChance, kCentreChance, kRightChance };
 
-// The side that a random number from 0 to 99 chooses, by a weapon's chances for each side. In some bursts
-// left and right have each other's chance (`areSidesSwapped`), so that a gun doesn't always drift to the same
-// side.
-RecoilSide PickRecoilSide(const std::array<std::uint8_t, 4>& chances, int randomPercent,
-                          bool areSidesSwapped) {
-    const int leftChance = chances[areSidesSwapped ? kRightChance : kLeftChance];
+// The side that a random number from 0 to 99 chooses, by the chances for left and centre in percent. The
+// centre gets one percent more than its chance, at the expense of the right.
+RecoilSide PickRecoilSide(int randomPercent, int leftChance, int centreChance) {
     if (randomPercent < leftChance) return GUN_ROTATION_LEFT;
-    const int lastCentreNumber = leftChance + chances[kCentreChance];  // still belongs to the centre
-    const bool isCentre = randomPercent <= lastCentreNumber;
-    return isCentre ? GUN_ROTATION_CENTER : GUN_ROTATION_RIGHT;
+    return randomPercent <= leftChance + centreChance ? GUN_ROTATION_CENTER : GUN_ROTATION_RIGHT;
 }
 
 }  // namespace
@@ -424,10 +420,10 @@ RecoilSide GamePlayer::DrawRecoilSide() {
     const auto crossHair = MatchEvents::Instance().crossHair;
     const int partOfBurst = crossHair ? crossHair->m_nCurSideDirectState : 0;  // a row of the table
     UpdateRecoilRandomness(partOfBurst);
-    const int randomPercent = m_iProbability;
     const bool areSidesSwapped = !m_bLeftOrRight;
     const auto& chances = CurWeaponInfo()->uSideReactDirect.at(static_cast<std::size_t>(partOfBurst));
-    return PickRecoilSide(chances, randomPercent, areSidesSwapped);
+    const int leftChance = chances[areSidesSwapped ? kRightChance : kLeftChance];
+    return PickRecoilSide(m_iProbability, leftChance, chances[kCentreChance]);
 }
 
 // Draws new random numbers for the side of the recoil when a burst or a part of it begins. In between they

@@ -131,33 +131,30 @@ void GamePlayer::PlayPVGunFireSound() {
 
 void GamePlayer::QivOnModelKey(QivModelObject&, AnimationEvent event) { OnAnimationEvent(event); }
 
-// Handles the events in the animation clips of the arms. Each event marks the moment of a clip in which
-// something happens. The clip of a player who has died plays on, but only the end of a knife's swing still
-// counts.
+// Called when an animation clip of the arms reaches a moment in which something happens, for example in which
+// a grenade leaves the hand.
 void GamePlayer::OnAnimationEvent(AnimationEvent event) {
-    if (_bDead && event != AnimationEvent::KnifeOff) return;
+    if (event == AnimationEvent::KnifeOff) return _knifeSwing.Stop();
+    if (_bDead) return;  // the clip of a player who has died plays on
     switch (event) {
-        case AnimationEvent::KnifeOn:  // the blade begins to cut
-            return ProcessClientShootingKnife();
-        case AnimationEvent::KnifeOff:  // the blade has passed
-            return _knifeSwing.Stop();
-        case AnimationEvent::ThrowGrenade:  // the grenade leaves the hand
+        case AnimationEvent::KnifeOn:
+            return ProcessClientShootingKnife();  // from now on, the blade can hit something
+        case AnimationEvent::ThrowGrenade:
             return ThrowGrenade();
-        case AnimationEvent::ThrowGrenadeEnd:  // the hand is free for the next grenade, or another weapon
-            return CheckGrenadeAmmo();
-        case AnimationEvent::Reload:  // the magazine or the shell is in the gun
+        case AnimationEvent::ThrowGrenadeEnd:
+            return CheckGrenadeAmmo();  // takes the next grenade, or another weapon
+        case AnimationEvent::Reload:
             return LoadMagazineOrShell();
-        case AnimationEvent::GunFireSound:  // time for the shot's sound, and to reload an empty magazine
-            return FinishShot();
-        case AnimationEvent::DoneFire:  // the arms have finished firing; only launchers wait for that
+        case AnimationEvent::GunFireSound:
+            return PlayShotSoundAndReloadIfEmpty();
+        case AnimationEvent::DoneFire:
             return ReloadOrReplaceLauncher();
         default:
             return;
     }
 }
 
-// Plays the sound of a shot, and reloads after the last one in the magazine.
-void GamePlayer::FinishShot() {
+void GamePlayer::PlayShotSoundAndReloadIfEmpty() {
     PlayPVGunFireSound();
     const bool isMagazineEmpty = _curWeapon && !_curWeapon->IsExistAmmo();
     if (isMagazineEmpty) ReloadWeapon();
@@ -166,14 +163,15 @@ void GamePlayer::FinishShot() {
 // ---- reloading ----
 
 void GamePlayer::OnCommandOn_WeaponReaload() { ReloadWeapon(); }
+bool GamePlayer::IsReloading() const { return GetHandAct() == HANDACT_RELOAD; }
 
 // Starts to reload, if the gun isn't full and there is ammunition in reserve. This also ends the zoom.
 void GamePlayer::ReloadWeapon() {
     const WEAPONINFO* weapon = CurWeaponInfo();
-    if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
+    if (!weapon || !CanAct() || IsReloading()) return;
     const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     if (isGrenade || !_curWeapon->CanReload()) return;
-    EndZoom(*weapon, /*isImmediate=*/true);
+    EndZoomAtOnce(*weapon);
     Mode().GetPvPlayerViewer().StartReload(ReloadSpeed());
     SendReload();
 }
@@ -214,11 +212,10 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryAction(); }
 
-// The second button of a weapon: the scope of a gun, or the heavy strike of a knife. While the player changes
-// his weapon, the button already belongs to the new one.
+// Changes the zoom of a gun, or strikes heavily with a knife.
 void GamePlayer::UseSecondaryAction() {
     const WEAPONINFO* weapon = RequestedWeaponInfo();
-    if (!weapon || !CanAct() || GetHandAct() == HANDACT_RELOAD) return;
+    if (!weapon || !CanAct() || IsReloading()) return;
     if (CanZoom(*weapon)) return OnZoomKeyDown();
     if (HasSecondaryAttack(*weapon)) OnAttackKeyDown(/*isSecondaryAttack=*/true);
 }
@@ -251,21 +248,12 @@ void GamePlayer::ZoomTo(const WEAPONINFO& weapon, int step) {
     if (isSniper) PlayOwnSound(step != 0 ? "sound_scope_zoom_01" : "sound_scope_zoom_out_01");
 }
 
-// Raises the gun to the eye or lowers it, and shows it to the other players. Between the two magnifications
-// of a scope, the gun stays where it is. PlayPVAnimation() moves the player's own arms, and
-// SendSyncGVAnimType() the character that the others see.
+// Raises the gun to the eye or lowers it. Between two magnifications of a scope, the gun stays where it is.
 void GamePlayer::PlayZoomAnimation(int nextStep) {
-    constexpr int kUnzoomed = 0, kFirstStep = 1, kSecondStep = 2;
-    const int currentStep = m_uCurZoomStep;
-    const bool raisesGun = nextStep == kFirstStep && currentStep != kSecondStep;
-    const bool lowersGun = nextStep == kUnzoomed && currentStep != kUnzoomed;
-    if (raisesGun) {
-        PlayPVAnimation(PV_ANIM_IDX_IDLE_TO_ZOOM);
-        SendSyncGVAnimType(GVSync_ZoomIn);
-    } else if (lowersGun) {
-        PlayPVAnimation(PV_ANIM_IDX_IDLE);
-        SendSyncGVAnimType(GVSync_ZoomOut);
-    }
+    const bool wasRaised = m_uCurZoomStep != 0, isRaised = nextStep != 0;
+    if (isRaised == wasRaised) return;
+    PlayPVAnimation(isRaised ? PV_ANIM_IDX_IDLE_TO_ZOOM : PV_ANIM_IDX_IDLE);
+    SendSyncGVAnimType(isRaised ? GVSync_ZoomIn : GVSync_ZoomOut);  // shows it to the other players
 }
 
 int GamePlayer::NextZoomStep() const {
@@ -274,10 +262,13 @@ int GamePlayer::NextZoomStep() const {
     return stepCount > 0 ? (m_uCurZoomStep + 1) % stepCount : 0;
 }
 
-// Returns to the normal view.
-void GamePlayer::EndZoom(const WEAPONINFO& weapon, bool isImmediate) {
-    constexpr int kNoZoom = 0;
-    SetZoom(weapon, kNoZoom, isImmediate);
+// Returns to the normal view, as fast as the arms lower the weapon.
+void GamePlayer::EndZoom(const WEAPONINFO& weapon) {
+    SetZoom(weapon, /*step=*/0, /*isImmediate=*/!weapon.isZoomAnimationAction);
+}
+
+void GamePlayer::EndZoomAtOnce(const WEAPONINFO& weapon) {
+    SetZoom(weapon, /*step=*/0, /*isImmediate=*/true);
 }
 
 void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool isImmediate) {
@@ -292,7 +283,7 @@ void GamePlayer::ZoomFireStepAction(const WEAPONINFO& weapon) {
     constexpr int kFiresAgainInScope = GUN_ZOOM::eRepeatFireInZoom | GUN_ZOOM::eSingleFireInZoom;
     const bool isBoltAction =
         weapon.HasScope() && !weapon.CheckGunAttribute(eGunTypeZoom, kFiresAgainInScope);
-    if (isBoltAction && m_uCurZoomStep != 0) EndZoom(weapon, /*isImmediate=*/!weapon.isZoomAnimationAction);
+    if (isBoltAction && m_uCurZoomStep != 0) EndZoom(weapon);
 }
 
 void GamePlayer::SwitchZoom() {
@@ -307,7 +298,7 @@ void GamePlayer::ExitZoom() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || _bDead) return;
     PlayOwnSound("sound_scope_zoom_out_01");
-    EndZoom(*weapon, /*isImmediate=*/!weapon->isZoomAnimationAction);
+    EndZoom(*weapon);
 }
 
 // ---- the knife ----
@@ -326,8 +317,7 @@ void GamePlayer::PlayKnifeAttack(PV_ANIM_IDX animation, GVSyncIndex animationFor
 }
 
 // Starts a strike with the knife. The second button strikes heavily or, with some knives, charges a strike
-// that follows when the button is released. With other knives it does nothing. Names with "PV" are animations
-// of the player's own arms, those with "GV" are what the other players see.
+// that follows when the button is released.
 void GamePlayer::StartKnifeAttack(bool isSecondaryAttack) {
     const int secondaryAttacks = CurWeaponInfo()->GetKnifeAttribute(eKnifeTypeRightClick);
     const bool hasHeavyStrike = secondaryAttacks & KNIFE_RIGHTCLICK::eKnifeSpecialAttack;
@@ -542,22 +532,19 @@ void GamePlayer::ShootLauncher() {
 
 // ---- changing weapons ----
 
-// Puts a weapon into the player's hands, and shows it on the HUD and to the other players. If the player has
-// no weapon any more, the view and the HUD keep showing the last one until he gets another.
+// Puts a weapon into the player's hands, and shows it on the HUD and to the other players.
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _knifeSwing.Stop();
     _curWeapon = weapon;
-    const WEAPONINFO* info = CurWeaponInfo();
-    if (!info) return;
+    if (!weapon || !weapon->weaponInfo) return;  // the view and the HUD go on showing the last weapon
+    const WEAPONINFO& info = *weapon->weaponInfo;
     const int itemID = weapon->weaponItemID;
-    Game3rdPlayer& character = *_my3rdPlayer;  // the player as the others see him
-    character.ChangeWeapon(itemID);
+    _my3rdPlayer->ChangeWeapon(itemID);  // for the other players
     MatchEvents::Instance().weaponChanged(m_nPlayerIndex, itemID);
-    const bool hasCrossHair = !info->HasScope();
+    const bool hasCrossHair = !info.HasScope();
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
-    PvPlayerViewer& firstPersonView = Mode().GetPvPlayerViewer();
-    firstPersonView.SetWeaponModel(itemID);
-    EndZoom(*info, /*isImmediate=*/true);
+    Mode().GetPvPlayerViewer().SetWeaponModel(itemID);
+    EndZoomAtOnce(info);
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {

@@ -325,7 +325,7 @@ bool PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     if (!CanPushOffGround()) return false;
     velocity.y = startSpeed;
     RememberJumpStart(heading, startSpeed);
-    StartRising();
+    m_ePlayerInAirState = PLAYER_JUMP_STATE;
     ShowJumpToOthers();
     return true;
 }
@@ -356,8 +356,6 @@ float JumpSpeedAt(float height, float startSpeed, float dt) {
 }  // namespace
 
 void PlayerMovement::StandUp() { StartSitDown(/*isSit=*/false); }
-void PlayerMovement::StartRising() { m_ePlayerInAirState = PLAYER_JUMP_STATE; }
-void PlayerMovement::StopRising() { m_ePlayerInAirState = PLAYER_JUMPFALL_STATE; }
 
 // How far the player has risen since he jumped.
 float PlayerMovement::HeightAboveJumpStart() const { return Body().Position().y - m_vJumpedPos.y; }
@@ -366,15 +364,14 @@ float PlayerMovement::HeightAboveJumpStart() const { return Body().Position().y 
 // fall. The speed follows from the height and not from gravity, so that every jump reaches the same height.
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     if (!IsRising()) return;
-    if (velocity.y <= 0) return StopRising();
     const float height = HeightAboveJumpStart();
-    const bool hasHitCeiling = DetectCeiling(dt);
-    if (hasHitCeiling || height >= MovementConstants::kJumpHeight) {
-        velocity.y = 0;
-        return StopRising();
+    const bool hasStopped = velocity.y <= 0;  // SlowJumpStart() can do that
+    if (hasStopped || DetectCeiling(dt) || height >= MovementConstants::kJumpHeight) {
+        velocity.y = std::min(velocity.y, 0.0f);
+        m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
+    } else {
+        velocity.y = JumpSpeedAt(height, /*startSpeed=*/m_fJumpFirstVelocityY, dt);
     }
-    const float startSpeed = m_fJumpFirstVelocityY;
-    velocity.y = JumpSpeedAt(height, startSpeed, dt);  // a longer step adds a little speed
 }
 
 // Returns whether a ceiling has stopped the jump. That is so if the player has hardly risen since the
@@ -563,10 +560,9 @@ void PlayerMovement::PlaySound(float dt) {
     if (!MakesFootsteps()) return;
     const WEAPONINFO* weapon = _player.CurWeaponInfo();
     const float interval = kStepInterval * (1 + (weapon ? weapon->fMoveSpeedPenalty : 0));
-    float& sinceLastStep = _curMoveSoundTime;
-    sinceLastStep += dt;
-    if (sinceLastStep < interval) return;
-    sinceLastStep = 0;
+    _curMoveSoundTime += dt;
+    if (_curMoveSoundTime < interval) return;
+    _curMoveSoundTime = 0;
     _isLeftFoot = !_isLeftFoot;
     PlayFootSound(_isLeftFoot);
 }

@@ -83,8 +83,6 @@ private:
     void ShowJumpToOthers();
     void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
-    void StartRising();
-    void StopRising();
     float HeightAboveJumpStart() const;
     bool DetectCeiling(float dt);
     void CheckLandingPos(glm::vec3& velocity, float dt);

@@ -137,17 +137,16 @@ void PvPlayerViewer::ChangePVModel(int characterID) {
     SetCharacter(characterID);
 }
 
-// Shows the arms of a character in front of the camera, as the player sees his own arms. ChangePVModel() has
-// removed the previous ones.
+// Shows the arms of a character in front of the camera, as the player sees his own arms.
 void PvPlayerViewer::SetCharacter(int characterID) {
     const auto* character = QivData::GameData::FindCharacter(characterID);
     const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
     if (!armsObject) return;
     armsObject->SetActive(true);
     const auto armsModel = armsObject->Get<QivPVModelObject>();
-    _state->armsModel = armsModel;
     if (!armsModel)
         return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
+    _state->armsModel = armsModel;
     ListenToAnimationEvents(*armsModel);
     Cameras::Instance().AttachPVModel(*armsObject);
     armsObject->SetLocalPose({});
@@ -168,6 +167,18 @@ void PvPlayerViewer::OnModelKey(QivModelObject& model, AnimationEvent event) {
     _state->onAnimationKey(model, event);
 }
 
+namespace {
+
+void ReplaceWeaponInHands(const Ref<QivPVModelObject>& arms, int itemID) {
+    const auto& previousWeapon = arms->_WeaponObj;
+    if (previousWeapon && previousWeapon->GetAnimator())
+        previousWeapon->RebindAnimator();  // the model will be reused, and has to start in its normal pose
+    Define::QivPVModelFactory().ChangeWeapondDummy(arms, itemID);
+    arms->SetShadowCastingMode(Renderer::Shadows::Off);
+}
+
+}  // namespace
+
 // Lets the arms hold a weapon, and ends any zoom. Without arms, only the weapon's item id is remembered.
 void PvPlayerViewer::SetWeaponModel(int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
@@ -175,17 +186,12 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     currentWeapon = itemID;
     const auto& arms = _state->armsModel;
     if (!arms) return;
-    const auto& previousWeapon = arms->_WeaponObj;
-    if (previousWeapon && previousWeapon->GetAnimator())
-        previousWeapon->RebindAnimator();  // the model will be reused, and has to start in its normal pose
-    Define::QivPVModelFactory().ChangeWeapondDummy(arms, itemID);  // attaches the new weapon
-    arms->SetShadowCastingMode(Renderer::Shadows::Off);
+    ReplaceWeaponInHands(arms, itemID);
     ShowArms(true);
-    // The weapon table says for each weapon how large the arms are, and where.
     arms->Owner().SetLocalScale(weapon->vModelScale);
     PlaceArms(weapon->vModelPos, weapon->qModelRot, /*isSmoothMove=*/false);
     _state->armsAnimator.SetModelObj(arms);  // the arms may be those of another character by now
-    ResetCameraFov(*weapon);                 // ends the zoom
+    ResetCameraFov(*weapon);
 }
 
 // Shows or hides the arms and what they hold.
@@ -344,9 +350,8 @@ glm::vec3 PvPlayerViewer::MuzzlePosition(const WEAPONINFO& weapon, bool isDualLe
 
 // Shows a shot of the player's own weapon: the muzzle flash and the ejected shell, and a launcher without
 // its rocket.
-void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft) {
+void PvPlayerViewer::PlayFireEffect(const WEAPONINFO& weaponInfo, bool isLeftWeapon) {
     constexpr float kShellDuration = 2;  // seconds
-    const bool isLeftWeapon = isDualLeft;
     ShowLoadedRocket(false);
     if (weaponInfo.bPairWeapon) MoveFiredWeapon(isLeftWeapon);
     if (const auto muzzle = GetWeaponSocket(weaponInfo, "gunfire", isLeftWeapon))
@@ -527,7 +532,8 @@ Coroutine PvPlayerViewer::ZoomPVCamera(float startFov, float endFov) {
     co_await NextFrame();
     while (_state->armsAnimator.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom) co_await NextFrame();
     const double startTime = World::current->clock.realTime, duration = AnimationDuration(_state->armsModel);
-    for (float progress = 0; progress < 1;) {
+    float progress = 0;
+    while (progress < 1) {
         progress = TransitionProgress(startTime, duration);
         Cameras::Instance().SetCameraFov(CameraType::PvCamera, Lerp(startFov, endFov, progress));
         co_await NextFrame();
@@ -571,19 +577,19 @@ void PvPlayerViewer::TurnWeapon(const glm::vec2& angles) {
 }
 
 // Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
-// That animation starts in the next frame.
 Coroutine PvPlayerViewer::MoveArms(glm::vec3 targetPosition, glm::quat targetRotation) {
-    co_await NextFrame();
+    co_await NextFrame();  // the animation starts then, and its duration is needed below
     const Ref<QivPVModelObject> model = _state->armsModel;
     if (!model) co_return;
     const glm::vec3 startPosition = _state->armsPosition;
     const glm::quat startRotation = _state->armsRotation;
     const double startTime = World::current->clock.realTime, duration = AnimationDuration(model);
-    for (float progress = 0; progress < 1 && model;) {
-        progress = TransitionProgress(startTime, duration);
+    while (model) {  // the arms can be removed during the move
+        const float progress = TransitionProgress(startTime, duration);
         _state->armsPosition = Lerp(startPosition, targetPosition, progress);
         _state->armsRotation = Nlerp(startRotation, targetRotation, progress);
         _state->UpdateArmsTransform();
+        if (progress >= 1) co_return;
         co_await NextFrame();
     }
 }

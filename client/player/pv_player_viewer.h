@@ -53,7 +53,7 @@ public:
     void SetOnAnimationKeyEvent(OnKey callBack);
     AK47Controller& getAnimStateController() const;
 
-    void PlayFireEffect(const WEAPONINFO& weaponInfo, bool isDualLeft);
+    void PlayFireEffect(const WEAPONINFO& weaponInfo, bool isLeftWeapon);
     void PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
                           const glm::vec3& shootDir, bool isDualLeft);
     glm::vec3 PlayLauncherEffect(const PlayerWeapon& weapon, const glm::vec3& targetPos, int characterIdx);

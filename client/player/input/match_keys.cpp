@@ -10,6 +10,7 @@
 #include "client/player/weapons/game_weapon_slot_mgr.h"
 #include "client/world/map/interaction.h"
 #include "engine/application/application.h"
+#include "engine/input/controls.h"
 #include "engine/input/keys.h"
 #include "engine/scene/scene_object.h"
 
@@ -65,10 +66,8 @@ void Call(GamePlayer& player) {
     (player.*MemberFunction)();
 }
 
-// Marks a key that chooses or drops a weapon. The order in which such keys were pressed must not change,
-// because the player gets the weapon whose key he pressed last.
-constexpr KeyBinding KeepPressOrder(KeyBinding binding) {
-    binding.dependsOnOrder = true;
+constexpr KeyBinding WeaponKey(KeyBinding binding) {
+    binding.changesWeapon = true;
     return binding;
 }
 
@@ -97,14 +96,13 @@ constexpr KeyBinding kKeyBindings[] = {
      .descriptionID = kUseOrPlantBomb,
      .pressed = &UseNearbyObject,
      .held = &Call<&GamePlayer::OnCommandOn_Action>},  // plants or defuses the bomb
-    KeepPressOrder({.key = 'g', .descriptionID = kDropWeapon, .pressed = &DropCurrentWeapon}),
-    KeepPressOrder({.key = '1', .descriptionID = kMainWeapons, .pressed = &Select<'1'>}),
-    KeepPressOrder({.key = '2', .descriptionID = kPistol, .pressed = &Select<'2'>}),
-    KeepPressOrder({.key = '3', .descriptionID = kKnife, .pressed = &Select<'3'>}),
-    KeepPressOrder({.key = '4', .descriptionID = kGrenade, .pressed = &Select<'4'>}),
-    KeepPressOrder({.key = '5', .descriptionID = kBomb, .pressed = &Select<'5'>}),
-    KeepPressOrder(
-        {.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &Call<&GamePlayer::ChangePreWeapon>}),
+    WeaponKey({.key = 'g', .descriptionID = kDropWeapon, .pressed = &DropCurrentWeapon}),
+    WeaponKey({.key = '1', .descriptionID = kMainWeapons, .pressed = &Select<'1'>}),
+    WeaponKey({.key = '2', .descriptionID = kPistol, .pressed = &Select<'2'>}),
+    WeaponKey({.key = '3', .descriptionID = kKnife, .pressed = &Select<'3'>}),
+    WeaponKey({.key = '4', .descriptionID = kGrenade, .pressed = &Select<'4'>}),
+    WeaponKey({.key = '5', .descriptionID = kBomb, .pressed = &Select<'5'>}),
+    WeaponKey({.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &Call<&GamePlayer::ChangePreWeapon>}),
 
     // Other classes react to these keys.
     {.key = kWheelKey, .descriptionID = kNextWeapon},
@@ -126,7 +124,12 @@ constexpr KeyBinding kKeyBindings[] = {
 
 std::span<const KeyBinding> KeyBindings() { return kKeyBindings; }
 
-// Keys with a letter or a sign are named after it, other keys have a text.
+void KeepOrderOfWeaponKeys() {
+    for (const KeyBinding& binding : kKeyBindings)
+        if (binding.changesWeapon) engine::Controls::Instance().orderedKeys.insert(binding.key);
+}
+
+// Returns the name of a key as the player sees it, in his language.
 std::string KeyName(int key) {
     static const std::map<int, int> kTextIDByKey = {{keys::Space, kSpaceTextID},
                                                     {keys::LeftShift, kShiftTextID},
@@ -136,9 +139,10 @@ std::string KeyName(int key) {
                                                     {keys::Mouse0, kLeftButtonTextID},
                                                     {keys::Mouse1, kRightButtonTextID},
                                                     {kWheelKey, kWheelTextID},
-                                                    {/*movement of the mouse*/ kMouseKey, kMouseTextID}};
+                                                    {kMouseKey, kMouseTextID}};
     if (const auto textID = kTextIDByKey.find(key); textID != kTextIDByKey.end())
-        return UILabelEx::GetString(textID->second);  // in the player's language
-    if (key >= keys::F1 && key <= keys::F11) return "F" + std::to_string(key - keys::F1 + 1);
+        return UILabelEx::GetString(textID->second);
+    const bool isFunctionKey = key >= keys::F1 && key <= keys::F11;  // the game uses no higher ones
+    if (isFunctionKey) return "F" + std::to_string(key - keys::F1 + 1);
     return engine::Application::Instance().KeyLabel(key);
 }

@@ -21,9 +21,10 @@ struct KeyBinding {
     void (*held)(GamePlayer& player) = nullptr;
     void (*released)(GamePlayer& player) = nullptr;
 
-    // Whether it matters if this key was pressed before or after others, see Controls::orderedKeys.
-    bool dependsOnOrder = false;
+    bool changesWeapon = false;  // the key chooses or drops a weapon
 };
 
 std::span<const KeyBinding> KeyBindings();
+// Lets Controls keep the order in which the keys for weapons are pressed, because the last one counts.
+void KeepOrderOfWeaponKeys();
 std::string KeyName(int key);  // in the player's language

@@ -62,10 +62,9 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
     team = teamNumber;
     characterID = characterItemID;
     strUserName = userName;
-    const auto* user = GameRoom::sData().Find(userKey);
-    const auto totalExperience = user ? user->TE : 0;
-    exp = totalExperience;
-    characterPassive = std::make_shared<ActionManager::Passive>(characterID);  // the character's buffs
+    const auto* user = GameRoom::UsersByKey().Find(userKey);
+    exp = user ? user->TE : 0;  // total experience
+    characterPassive = std::make_shared<ActionManager::Passive>(characterID);
     ResetMatchState();
     InitVoice();
     if (equipWeaponInfos) EquipStartingWeapons(*equipWeaponInfos);
@@ -182,20 +181,17 @@ const char* CalloutName(PlayerVoiceType callout) {
 
 }  // namespace
 
-// Lets the player call something out, but not more often than every five seconds. A callout counts even if
-// the character has no sound for it.
+// Lets the player call something out, but not more often than every five seconds.
 void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     constexpr double kMinInterval = 5;  // seconds
     const char* const name = CalloutName(voiceType);
     if (!name) return;  // the server has sent a callout that this client doesn't know
     const double now = World::current->clock.realTime;
     if (now - LastVoicePlayed < kMinInterval) return;
-    LastVoicePlayed = now;
-    const auto callout = Voices.find(voiceType);
-    if (callout == Voices.end())
-        return QivLog::LogError(std::string("Voices.ContainsKey(voiceType) == false  = ") + name);
-    const std::string& sound = callout->second;
-    if (!sound.empty()) Define::SoundMgr().PlaySound(sound, GetTrans(), /*is3rdPlayer=*/true);
+    LastVoicePlayed = now;  // also if the character has no sound for this callout
+    const auto sound = Voices.find(voiceType);
+    if (sound == Voices.end()) return QivLog::LogError(std::string("no sound for callout ") + name);
+    if (!sound->second.empty()) Define::SoundMgr().PlaySound(sound->second, GetTrans(), /*is3rdPlayer=*/true);
 }
 
 // Handles the events in the character's animation clips: footsteps, and the sound of a shot. The shots of a
@@ -267,7 +263,7 @@ void Game3rdPlayer::PlayCharacterAnimation(int armsAnimation) {
     for (const CharacterAnimation& row : kCharacterAnimations) {
         if (row.ofArms != armsAnimation) continue;
         if (row.sound) Define::SoundMgr().PlaySound(row.sound, GetPos());
-        PlayAnimation(row.ofCharacter, 1);
+        PlayAnimation(row.ofCharacter);
     }
 }
 
@@ -276,30 +272,28 @@ void Game3rdPlayer::SetZoomed(bool isZoomed) {
     if (const auto animator = CharacterAnimator()) animator->SetBool("zoom", isZoomed);
 }
 
-// The player has fired. `directions` has the direction of each pellet.
-void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions) {
+// The player has fired a shot, which consists of one or more pellets.
+void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& pelletDirections) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     // The two weapons of a pair fire in turn: the left one when an odd number of rounds is left.
     const bool isLeftOfPair = weapon && weapon->bPairWeapon && roundsInMagazine % 2 != 0;
     --roundsInMagazine;
     const bool isShownByArms = IsLocalPlayer() || IsViewedInFirstPerson();
-    if (weapon && !IsDead && !isShownByArms) ShowShot(*weapon, isLeftOfPair, directions);
+    if (weapon && !IsDead && !isShownByArms) ShowShot(*weapon, isLeftOfPair, pelletDirections);
 }
 
-// Shows the shot of another player. Each pellet of a shotgun has its own muzzle flash. These flashes overlap
-// and look like one.
+// Shows the shot of another player. Each pellet has its own muzzle flash.
 void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
-                             const std::vector<glm::vec3>& directions) {
+                             const std::vector<glm::vec3>& pelletDirections) {
     if (!gv_Viewer) return;  // the player has no third-person model yet
     const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
     if (!rightWeapon) return;
     const auto weaponModel = isLeftOfPair ? leftWeapon : rightWeapon;
     const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
     if (!muzzle) return;
-    for (const glm::vec3& direction : directions) {  // each pellet has a direction
-        const glm::vec3 start = muzzle->WorldPose().position;
-        ShowPellet(weapon, start, direction);
-        PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire, 1);
+    for (const glm::vec3& direction : pelletDirections) {
+        ShowPellet(weapon, muzzle->WorldPose().position, direction);
+        PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire);
         SpawnMuzzleFlash(muzzle);
     }
 }
@@ -349,7 +343,7 @@ void Game3rdPlayer::PlayGrenadeWarning() const {
 void Game3rdPlayer::OnFireLauncher(int shooterIndex, int weaponItemID, const glm::vec3& start,
                                    const glm::vec3& target) {
     if (IsLocalPlayer()) return;
-    PlayAnimation(GVAnimType::Fire, 1);
+    PlayAnimation(GVAnimType::Fire);
     QivRoketObject::Launch(weaponItemID, shooterIndex, start, target);
 }
 

@@ -91,7 +91,7 @@ public:
     virtual void SetGoalPos(const glm::vec3& position, const glm::vec3& velocity);
     void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
     void OnHit(const glm::vec3& attackPos, int bodyPart);
-    void OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& directions);
+    void OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& pelletDirections);
     void OnKnifeAttack(int attackerIndex, int weaponItemID, int attackType);
     void OnThrowGrenade(int throwerIndex, int weaponItemID, const glm::vec3& position,
                         const glm::vec3& velocity);
@@ -174,7 +174,7 @@ protected:
     virtual void InitVoice();
     virtual void PlayDieAnim(float targetDeg, int bodyPart);
     void InitGvViewer();
-    void PlayAnimation(GVAnimType type, float speed);
+    void PlayAnimation(GVAnimType type, float speed = 1);
     void SetPos(const glm::vec3& position);
 
     GameMode& _gameMode;
@@ -195,7 +195,8 @@ private:
     void InitRadioVoices();
     void WearCostumes();
     void ReportModelReady(bool isLoaded);
-    void ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair, const std::vector<glm::vec3>& directions);
+    void ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
+                  const std::vector<glm::vec3>& pelletDirections);
     void ShowPellet(const WEAPONINFO& weapon, const glm::vec3& start, const glm::vec3& direction);
     static void SpawnMuzzleFlash(const engine::Ref<engine::SceneObject>& muzzle);
     float AngleTo(const glm::vec3& position) const;
@@ -206,17 +207,19 @@ private:
     void ShowWeapon(bool isShown);
     void SetUpperBodyFree(bool isFree);
     void FallDead(bool isHeadShot);
+    void FallTowards(const glm::vec3& direction, GVAnimType animation);
     void Bleed(eHitBoxType bodyPart, const glm::vec3& attackPos);
     glm::vec3 WoundPosition(eHitBoxType bodyPart) const;
     void PlayDeathCry() const;
     void SpawnBloodDecals(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody);
     void _ProcessVelocityY(const glm::vec3& vecDir);
-    void PlaySound(float deltaTime, bool hasMoved);
+    void PlaySound(float deltaTime);
     bool HasJustSpawned() const;
     void UpdateInterpolationTime(float sinceLastUpdate);
     void StartInterpolation(const glm::vec3& position, const glm::vec3& velocity);
     void InterpolatePosition(float deltaTime, bool isUpToDate);
     void MoveTowardsGoal(float deltaTime);
+    bool IsPositionUpToDate() const;
     void UpdateHasMoved(const glm::vec3& velocity);
     bool IsFootstepAudible() const;
     void AnimateLegs(float deltaTime, const glm::vec3& velocity);

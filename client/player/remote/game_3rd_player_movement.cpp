@@ -131,21 +131,25 @@ void Game3rdPlayer::SetPos(const glm::vec3& position) {
     if (gv_Viewer) gv_Viewer->SetPos(position);
 }
 
-// Runs in every frame. If the server hasn't sent a position for too long, the character model stops.
+// Moves and animates the character model by one frame. If the server hasn't sent a position for too long, the
+// model stops.
 void Game3rdPlayer::Update(float deltaTime) {
-    constexpr float kTolerance = 0.08f;  // seconds that an update may be late
     FadeNearCamera();
     if (IsDead) return FallAfterDeath(deltaTime);
-    // A stop position that waited for the end of the respawn comes first, because using it sets m_nLastTime.
-    UsePendingStopPosition();
-    const double lastUpdateTime = m_nLastTime;
-    const bool isUpToDate = World::current->clock.realTime < lastUpdateTime + _interpolationTime + kTolerance;
-    const glm::vec3 sentVelocity = m_vVel, velocity = isUpToDate ? sentVelocity : glm::vec3(0);
+    UsePendingStopPosition();  // sets a new position, so it comes before the next line
+    const bool isUpToDate = IsPositionUpToDate();
+    const glm::vec3 velocity = isUpToDate ? m_vVel : glm::vec3(0);
     AnimateLegs(deltaTime, velocity);
     InterpolatePosition(deltaTime, isUpToDate);
     UpdateHasMoved(velocity);
-    PlaySound(deltaTime, /*hasMoved=*/m_bHasMoved);
+    PlaySound(deltaTime);    // footsteps
     ClimbLadders(velocity);  // after the other animations, because climbing replaces them
+}
+
+// Whether the server has sent a position recently enough to go on moving towards it.
+bool Game3rdPlayer::IsPositionUpToDate() const {
+    constexpr float kTolerance = 0.08f;  // seconds that an update may be late
+    return World::current->clock.realTime < m_nLastTime + _interpolationTime + kTolerance;
 }
 
 // Uses the position that SetGoalPos has put off, because it came right after the respawn.
@@ -261,7 +265,7 @@ void Game3rdPlayer::SetClimbing(bool isClimbing) {
     _isClimbing = isClimbing;
     SetUpperBodyFree(!isClimbing);
     ShowWeapon(!isClimbing && !IsViewedInFirstPerson() && !IsLocalPlayer());
-    if (!isClimbing) PlayAnimation(GVAnimType::Default, 1);
+    if (!isClimbing) PlayAnimation(GVAnimType::Default);
 }
 
 void Game3rdPlayer::ShowWeapon(bool isShown) { SetGVWeaponRender(isShown); }
@@ -279,7 +283,7 @@ void Game3rdPlayer::PlayClimbing(float speed) {
     const bool hasTurnedBack = speed != 0 && animation != _climbAnimation;
     if (!_isClimbing || hasTurnedBack) {
         _climbAnimation = animation;
-        PlayAnimation(animation, 1);
+        PlayAnimation(animation);
     }
     if (const auto animator = CharacterAnimator()) animator->speed = speed != 0 ? 1 : 0;
 }
@@ -298,9 +302,9 @@ void Game3rdPlayer::_ProcessVelocityY(const glm::vec3& vecDir) {
 }
 
 // Plays a footstep at regular intervals while the player runs on level ground.
-void Game3rdPlayer::PlaySound(float deltaTime, bool hasMoved) {
+void Game3rdPlayer::PlaySound(float deltaTime) {
     const bool isDucking = PoseState == CharPoseState::Pose_Sit;
-    if (!hasMoved || isDucking || !curWeaponInfo) return;
+    if (!m_bHasMoved || isDucking || !curWeaponInfo) return;
     if (m_eVelState != CHARAC_Y_VELOCITY_ZERO) return;
     _curMoveSoundTime += deltaTime;
     if (_curMoveSoundTime < _MOVESOUNDGAP * (1 + curWeaponInfo->fMoveSpeedPenalty)) return;
@@ -352,12 +356,12 @@ void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     Set_Gv_EnableLookIK(true);  // the upper body turns to where the player looks
     const auto model = CharacterModel();
     if (model) model->RebindAnimator();  // ends the pose of the dead body
-    PlayAnimation(GVAnimType::Default, 1);
+    PlayAnimation(GVAnimType::Default);
     StandOnGround(pos, rot);
     if (team == OBSERVER_TEAM) return;
     if (model) model->SetSuperMode(Define::SUPERMODE_TIME);  // highlights the character
     ShowWeapon(true);
-    PlayAnimation(GVAnimType::Select, 1);  // raises the weapon
+    PlayAnimation(GVAnimType::Select);  // raises the weapon
 }
 
 void Game3rdPlayer::MarkAsSpawned() {
@@ -395,7 +399,7 @@ void Game3rdPlayer::OnHit(const glm::vec3& attackPos, int bodyPart) {
     const double now = World::current->clock.realTime;
     if (IsDead || now - _lastHitTime < kMinInterval) return;
     _lastHitTime = now;
-    PlayAnimation(DamageAnimation(AngleTo(attackPos)), 1);
+    PlayAnimation(DamageAnimation(AngleTo(attackPos)));
     Bleed(static_cast<eHitBoxType>(bodyPart), attackPos);
 }
 
@@ -516,20 +520,18 @@ void Game3rdPlayer::PlayDieAnim(float /*targetDeg*/, int bodyPart) {
     FallDead(/*isHeadShot=*/bodyPart == static_cast<int>(eHitBoxType::Head));
 }
 
-// Shows the player's death. A standing player falls on his back or, without room for that, on his face. A
-// ducking player falls on his face. If there is no room for that either, the player sinks to the ground where
-// he is.
+// Shows the player's death: he falls on his back, on his face or, without room for either, sinks down. A
+// player who ducks never falls on his back.
 void Game3rdPlayer::FallDead(bool isHeadShot) {
     const bool isDucking = PoseState == CharPoseState::Pose_Sit;
     const glm::vec3 forward = Gv_Rotation() * glm::vec3(0, 0, 1);
-    const bool fallsOnBack = !isDucking && HasRoomToFall(-forward);
-    const bool fallsOnFace = !fallsOnBack && HasRoomToFall(forward);
-    deathFallDirection = fallsOnBack ? -forward : forward;  // for the death camera
+    if (!isDucking && HasRoomToFall(-forward))
+        return FallTowards(-forward, isHeadShot ? kFallOnBackAfterHeadShot : kFallOnBack);
+    if (HasRoomToFall(forward)) return FallTowards(forward, isDucking ? kFallOnFaceFromDucking : kFallOnFace);
+    FallTowards(forward, kSinkDown);
+}
 
-    if (fallsOnBack)
-        PlayAnimation(isHeadShot ? kFallOnBackAfterHeadShot : kFallOnBack, 1);
-    else if (fallsOnFace)
-        PlayAnimation(isDucking ? kFallOnFaceFromDucking : kFallOnFace, 1);
-    else
-        PlayAnimation(kSinkDown, 1);
+void Game3rdPlayer::FallTowards(const glm::vec3& direction, GVAnimType animation) {
+    deathFallDirection = direction;  // for the death camera
+    PlayAnimation(animation);
 }

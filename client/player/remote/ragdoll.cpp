@@ -76,21 +76,19 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 // Collects the limbs that the model has, and sets up their physics. Until the first hit, animations move
 // them.
 void Game3rdPlayerRagdollController::Init() {
-    auto& limbs = HitinfoDictonary;
-    const auto &leftThigh = LeftHip, &rightThigh = RightHip;
-    limbs = {{kPelvis, Hip},
-             {kHead, Head},
-             {kChest, Body},
-             {kLeftUpperArm, LeftUpperArm},
-             {kLeftForearm, LeftForeArm},
-             {kRightUpperArm, RightUpperArm},
-             {kRightForearm, RightForeArm},
-             {kLeftThigh, leftThigh},
-             {kLeftCalf, LeftCalf},
-             {kRightThigh, rightThigh},
-             {kRightCalf, RightCalf}};
-    std::erase_if(limbs, [](const auto& entry) { return !entry.second; });
-    for (const auto& [name, limb] : limbs) InitLimb(*limb);
+    HitinfoDictonary = {{kPelvis, Hip},
+                        {kHead, Head},
+                        {kChest, Body},
+                        {kLeftUpperArm, LeftUpperArm},
+                        {kLeftForearm, LeftForeArm},
+                        {kRightUpperArm, RightUpperArm},
+                        {kRightForearm, RightForeArm},
+                        {kLeftThigh, LeftHip},
+                        {kLeftCalf, LeftCalf},
+                        {kRightThigh, RightHip},
+                        {kRightCalf, RightCalf}};
+    std::erase_if(HitinfoDictonary, [](const auto& entry) { return !entry.second; });
+    for (const auto& [name, limb] : HitinfoDictonary) InitLimb(*limb);
     ResetAllBody(/*isAnimated=*/true);
 }
 

@@ -80,26 +80,20 @@ float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
 
 }  // namespace
 
-// A value of the weapon with all buffs added. `type` is the kind of buff that changes the value, and decides
-// about its unit. Buffs that don't change weapons, like those for health, have no such value.
+// Returns the weapon's value that this type of buff changes, with all buffs added.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
-                                          std::initializer_list<const Passive*> passives) {
-    constexpr float kNoWeaponValue = -1;
-    constexpr auto kMagazineSize = ItemFuncType::AdditionalAmmo_Absolute;
-    constexpr auto kTotalAmmo = ItemFuncType::AdditionalMaxAmmo_Absolute;
-    constexpr auto kReloadSpeed = ItemFuncType::AddReloadSpeed_Percent;
-    constexpr auto kShotInterval = ItemFuncType::AddFirerate_Percent;
+                                          std::initializer_list<const Passive*> buffs) {
     switch (type) {
-        case kMagazineSize:  // rounds
-            return BuffedMagazineSize(weapon, passives);
-        case kTotalAmmo:  // rounds
-            return BuffedTotalAmmo(weapon, passives);
-        case kReloadSpeed:  // a factor
-            return BuffedReloadSpeed(weapon, passives);
-        case kShotInterval:  // milliseconds
-            return BuffedShotInterval(weapon, passives);
+        case ItemFuncType::AdditionalAmmo_Absolute:
+            return BuffedMagazineSize(weapon, buffs);
+        case ItemFuncType::AdditionalMaxAmmo_Absolute:
+            return BuffedTotalAmmo(weapon, buffs);
+        case ItemFuncType::AddReloadSpeed_Percent:
+            return BuffedReloadSpeed(weapon, buffs);
+        case ItemFuncType::AddFirerate_Percent:
+            return BuffedShotInterval(weapon, buffs);
         default:
-            return kNoWeaponValue;
+            return -1;  // other buffs, like those for health, don't change weapons
     }
 }
 

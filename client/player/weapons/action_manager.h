@@ -28,7 +28,7 @@ public:
     // A value of the weapon with all buffs added: magazine size, all rounds at the start of a match, reload
     // speed as a factor, or milliseconds between two shots. -1 for any other type.
     static float GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
-                                      std::initializer_list<const Passive*> passives);
+                                      std::initializer_list<const Passive*> buffs);
 
     // Whether the local player can do this action now. `value` is the id of the item that the action uses up.
     static bool IsPossible(WeaponActionType type, int value);

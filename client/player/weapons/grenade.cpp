@@ -228,28 +228,27 @@ Coroutine Grenade::SmokeThrow() {
     End();
 }
 
-// The nearer the flash, the longer it blinds. A player who looked away is blinded half as long, but at least
-// for a second.
-float Grenade::GetBlindSeconds(float squaredDistance, float range, bool isSeen) {
-    constexpr float kLongestTime = 8.5f, kShortestTime = 1;  // seconds
-    // From far to near. The first row applies whose distance the player exceeds. `squaredRangeFraction` is
-    // the square of distance / range.
-    static constexpr struct {
-        float squaredRangeFraction, seconds;
-    } kRows[] = {
-        {0.8f, kShortestTime},  // beyond 89 % of the range
-        {0.6f, 3.4f},           // beyond 77 %
-        {0.4f, 5.1f},           // beyond 63 %
-        {0.2f, 6.8f},           // beyond 45 %
-        // Nearer players are blinded for kLongestTime.
-    };
-    const float squaredRange = range * range;
-    const bool isOutOfRange = squaredDistance > squaredRange;
-    if (isOutOfRange) return 0;
-    const auto* const found = std::ranges::find_if(
-        kRows, [&](const auto& row) { return squaredDistance > row.squaredRangeFraction * squaredRange; });
-    const float seconds = found == std::end(kRows) ? kLongestTime : found->seconds;
-    return isSeen ? seconds : std::max(seconds / 2, kShortestTime);
+namespace {
+
+constexpr float kShortestBlindness = 1;  // seconds
+
+// How long a flash blinds a player who looks at it: the nearer, the longer.
+float SecondsBlindedBy(float squaredDistance, float squaredRange) {
+    if (squaredDistance > squaredRange) return 0;
+    if (squaredDistance > squaredRange * 0.8f) return kShortestBlindness;  // beyond 89 % of the range
+    if (squaredDistance > squaredRange * 0.6f) return 3.4f;                // beyond 77 %
+    if (squaredDistance > squaredRange * 0.4f) return 5.1f;                // beyond 63 %
+    if (squaredDistance > squaredRange * 0.2f) return 6.8f;                // beyond 45 %
+    return 8.5f;
+}
+
+}  // namespace
+
+// A player who looks away is blinded half as long.
+float Grenade::GetBlindSeconds(float squaredDistance, float range, bool looksAtFlash) {
+    const float seconds = SecondsBlindedBy(squaredDistance, range * range);
+    if (looksAtFlash || seconds == 0) return seconds;
+    return std::max(seconds / 2, kShortestBlindness);
 }
 
 // Explodes after landing, and blinds the local player unless something covers him.
@@ -275,6 +274,6 @@ float Grenade::LocalPlayerBlindSeconds(const glm::vec3& flash) const {
     if (!isReached) return 0;
     const glm::vec3 horizontalOffset = (character->GetPos() - flash) * glm::vec3(1, 0, 1);
     const float squaredDistance = glm::dot(horizontalOffset, horizontalOffset);
-    const bool isSeen = _ModelObj->IsVisible();  // the player was looking at the grenade
-    return GetBlindSeconds(squaredDistance, _WeaponInfo->fRange, isSeen);
+    const bool looksAtFlash = _ModelObj->IsVisible();
+    return GetBlindSeconds(squaredDistance, _WeaponInfo->fRange, looksAtFlash);
 }

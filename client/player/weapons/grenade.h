@@ -22,8 +22,8 @@ public:
     void Create(int throwerIndex, int weaponItemID, const glm::vec3& pos, const glm::vec3& force,
                 float fuseSeconds);
 
-    // How long a flash bang blinds a player. `isSeen`: the grenade was on his screen.
-    static float GetBlindSeconds(float squaredDistance, float range, bool isSeen);
+    // How long a flash bang blinds a player. 0 beyond its range.
+    static float GetBlindSeconds(float squaredDistance, float range, bool looksAtFlash);
     // Whether no cover protects the player from an explosion at this position.
     static bool CanHitGrenade(const glm::vec3& position, const Game3rdPlayer& player);
 

@@ -14,18 +14,16 @@ const std::string& WEAPONINFO::SoundOf(eAnimationSoundEvent event) const {
 
 bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
 
-// The flags that describe how a gun works. `type` says which of its functions is meant.
+// Returns the flags for one of the gun's functions, for example GUN_ZOOM::eFullZoom for its zoom.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
-    constexpr auto kFiring = eGunTypeLeftClick, kSecondaryAction = eGunTypeRightClick;
-    constexpr auto kZoom = eGunTypeZoom, kReloading = eGunTypeReload;
     switch (type) {
-        case kFiring:
+        case eGunTypeLeftClick:
             return tGunAttributes.iLeftClickAttr;
-        case kSecondaryAction:
+        case eGunTypeRightClick:
             return tGunAttributes.iRightClickAttr;
-        case kZoom:
+        case eGunTypeZoom:
             return tGunAttributes.iZoomAttr;
-        case kReloading:
+        case eGunTypeReload:
             return tGunAttributes.iReloadAttr;
     }
     return -1;  // never reached, because GunAttributeType has no other values
