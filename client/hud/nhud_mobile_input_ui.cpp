@@ -197,14 +197,13 @@ void NHUDMobileInputUI::BindStick() {
 // - where no button is: turns the view, and also fires if the finger comes down near the fire button
 // - on all other buttons: turns the view when the finger is dragged
 void NHUDMobileInputUI::BindViewAndFire() {
-    const auto& freeArea = AimInput;           // the part of the screen without buttons
-    const auto& otherButtonAreas = DragAreas;  // all but the fire button
-    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});  // may also fire
+    const auto& freeArea = AimInput;  // the part of the screen without buttons
+    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});
     if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
     for (const auto& area : {freeArea, FireBtn})
         if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnFingerLifted});
 
-    std::vector<Ref<TouchArea>> areasThatTurnView = otherButtonAreas;
+    std::vector<Ref<TouchArea>> areasThatTurnView = DragAreas;  // all other buttons
     areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
     for (const auto& area : areasThatTurnView) {
         if (!area) continue;
@@ -372,7 +371,7 @@ void NHUDMobileInputUI::ShowStickAt(const glm::vec2& centre, const glm::vec2& kn
 
 // ---- turning the view; the drags of all fingers add up ----
 
-// A finger touches the area that turns the view. A finger that comes down near the fire button fires, too.
+// A finger touches the screen where no button is. Near the fire button, the finger fires.
 void NHUDMobileInputUI::OnAimClick() {
     if (WasDownBeforeWidgetAppeared()) return;
     if (_fireBtnHandler->IsMeant()) OnFirePress();
@@ -638,36 +637,34 @@ void NHUDMobileInputUI::StopHiddenAction() {
 
 // Answers whether the player holds a sniper rifle, which shoots when the button is released.
 bool DelayFire::OnPressFire() {
-    auto& firesOnRelease = isPress;
-    const WEAPONINFO* weapon = MyWeapon();
-    firesOnRelease = weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
-    _weapon = weapon;
+    _weapon = MyWeapon();
     _secondsHeld = 0;
-    const bool firesAtOnce = !firesOnRelease;
+    isPress = _weapon && _weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
     // Otherwise the end of a rifle's delayed shot would also stop the fire of the new weapon.
-    if (firesAtOnce) _delayedFireEnd.Stop();
-    return firesOnRelease;
+    if (!isPress) _delayedFireEnd.Stop();
+    return isPress;
 }
 
 static void PressZoomKey() {
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->SetKeyCode(kZoomKey);
 }
 
+// Answers whether the weapon in hand can open its scope at once. While the player fires or draws the weapon,
+// the game would put that off, and the scope could then open after the player has released the button.
+static bool CanOpenScopeNow() {
+    const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
+    return action != HANDACT_ATTACK && action != HANDACT_SELECT;
+}
+
 // Opens the scope of a sniper rifle once the fire button has been held for a moment. The rifle fires when the
 // button is released.
 void DelayFire::OnFrame() {
     constexpr float kSecondsUntilZoom = 0.15f;
-    const auto& isButtonHeld = isPress;
     const bool hasChangedWeapon = MyWeapon() != _weapon;
-    if (hasChangedWeapon) ClearButton();
-    if (!isButtonHeld || hud::LocalPlayer()->GetZoomStep() != 0) return;
+    if (hasChangedWeapon) return ClearButton();
+    if (!isPress || hud::LocalPlayer()->GetZoomStep() != 0) return;
     _secondsHeld += static_cast<float>(World::current->clock.deltaTime);
-    // While the weapon isn't ready, the game would put the zoom off. The scope could then open after the
-    // player has released the button.
-    const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
-    const bool isFiring = action == HANDACT_ATTACK, isDrawingWeapon = action == HANDACT_SELECT;
-    const bool isWeaponReady = !isFiring && !isDrawingWeapon;
-    if (_secondsHeld > kSecondsUntilZoom && isWeaponReady) PressZoomKey();
+    if (_secondsHeld > kSecondsUntilZoom && CanOpenScopeNow()) PressZoomKey();
 }
 
 // Fires a single shot, unless the player has changed weapons meanwhile.

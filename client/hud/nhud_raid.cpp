@@ -355,18 +355,18 @@ float NHUDZombieStageInfo::StartAppearing() {
 // Lets the announcement of a stage appear, shows it for a moment, and fades it out.
 Coroutine NHUDZombieStageInfo::PlayAnnouncement() {
     constexpr double MESSAGE_SHOW_TIME = 1;
-    const auto& announcement = _backGround;
-    const auto& fadeOut = _endTweener;
-    SetActive(announcement, true);
+    SetActive(_backGround, true);
     const float appearSeconds = StartAppearing();
     co_await Seconds(appearSeconds + MESSAGE_SHOW_TIME);
-    if (fadeOut) fadeOut->Restart();
-    co_await Seconds(fadeOut ? fadeOut->duration : 0);
-    SetActive(announcement, false);
-    // The fade has left the announcement transparent. Played backwards, the fade makes the next announcement
-    // visible again.
-    if (fadeOut) fadeOut->Restart(/*forward=*/false);
+    co_await Seconds(hud::PlayTween(_endTweener));
+    SetActive(_backGround, false);
+    MakeOpaqueAgain();
     Hide();
+}
+
+// Plays the fade-out backwards, because otherwise the next announcement would be transparent.
+void NHUDZombieStageInfo::MakeOpaqueAgain() {
+    if (_endTweener) _endTweener->Restart(/*forward=*/false);
 }
 
 // ---- boss monsters ----
