@@ -292,13 +292,12 @@ void NHUDKillMessageSlot::ShowNames(const Game3rdPlayer* killer, const Game3rdPl
 }
 
 void NHUDKillMessageSlot::SetPictureBlinking(bool isBlinking) {
-    const auto& blinkTween = _textureAlphaTween;
-    if (!blinkTween) return;
+    if (!_textureAlphaTween) return;
     if (isBlinking) {
-        blinkTween->Restart();
+        _textureAlphaTween->Restart();
     } else {
-        blinkTween->Stop();
-        blinkTween->SetValue(1);
+        _textureAlphaTween->Stop();
+        _textureAlphaTween->SetValue(1);
     }
 }
 

@@ -31,10 +31,8 @@ constexpr float kRedAttacks = 0, kBlueAttacks = 1;  // for SetSideColours
 }  // namespace
 
 const Ref<Label>& NHUDMatchInfo::ResultLabel(int winTeam) const {
-    const auto& victory = SucceseLabel;
-    const auto& defeat = FailedLabel;
-    if (hud::IsVictory(winTeam)) return victory;
-    return winTeam == kNoTeamHasWon ? DrawLabel : defeat;
+    if (hud::IsVictory(winTeam)) return SucceseLabel;
+    return winTeam == kNoTeamHasWon ? DrawLabel : FailedLabel;
 }
 
 // Shows the result of the round that has just ended: victory, defeat or a draw.

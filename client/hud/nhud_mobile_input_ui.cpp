@@ -162,10 +162,9 @@ void NHUDMobileInputUI::OnInit() {
 
 // Takes the size and position of the stick from the layout.
 void NHUDMobileInputUI::PrepareStick() {
-    const auto& stickCircle = StickArea;
-    if (!stickCircle) return;
-    stickAreaSize = stickCircle->size.x / 2;  // the radius
-    _stickHome = stickCircle->Owner().LocalPose().position;
+    if (!StickArea) return;
+    stickAreaSize = StickArea->size.x / 2;  // the radius
+    _stickHome = StickArea->Owner().LocalPose().position;
 }
 
 // The options decide whether the fire button stays at its place or follows the finger everywhere.
@@ -185,11 +184,10 @@ void NHUDMobileInputUI::BindTouchAreas() {
 }
 
 void NHUDMobileInputUI::BindStick() {
-    const auto& stickArea = MoveInput;
-    if (!stickArea) return;
-    stickArea->onPress.Add({this, &NHUDMobileInputUI::OnMovePress});
-    stickArea->onDrag.Add({this, &NHUDMobileInputUI::OnMoveDrag});
-    stickArea->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
+    if (!MoveInput) return;
+    MoveInput->onPress.Add({this, &NHUDMobileInputUI::OnMovePress});
+    MoveInput->onDrag.Add({this, &NHUDMobileInputUI::OnMoveDrag});
+    MoveInput->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
 }
 
 // Connects the touch areas of the screen with what a finger does there:
@@ -214,10 +212,9 @@ void NHUDMobileInputUI::BindViewAndFire() {
 }
 
 void NHUDMobileInputUI::BindScoreButton() {
-    const auto& scoreButton = _infoBtn;
-    if (!scoreButton) return;
-    scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
-    scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
+    if (!_infoBtn) return;
+    _infoBtn->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
+    _infoBtn->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
@@ -237,9 +234,8 @@ void NHUDMobileInputUI::OnFrame() {
 // GamePlayer reads only one pressed button in each frame. If two buttons were pressed at once, this function
 // passes on the second one in the next frame.
 void NHUDMobileInputUI::PassOnNextKey() {
-    auto& pressedKey = ButtonKeyCode;
-    if (pressedKey != 0) return;  // not read yet
-    pressedKey = _nextKeyCode;
+    if (ButtonKeyCode != 0) return;  // not read yet
+    ButtonKeyCode = _nextKeyCode;
     _nextKeyCode = 0;
 }
 
@@ -363,9 +359,8 @@ void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& fing
 
 // Moves the picture of the stick: the circle to `centre`, and the knob by `knobOffset` from there.
 void NHUDMobileInputUI::ShowStickAt(const glm::vec2& centre, const glm::vec2& knobOffset) {
-    const auto& circle = StickArea;
     const auto& knob = StickIn;
-    if (circle) circle->Owner().SetPosition({centre, 0});
+    if (StickArea) StickArea->Owner().SetPosition({centre, 0});
     if (knob) knob->Owner().SetLocalPosition({knobOffset, 0});
 }
 
@@ -492,13 +487,11 @@ void NHUDMobileInputUI::CancelDelayedShot() {
 // Forgets the pressed buttons when the player changes weapons, except for jumping, which works with any
 // weapon.
 void NHUDMobileInputUI::Clear() {
-    auto& pressedKey = ButtonKeyCode;
-    auto& keyForNextFrame = _nextKeyCode;
     const bool mayBeFiring = IsFire || IsCancelFire;  // GamePlayer may not have read IsCancelFire yet
     IsFire = false;
     if (mayBeFiring && hud::LocalPlayer()) hud::LocalPlayer()->CancelFireInput();
-    if (pressedKey != kJumpKey) pressedKey = 0;
-    if (keyForNextFrame != kJumpKey) keyForNextFrame = 0;
+    if (ButtonKeyCode != kJumpKey) ButtonKeyCode = 0;
+    if (_nextKeyCode != kJumpKey) _nextKeyCode = 0;
     CancelDelayedShot();
 }
 
@@ -524,12 +517,10 @@ void NHUDMobileInputUI::PressKey(int key) {
 // Hands the key to GamePlayer, which reads one key in each frame. If another button was pressed in the same
 // frame, the key waits for the next frame.
 void NHUDMobileInputUI::QueueKey(int key) {
-    auto& pressedKey = ButtonKeyCode;
-    auto& keyForNextFrame = _nextKeyCode;
-    if (pressedKey == 0 || pressedKey == key)
-        pressedKey = key;
+    if (ButtonKeyCode == 0 || ButtonKeyCode == key)
+        ButtonKeyCode = key;
     else
-        keyForNextFrame = key;
+        _nextKeyCode = key;
 }
 
 // Changes to the weapon that the player held before, or to the next slot if there was none.

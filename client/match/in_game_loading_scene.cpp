@@ -213,11 +213,10 @@ Coroutine InGameLoadingScene::FadeOut(Handler<> onFadedOut) {
 }
 
 void InGameLoadingScene::DestroyScreenAndNotify(const Handler<>& onDestroyed) {
-    const auto& picturePanel = UIRoot;
-    Destroy(picturePanel);
+    Destroy(UIRoot);
     onDestroyed();
-    // This component can belong to the panel itself, or to another object of the scene.
-    const bool belongsToOtherObject = picturePanel != &Owner();
+    // This component can belong to UIRoot itself, or to another object of the scene.
+    const bool belongsToOtherObject = UIRoot != &Owner();
     if (belongsToOtherObject) Destroy(&Owner());
 }
 

@@ -294,8 +294,7 @@ void DMResultViewer::FillTable(const Users& users, bool isDraw) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
     const bool hasWinner = !isDraw && sortedUsers.size() > 1;
-    const auto& rows = _userProps;
-    FillRows(rows, sortedUsers, {.isBestOfTeam = hasWinner, .isBestOfMatch = hasWinner});
+    FillRows(_userProps, sortedUsers, {.isBestOfTeam = hasWinner, .isBestOfMatch = hasWinner});
     HideUnusedColumn(sortedUsers.size());
 }
 
@@ -340,8 +339,7 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
     const bool isFirstMarked = hasWon && sortedUsers.size() > 1;
-    const auto& rows = _userProps;
-    FillRows(rows, sortedUsers, {.isBestOfTeam = isFirstMarked, .isBestOfMatch = isFirstMarked});
+    FillRows(_userProps, sortedUsers, {.isBestOfTeam = isFirstMarked, .isBestOfMatch = isFirstMarked});
     ShowRankOrStage(sortedUsers, hasWon);
 }
 
