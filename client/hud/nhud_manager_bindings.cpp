@@ -81,7 +81,7 @@ void BindRounds(NHUDManager& hud, MatchEvents& match) {
     // NHUDRoundStart tells players who joined late to wait for the next round. That message hides at the end
     // of the round, so that the players see the result.
     HideOn<NHUDRoundStart>(hud, match.roundEnded);
-    BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);  // the result
+    BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);
 }
 
 // Adds each player who joins to the list of players, and creates a name plate over the player's head.
@@ -107,19 +107,19 @@ void BindSpawn(NHUDManager& hud, MatchEvents& match) {
     auto& spawned = match.localPlayerSpawned;
     HideOn<NHUDObservInfo>(hud, spawned);        // the watched teammate's state
     ShowOn<NHUDPlayerInfomation>(hud, spawned);  // health and armour
-    ShowOn<NHUDPlayerHpBar>(hud, spawned);       // names over players' heads
-    ShowOn<NHUDMobileInputUI>(hud, spawned);     // touch controls
-    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);  // controls to play
-    HideOn<NHUDFlashBang>(hud, spawned);                                          // the white screen
+    ShowOn<NHUDPlayerHpBar>(hud, spawned);
+    ShowOn<NHUDMobileInputUI>(hud, spawned);
+    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);
+    HideOn<NHUDFlashBang>(hud, spawned);
 }
 
 // When the local player dies, shows who killed them, except in modes without respawn. While a dead player
 // watches somebody else, the HUD shows the watched player's state instead of the player's own.
 void BindDeath(NHUDManager& hud, MatchEvents& match) {
     auto& watching = match.observingStarted;
-    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);   // the cause of death
-    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);  // no controls to play
-    HideOn<NHUDPlayerInfomation>(hud, watching);                                       // health and armour
+    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
+    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);
+    HideOn<NHUDPlayerInfomation>(hud, watching);         // health and armour
     ShowOn<NHUDObservInfo>(hud, watching);               // the watched teammate's state
     HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);  // no teammate is left
 }

@@ -332,11 +332,10 @@ void NHUDMobileInputUI::OnMoveRelease() {
 
 // Moves the stick with the finger that holds it. Events of other fingers don't move the stick.
 void NHUDMobileInputUI::UpdateStick() {
-    auto& stickFinger = _currTouchID;
-    const bool hasNewFinger = stickFinger != _stick.FingerId();
-    stickFinger = _stick.FingerId();
+    const bool hasNewFinger = _currTouchID != _stick.FingerId();
+    _currTouchID = _stick.FingerId();
     if (hasNewFinger) CentreStick();
-    const bool isEventOfStickFinger = stickFinger == UiEvent::Current().fingerId;
+    const bool isEventOfStickFinger = _currTouchID == UiEvent::Current().fingerId;
     if (isEventOfStickFinger) PullStick(PressPosition(), FingerPosition());
 }
 
@@ -344,24 +343,21 @@ void NHUDMobileInputUI::UpdateStick() {
 // movements of a resting finger don't move the player, because even one step would interrupt planting or
 // defusing the bomb.
 void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& finger) {
-    const auto& stickRadius = stickAreaSize;
-    auto& knobOffset = _stickDir;    // from the centre; the player walks in this direction
     constexpr float kDeadZone = 10;  // in units of the HUD's layout
     const glm::vec2 offset = finger - centre;
     const float distance = glm::length(offset);
     const glm::vec2 direction = distance > 0 ? offset / distance : glm::vec2(0);
     // Near the edge of the screen, a shorter way is enough for full speed.
-    const float fullSpeedDistance = std::min(stickRadius, DistanceToScreenEdge(centre, direction));
-    knobOffset = direction * std::min(distance, stickRadius);
+    const float fullSpeedDistance = std::min(stickAreaSize, DistanceToScreenEdge(centre, direction));
+    _stickDir = direction * std::min(distance, stickAreaSize);
     _stickPower = distance > kDeadZone ? std::min(distance / fullSpeedDistance, 1.0f) : 0;
-    ShowStickAt(centre, knobOffset);
+    ShowStickAt(centre, /*knobOffset=*/_stickDir);
 }
 
 // Moves the picture of the stick: the circle to `centre`, and the knob by `knobOffset` from there.
 void NHUDMobileInputUI::ShowStickAt(const glm::vec2& centre, const glm::vec2& knobOffset) {
-    const auto& knob = StickIn;
     if (StickArea) StickArea->Owner().SetPosition({centre, 0});
-    if (knob) knob->Owner().SetLocalPosition({knobOffset, 0});
+    if (StickIn) StickIn->Owner().SetLocalPosition({knobOffset, 0});
 }
 
 // ---- turning the view; the drags of all fingers add up ----

@@ -100,10 +100,8 @@ void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearConditi
 }
 
 void NHUDZombieScoreBoard::ShowTimeGoal(int seconds) {
-    auto& stageEndTime = _gameTime;
-    auto& hasTimeGoal = _calcTime;
-    stageEndTime = Now() + seconds;
-    hasTimeGoal = true;
+    _gameTime = Now() + seconds;
+    _calcTime = true;
     OnUpdate();  // shows the time left at once
 }
 
@@ -220,15 +218,11 @@ void NHUDZombieReviveMenu::StartWaitingForAnswer(float seconds) {
 
 // The server sends the time left to decide. A message that was delayed on its way would extend that time, so
 // only earlier deadlines are accepted.
-void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) {
-    auto& answerDeadline = _waitTime;
-    answerDeadline = std::min(answerDeadline, Now() + seconds);
-}
+void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
 
 // Rounds up, so the result stays 0 for a whole second after the deadline, and is negative after that.
 int NHUDZombieReviveMenu::SecondsLeftToAnswer() const {
-    const double answerDeadline = _waitTime;
-    return static_cast<int>(std::ceil(answerDeadline - Now()));
+    return static_cast<int>(std::ceil(_waitTime - Now()));
 }
 
 // Counts down the seconds that a dead player has left to accept a revival. The countdown shows its last

@@ -121,11 +121,10 @@ void NHUDRoundResult::ExitWorld() {
 
 // Leaves the banner on the screen for some seconds, fades to black, and loads the scene with the results.
 Coroutine NHUDRoundResult::FadeToResults() {
-    const auto& fadeToBlack = endGameSceneBG;
     constexpr double kBannerSeconds = 3;
+    const auto& fadeToBlack = endGameSceneBG;
     co_await Seconds(kBannerSeconds);
     SetActive(fadeToBlack, true);
-    if (fadeToBlack) fadeToBlack->Restart();
-    co_await Seconds(fadeToBlack ? fadeToBlack->duration : 0);
+    co_await Seconds(hud::PlayTween(fadeToBlack));
     Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
 }

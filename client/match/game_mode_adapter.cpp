@@ -28,15 +28,15 @@ engine::Owned<GameMode> CreateGameMode(eModeIndex modeType) {
         case ModeIndex_TeamMatch:
             return Make<TMGameMode>();  // like team deathmatch, but the dead watch their teammates
         case ModeIndex_DeathMatch:
-            return Make<DMGameMode>();  // everybody fights everybody
+            return Make<DMGameMode>();
         case ModeIndex_BotMode_TD:
-            return Make<GameMode_AI_TD>();  // team deathmatch against bots
+            return Make<GameMode_AI_TD>();
         case ModeIndex_BombMatch:
             return Make<BombGameMode>();
         case ModeIndex_Eliminate:
             return Make<GameMode_Eliminate>();  // rounds without respawn
         case ModeIndex_AIRaid:
-            return Make<PVE::PVEMode>();  // all players fight monsters together
+            return Make<PVE::PVEMode>();
         case ModeIndex_Tutorial:
         case ModeIndex_DevMode:
             return nullptr;

@@ -100,10 +100,8 @@ void GvObserverCameraMode::EnterMode(const Camera& armsCamera, const Camera& wor
     _targetPlayer = WatchedPlayer();
     worldCamera->Owner().SetParent({});
     if (!_targetPlayer) return;
-    glm::quat& initialRotation = _camRot;
-    initialRotation = _targetPlayer->Gv_Rotation();
-    worldCamera->Owner().SetPosition(
-        GetObserverCameraPos(_targetPlayer->GetEyePos(), initialRotation, CAM_RANGE));
+    _camRot = _targetPlayer->Gv_Rotation();
+    worldCamera->Owner().SetPosition(GetObserverCameraPos(_targetPlayer->GetEyePos(), _camRot, CAM_RANGE));
 }
 
 // Looks at the player from the direction that the player faced at the beginning, rotated by what the observer
