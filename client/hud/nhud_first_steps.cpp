@@ -287,9 +287,7 @@ static bool HasSights(const WEAPONINFO* weapon) {
 }
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
-// because nothing else works without them. Hints to walk, look, fire and reload are urgent: they stay until
-// the player has learned the action. During the countdown before a round, no hints for a fight show, because
-// the player can't fight yet.
+// because nothing else works without them.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              const GameWeaponSlotMgr& slots) const {
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights

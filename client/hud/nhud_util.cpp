@@ -99,12 +99,11 @@ void NHUDUtil::OnFrame() {
 }
 
 // While a finger holds the fire button and the cross-hair is near an enemy, but not on the enemy, aim assist
-// turns the view to that enemy. Players with a mouse don't use the fire button on the screen, so they get no
-// such help.
+// turns the view to that enemy.
 void NHUDUtil::UpdateAssist(GamePlayer& me, bool isCrossHairOnEnemy) {
     const bool needsAssist = !isCrossHairOnEnemy && _isAssistEnabled && IsFingerOnFireButton();
     if (needsAssist) {
-        CheckAssistAiming(me);  // turns the view
+        CheckAssistAiming(me);
     } else {
         me.ClearAssistAim();
         _isEnemyNearCrossHair = isCrossHairOnEnemy;
@@ -156,9 +155,8 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
     return true;
 }
 
-// Makes the enemy under the cross-hair the target of aim assist. If aim assist already follows another enemy,
-// that other enemy stays the target while near the cross-hair, because the new enemy may only be running
-// past.
+// Makes the enemy under the cross-hair the target of aim assist. An earlier target stays while near the
+// cross-hair, because the new enemy may only be running past.
 void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPoint) {
     const bool hasOtherTarget =
         _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
@@ -189,10 +187,8 @@ bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
     return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
 }
 
-// Returns the first assist collider in this direction, or no hit if a wall comes before it. Assist colliders
-// surround the characters and are larger than their bodies, so that aim assist also helps shots that miss.
-// The ray goes through colliders that aim assist ignores (see CanBeAssistTarget): behind the surface of such
-// a collider, a new ray starts.
+// Returns the first character in this direction whom aim assist can follow, or no hit if a wall comes before.
+// Assist colliders are larger than the characters' bodies, so that aim assist also helps shots that miss.
 Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) const {
     constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
@@ -203,7 +199,7 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
         if (!hit || IsWall(hit)) return {};
         const auto collider = hit.Object().FindInAncestors<AssistCollider>();
         if (collider && CanBeAssistTarget(*collider)) return hit;
-        travelled += hit.distance + kStepInside;
+        travelled += hit.distance + kStepInside;  // the next ray starts behind the collider's surface
     }
     return {};
 }

@@ -409,8 +409,7 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
 }
 
 // Ends the match with the local player's rewards, when the game server has answered or its answer is late.
-// Only the first call counts, because a late answer can still arrive. The match runs on the client, so
-// AIBotLocalServer delivers the result in place of a game server.
+// Only the first call counts, because a late answer can still arrive.
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     constexpr int kMessageSeconds = 4;
     if (!_aiLocalServer || _hasResult) return;

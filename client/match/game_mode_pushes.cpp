@@ -946,13 +946,12 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     DropItemElement::Create(drop);
 }
 
-// Empties the slot of a weapon that the local player has dropped. If the player has dropped it to make room
-// for a new weapon, its uid is kept, because the player gets the old weapon back if the server refuses the
-// new one.
+// Empties the slot of a weapon that the local player has dropped. If the player has made room for a new
+// weapon that the server then refuses, the player gets the old one back.
 void GameMode::RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid) {
     const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
     if (makesRoomForPickup) _pendingPickup->droppedItemUid = droppedItemUid;
-    _gamePlayer->UpdateDropWeaponSlot(slot);  // empties the slot
+    _gamePlayer->UpdateDropWeaponSlot(slot);
 }
 
 // A player has died: shows the dropped weapon on the ground.

@@ -63,12 +63,10 @@ bool HasDownloadFailed(bool hasTimedOut) {
 // Requests the downloads for a match: effects, animations, sounds, all players' equipment and the weapons
 // that lie on the map. `weaponSpawnRow` is the map's row in the table of those weapons.
 void IngameLoader::RequestDownloads(eModeIndex mode, int weaponSpawnRow) {
-    auto& firstPersonModels = Define::QivPVModelFactory();
-    auto& thirdPersonModels = Define::QivGVModelFactory();
-    Define::EffectManager().SetUp();             // the effects, if they aren't loaded yet
-    firstPersonModels.DownloadBaseController();  // the animations that all characters share
-    thirdPersonModels.DownloadBaseController();
-    DownloadPreSounds();  // the sounds of every match
+    Define::EffectManager().SetUp();
+    Define::QivPVModelFactory().DownloadBaseController();  // the animations that all characters share
+    Define::QivGVModelFactory().DownloadBaseController();
+    DownloadPreSounds();
     DownloadEquipmentOfAll();
     const bool hasWeaponsOnGround = mode == ModeIndex_Eliminate;
     if (hasWeaponsOnGround) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);

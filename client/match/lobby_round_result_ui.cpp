@@ -288,8 +288,7 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
 }
 
 // Fills the table of a deathmatch. The winner gets both marks, for the best of a team and for the best of the
-// match, because all players are in the same list. After a draw, or if the player was alone, nobody is
-// marked.
+// match, because all players are in the same list.
 void DMResultViewer::FillTable(const Users& users, bool isDraw) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
@@ -531,12 +530,10 @@ void LobbyRoundResultUI::OnMatchUnloaded(bool continuesToLobby) {
 
 namespace {
 
-// Leaves the room of the match, if the player is still in it. GameRoom::onExitRoom() is set when the match
-// ends, and cleared when the room is left. The server doesn't know the room of a training match, so leaving
-// that room sends no message.
+// Leaves the room of the match, if the player is still in it.
 void LeaveRoom() {
-    const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
-    if (!hasToLeaveRoom) return;
+    const bool isInRoom = GameRoom::onExitRoom().IsValid();  // cleared when the room is left
+    if (!isInRoom) return;
     const int roomNumber = GameRoom::currentRoomInfo().RN;
     const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
     if (isTrainingRoom)
