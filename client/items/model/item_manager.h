@@ -135,7 +135,7 @@ public:
     // ---- items that are marked as new, of the account that is logged in ----
 
     static void RequestInventoryNewItems(engine::Handler<> callback) {  // not called if the server refuses
-        RequestNewItemMarks(std::move(callback));
+        Instance().RequestNewItemMarks(std::move(callback));
     }
     static void NotifyInventoryNewItems();  // removes the marks of items that the player has seen
     static int InvenNewItemUID_Count();
@@ -158,15 +158,18 @@ private:
     Item FindOrAddItem(std::int64_t uid, int itemID);
     Item AddItem(std::int64_t uid, int id);
     void Remove(std::int64_t uid);
-    static void RequestNewItemMarks(engine::Handler<> callback);
-    void RemoveExpiredItems(const std::vector<std::int64_t>& expiredUIDs, std::int64_t newCharacterUID,
+    void RequestNewItemMarks(engine::Handler<> onStored);
+    void RemoveExpiredItems(const std::vector<std::int64_t>& expiredUIDs,
+                            std::int64_t replacementCharacterUID,
                             const std::vector<BagPackItem>& newBagContents);
     void ReplaceCurrentCharacter(std::int64_t newCharacterUID);
     void ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs);
     void PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, BagChanges* bagChanges);
     void EquipItem(std::int64_t uid, const BagPosition& position, BagChanges* bagChanges);
     BagPosition RemoveFromBag(std::int64_t uid, BagChanges* bagChanges);
-    void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, BagChanges* bagChanges);
+    void FillEmptySlot(const BagPosition& position, std::int64_t removedUID, BagChanges* bagChanges);
+    void AddDefaultKnife(int bagIndex, std::int64_t excludedUID, BagChanges* bagChanges);
+    void MoveSecondWeaponToFirstSlot(int bagIndex, BagChanges* bagChanges);
     const BagInfo* Bag(int idx) const;
     BagInfo* Bag(int idx) { return const_cast<BagInfo*>(std::as_const(*this).Bag(idx)); }
 

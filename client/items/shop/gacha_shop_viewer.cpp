@@ -50,6 +50,18 @@ int BoxIDOf(const Shop::Offer& offer) {
     return boxItem ? boxItem->LinkID : 0;
 }
 
+// Asks whether the player wants to buy the boxes, and says what they cost and how much money he has.
+std::string PurchaseQuestion(const Shop::Offer& offer) {
+    const int boxCount = offer.GetItemCount, currencyItemID = offer.PriceType;
+    const auto* currency = GameData::FindItem(currencyItemID);
+    const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
+    const int balance = ItemManager::Instance().GetBalance(currencyItemID);
+    const std::string question = Format(UILabelEx::GetString(kBuyBoxesQuestion), boxCount);
+    const std::string price = Shop::PriceText(offer) + " " + currencyName;
+    const std::string ownedMoney = Format("{0}: {1:N0}", UILabelEx::GetString(kYouHave), balance);
+    return question + "\n" + price + "\n" + ownedMoney;
+}
+
 // Some boxes guarantee a rare item after a certain number of boxes.
 struct RareItemGuarantee {
     int boxCount = 0;  // 0: there is no guarantee
@@ -187,22 +199,14 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
     _percentageViewer->SetShow(true);
 }
 
-// Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
+// Buys random boxes if the player confirms it.
 void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
-    currentBilling = offer.ID;  // a member, because OnBuyResult() needs it too
+    currentBilling = offer.ID;
     const auto buy = [this] {
-        const int offerID = currentBilling;
-        Shop::req_buy_item(offerID, {this, &PremiumGachaShopViewer::OnBuyResult});
+        Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
-    const int currencyItemID = offer.PriceType, boxCount = offer.GetItemCount;
-    const auto* currency = GameData::FindItem(currencyItemID);
-    const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
-    const int balance = ItemManager::Instance().GetBalance(currencyItemID);
-    const std::string question = Format(UILabelEx::GetString(kBuyBoxesQuestion), boxCount);
-    const std::string price = Shop::PriceText(offer) + " " + currencyName;
-    const std::string ownedMoney = Format("{0}: {1:N0}", UILabelEx::GetString(kYouHave), balance);
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, offer.ItemNameID,
-                                  question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, /*title=*/offer.ItemNameID, PurchaseQuestion(offer),
+                                  {this, buy}, /*cancel=*/{});
 }
 
 // The server has answered a purchase. If it has failed, tells the player why. After a successful purchase,

@@ -120,18 +120,15 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds the next offer of the shop table to the list. Each item is listed only once, because the popup of an
-// offer shows all durations for which the item is sold. The first offer of an item stays in the list, unless
-// it and the new one are both permanent: then the later row of the table replaces the earlier one.
+// Adds the next offer of the shop table to the list, which has only one offer of each item, because the popup
+// shows the others. That is the first offer of the table or, if an item has several permanent ones, the last.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
-    const bool isListed = sameItem != list.end();
-    if (isListed) {
-        const bool replacesListedOffer = IsPermanent(**sameItem) && IsPermanent(offer);
-        if (!replacesListedOffer) return;
-        list.erase(sameItem);
-    }
-    list.push_back(&offer);
+    if (sameItem == list.end()) return list.push_back(&offer);
+    const bool areBothPermanent = IsPermanent(**sameItem) && IsPermanent(offer);
+    if (!areBothPermanent) return;
+    list.erase(sameItem);
+    list.push_back(&offer);  // at the end, because the list has the order of the table
 }
 
 // Returns the offers that get a cell of their own: one for each item, and one for each amount of gold or
@@ -324,28 +321,20 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
     return CheckTopItem(offer) && CheckMidItem(offer) && CheckSideItem(offer);
 }
 
-// Whether the selected top category allows this offer. The selected middle and side categories then restrict
-// the list further. Most top categories leave out premium items, which have a category of their own.
-bool ShopUi::IsInTopCategory(const Offer& offer) const {
-    const int offeredItemID = offer.GetItemCode;
-    const auto* item = GameData::FindItem(offeredItemID);
-    const bool isNormalItem = item && item->IsPremium != 1;
+// Whether the selected top category allows this offer. The middle and side categories restrict the list
+// further.
+bool ShopUi::TopCategoryAllows(const Offer& offer) const {
+    if (_currentTopCategory == Billing) return SellsCurrency(offer);
+    if (_currentTopCategory == PremiumItem) return true;  // its middle categories only list premium items
+    const auto* item = GameData::FindItem(offer.GetItemCode);
+    const bool isPremium = item && item->IsPremium == 1;
+    if (!item || isPremium) return false;
+
+    if (_currentTopCategory == NewItem) return offer.IsNew == 1;
     const eFixedItem paidWith = ItemManager::CurrencyOf(offer.PriceType);
-    switch (_currentTopCategory) {
-        case NewItem:
-            return isNormalItem && offer.IsNew == 1;
-        case GoldItem:
-            return isNormalItem && paidWith == kGold;
-        case CashItem:  // gold and random boxes are paid with cash, too, but are listed elsewhere
-            return isNormalItem && paidWith == kCash && !SellsCurrency(offer) && !SellsRandomBoxes(offer);
-        case PremiumItem:
-            // Allows all offers, because each of its middle categories (premium weapons, premium characters,
-            // random boxes and tickets) only lists its own kind.
-            return true;
-        case Billing:  // offers of gold and cash
-        default:       // no other category exists
-            return SellsCurrency(offer);
-    }
+    if (_currentTopCategory == GoldItem) return paidWith == kGold;
+    const bool hasOwnCategory = SellsCurrency(offer) || SellsRandomBoxes(offer);
+    return paidWith == kCash && !hasOwnCategory;
 }
 
 // Whether the selected middle category contains this offer.
