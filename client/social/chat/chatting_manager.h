@@ -112,7 +112,8 @@ private:
     static bool IsWhisperToNobody(const Chatting_Struct& line);
     static bool HasReceiver(const Chatting_Struct& line);
     void ExplainMissingReceiver(const Chatting_Struct& line);
-    void CountSentLine(const std::string& message, double now);
+    bool SendLine(const Chatting_Struct& line, const std::string& userName, eTarget screen);
+    void CountSentLine(const std::string& message);
     void UpdateCountingPeriod(double now);
     bool SilenceIfFlooding(double now);
     void SilencePlayer(double now);
