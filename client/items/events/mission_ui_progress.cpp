@@ -161,11 +161,11 @@ void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
     UpdateRewardIndicator();
 }
 
-REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
-
 static void LogWrongMissionType(int type) {
     QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(type));  // "wrong type of mission"
 }
+
+REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
 
 // Handles the server's message that a new day or week has begun.
 void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {

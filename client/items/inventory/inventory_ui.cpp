@@ -213,10 +213,8 @@ void InventoryUi::SelectFilter(int idx) {
 // Shows the filter's name above the closed list of filters, and marks its button in the list.
 void InventoryUi::ShowSelectedFilter() {
     const auto selectedFilter = static_cast<std::size_t>(_selectFilter);
-    const auto& selectedFilterLabel = CurrentSelectFilter;
-    const auto& filterButtons = _filters;
-    selectedFilterLabel->SetStringID(kTabs[_selectTabID].filters[selectedFilter].textID);
-    for (std::size_t i = 0; i < filterButtons.size(); ++i) filterButtons[i]->SetSelect(i == selectedFilter);
+    CurrentSelectFilter->SetStringID(kTabs[_selectTabID].filters[selectedFilter].textID);
+    for (std::size_t i = 0; i < _filters.size(); ++i) _filters[i]->SetSelect(i == selectedFilter);
 }
 
 // Lists the items of the selected tab and filter, and shows the first page.

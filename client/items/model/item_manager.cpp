@@ -400,7 +400,7 @@ void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t remove
     if (position.slot == eEquipSlot::WEAPONSLOT_MAIN_1) MoveSecondWeaponToFirstSlot(position.bag, bagChanges);
 }
 
-// Puts a default knife into the bag, if the player has one that is in no bag. `excludedUID` isn't used.
+// Puts a default knife other than `excludedUID` into the bag, if the player has one that is in no bag.
 void ItemManager::AddDefaultKnife(int bagIndex, std::int64_t excludedUID, BagChanges* bagChanges) {
     for (const Item& knife : GetAllItemByID(kDefaultKnifeID)) {
         const bool isAvailable = knife->UID != excludedUID && GetEquipBagIdx(knife->UID) == kNoBag;

@@ -144,9 +144,8 @@ void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onR
 void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy) {
     auto offersByQuantity = Shop::OffersOfSameItem(offer);
     std::ranges::sort(offersByQuantity, {}, &Shop::Offer::GetItemCount);
-    const auto& priceButtons = _priceRoots;
-    for (std::size_t i = 0; i < priceButtons.size(); ++i) {
-        const auto& priceButton = priceButtons[i];
+    for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
+        const auto& priceButton = _priceRoots[i];
         const bool hasOffer = i < offersByQuantity.size();
         priceButton.rootObject->SetActive(hasOffer);
         if (!hasOffer) continue;
@@ -165,10 +164,9 @@ void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnReques
 void GachaShopElement::ShowProgressToRareItem(int boxID) {
     const RareItemGuarantee guarantee = GuaranteeOf(boxID);
     const bool hasGuarantee = guarantee.boxCount > 0;
-    const auto& progressBar = _boxStackProgress;
     const auto& guaranteedItemLabel = _fixStackLabel;
     const auto& fullBarEffect = _gageUnderEffect;
-    progressBar->Owner().SetActive(hasGuarantee);
+    _boxStackProgress->Owner().SetActive(hasGuarantee);
     guaranteedItemLabel->Owner().SetActive(hasGuarantee);
     _percentageLabel->Owner().SetActive(hasGuarantee);
     fullBarEffect->SetActive(false);
@@ -176,7 +174,7 @@ void GachaShopElement::ShowProgressToRareItem(int boxID) {
 
     const float progress =
         static_cast<float>(BoxesSinceRareItem(boxID)) / static_cast<float>(guarantee.boxCount);
-    progressBar->value = progress;
+    _boxStackProgress->value = progress;
     _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
     fullBarEffect->SetActive(progress >= 1);
     const std::string rareItemName = UILabelEx::GetString(guarantee.itemNameTextID);

@@ -161,8 +161,7 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Opens the random box ("gacha") in a 3D scene, which is loaded for the first box. The contents are shown
 // after the animation. Returns whether the page was closed before.
 bool GachaUi::Show() {
-    const auto &singleItemView = _resultOneViewer, &manyItemsView = _resultTenViewer;
-    for (const auto& view : {singleItemView, manyItemsView}) view->Owner().SetActive(false);
+    for (const auto& view : {_resultOneViewer, _resultTenViewer}) view->Owner().SetActive(false);
     const bool wasClosed = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();  // what the box contained
     _isOpen = true;                             // the page, not the box

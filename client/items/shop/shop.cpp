@@ -110,7 +110,7 @@ std::string Shop::PriceText(const Offer& offer) {
 // Returns the name of the icon beside a price. Prices in real money have none, because their text contains
 // the currency's sign. Everything that has no icon of its own here is shown as a gift.
 const char* Shop::CurrencyIcon(int currencyItemID) {
-    switch (ItemManager::CurrencyOf(currencyItemID)) {
+    switch (ItemManager::CurrencyWithItemID(currencyItemID)) {
         case ItemManager::kGold:
             return "coin";
         case ItemManager::kCash:
@@ -273,7 +273,7 @@ bool Shop::StartStorePurchase(const Offer& offer, Handler<int> onSuccess, Handle
 }
 
 void Shop::ApplyBoughtCash(const Offer& offer, int newCash) {
-    const bool isCash = ItemManager::CurrencyOf(offer.GetItemCode) == ItemManager::kCash;
+    const bool isCash = ItemManager::CurrencyWithItemID(offer.GetItemCode) == ItemManager::kCash;
     if (isCash) ItemManager::Instance().SetBalance(ItemManager::kCash, newCash);
 }
 

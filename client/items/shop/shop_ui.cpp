@@ -138,7 +138,7 @@ std::vector<const Shop::Offer*> ListedOffers() {
     const auto* table = GameData::getShopInfoTabel();
     if (!table) return list;
     for (const Shop::Offer& offer : table->Infos.Info) {
-        if (IsGoldOrCash(ItemManager::CurrencyOf(offer.GetItemCode)))
+        if (IsGoldOrCash(ItemManager::CurrencyWithItemID(offer.GetItemCode)))
             list.push_back(&offer);
         else
             AddOrReplaceOffer(list, offer);
@@ -275,14 +275,12 @@ void ShopUi::RefreshItems() {
     Shop::req_server_time({this, &ShopUi::SetItem});  // SetItem() calls ShowItems()
 }
 
-// Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
-// money look different from other items. Also ends the preview of the last item on the lobby's character.
+// Shows the items of the selected categories, and ends the preview of the last item on the lobby's character.
 void ShopUi::ShowItems() {
     std::vector<int> offerIDs = OffersInSelectedCategories();
     HideViewers();
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
-    const auto& emptyListNotice = _emptyList;
-    emptyListNotice->SetActive(offerIDs.empty());
+    _emptyList->SetActive(offerIDs.empty());
     const auto viewer = CurrentViewer();
     if (!viewer) return;
     if (offerIDs.empty()) return viewer->HidePageNumbers();  // otherwise those of the last list would stay
@@ -331,7 +329,7 @@ bool ShopUi::TopCategoryAllows(const Offer& offer) const {
     if (!item || isPremium) return false;
 
     if (_currentTopCategory == NewItem) return offer.IsNew == 1;
-    const eFixedItem paidWith = ItemManager::CurrencyOf(offer.PriceType);
+    const eFixedItem paidWith = ItemManager::CurrencyWithItemID(offer.PriceType);
     if (_currentTopCategory == GoldItem) return paidWith == kGold;
     const bool hasOwnCategory = SellsCurrency(offer) || SellsRandomBoxes(offer);
     return paidWith == kCash && !hasOwnCategory;
@@ -370,7 +368,7 @@ void ShopUi::ShowBuyPopUp(int offerID) { buyPopup->ShowItemPopup(offerID, {this,
 // Opens the page for more of a currency if the player has asked for it in the popup. Otherwise the items are
 // drawn anew, because he may have bought one.
 void ShopUi::OnCloseBuyPopup(int currencyItemID) {
-    const eFixedItem currency = ItemManager::CurrencyOf(currencyItemID);
+    const eFixedItem currency = ItemManager::CurrencyWithItemID(currencyItemID);
     if (IsGoldOrCash(currency) || currency == eFixedItem::RandomboxTicket)
         LinkToBillingPage(currencyItemID);
     else
@@ -386,7 +384,7 @@ void ShopUi::RefreshViewer() {
 
 // Opens the page where the player gets more of a currency.
 void ShopUi::LinkToBillingPage(int currencyItemID) {
-    const eFixedItem currency = ItemManager::CurrencyOf(currencyItemID);
+    const eFixedItem currency = ItemManager::CurrencyWithItemID(currencyItemID);
     if (currency == kGold) OnChangeTopCategory(Billing, Gp);
     if (currency == kCash) OnChangeTopCategory(Billing, Cash);
     if (currency == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);
