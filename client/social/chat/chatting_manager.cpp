@@ -131,11 +131,10 @@ bool ChattingManager::CheckChattingRule(double now) {
 
 // The servers limit how many lines a player sends within a period. Starts to count anew when it is over.
 void ChattingManager::UpdateCountingPeriod(double now) {
-    double& periodStart = FirstChatTime;
-    int& linesInPeriod = ChattingCount;
-    if (now - periodStart < ChatLimit::kPeriod) return;
-    periodStart = now;
-    linesInPeriod = 0;
+    const bool isPeriodRunning = now - FirstChatTime < ChatLimit::kPeriod;
+    if (isPeriodRunning) return;
+    FirstChatTime = now;
+    ChattingCount = 0;
 }
 
 // Silences a player who repeats the same line, or sends more lines than the servers accept. Returns whether
@@ -154,9 +153,8 @@ bool ChattingManager::SilenceIfFlooding(double now) {
 }
 
 void ChattingManager::SilencePlayer(double now) {
-    constexpr double kPenaltySeconds = CHATTING_PANELITY;
     double& silencedUntil = GotpaneltyTime;
-    silencedUntil = now + kPenaltySeconds;
+    silencedUntil = now + CHATTING_PANELITY;
     ShowPenalty(now);
 }
 
@@ -207,7 +205,7 @@ bool SendToChatServer(ChattingManager::eTarget screen, ChattingType type, const 
 }  // namespace
 
 // Returns whether the player may send a line now. A player who is still silenced sees for how long.
-bool ChattingManager::CanSendNow(double now) {
+bool ChattingManager::FloodProtectionAllows(double now) {
     const double silencedUntil = GotpaneltyTime;
     if (silencedUntil > now) {
         ShowPenalty(now);
@@ -220,7 +218,7 @@ bool ChattingManager::CanSendNow(double now) {
 // input, because it couldn't be sent.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget screen) {
     const double now = engine::World::current->clock.realTime;
-    if (!CanSendNow(now)) return false;
+    if (!FloodProtectionAllows(now)) return false;
     const Chatting_Struct line = ParseMessage(message);
     const bool isEmpty = line.Message.empty();
     return isEmpty || SendLine(line, userName, screen);
@@ -255,14 +253,12 @@ void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type
     OnGetChatting(sender, type, line.Message);
 }
 
-// Counts a sent line, and how often the player has repeated the same line, for the flood protection in
-// SilenceIfFlooding().
+// Counts the sent lines, and how often the player has repeated the same one, for the flood protection.
 void ChattingManager::CountSentLine(const std::string& message) {
     std::string& lastLine = priveChatting;
-    int &repeatCount = SameMessagecCount, &linesInPeriod = ChattingCount;
-    repeatCount = message == lastLine ? repeatCount + 1 : 0;
+    SameMessagecCount = message == lastLine ? SameMessagecCount + 1 : 0;
     lastLine = message;
-    ++linesInPeriod;
+    ++ChattingCount;
     SendChattingTime = engine::World::current->clock.realTime;
 }
 

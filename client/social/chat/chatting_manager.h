@@ -107,7 +107,7 @@ private:
     static constexpr int MAX_REPEATS = 2;            // how often a player may repeat the same line
 
     Chatting_Struct ParseMessage(const std::string& message);
-    bool CanSendNow(double now);
+    bool FloodProtectionAllows(double now);
     bool CheckChattingRule(double now);
     static bool IsWhisperToNobody(const Chatting_Struct& line);
     static bool HasReceiver(const Chatting_Struct& line);

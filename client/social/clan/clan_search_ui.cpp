@@ -89,8 +89,7 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 
 // Joins the clan after a question, or asks to join if the clan has to accept new members.
 void ClanSearchElementUI::SingUpClan() {
-    const auto touched =
-        _shownClan.TouchedItem();  // the touched clan, even if the row shows another one by now
+    const auto touched = _shownClan.TouchedItem();  // even if the row shows another clan by now
     if (!touched) return;
     const auto joinType = static_cast<eClanJoinType>(touched->JT);  // whether new members have to be accepted
     const std::string& clanName = touched->CN;

@@ -228,8 +228,8 @@ void ClanUI::OnReceiveClanState() { RequestMembersOrShowClan(); }
 // first.
 void ClanUI::RequestMembersOrShowClan() {
     const bool lacksMembers = MyClanInfo::Instance().IsMember() && ClanData().sMemberData.empty();
-    const bool hasAllData = !lacksMembers || _hasRequestedMembers;  // the server's list may be empty
-    if (hasAllData) return CallDelayed({this, &ClanUI::ShowClanState});
+    const bool canShowClan = !lacksMembers || _hasRequestedMembers;  // the server's list may be empty
+    if (canShowClan) return CallDelayed({this, &ClanUI::ShowClanState});
     _hasRequestedMembers = true;
     CallDelayed({this, &ClanUI::RequestMembers});
 }
