@@ -100,8 +100,7 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
 // Loads the model that a character holds in one of his hands, unless the model is loaded already. A pair of
 // weapons has two such models.
 void QivGVModelFactory::DownloadWeaponModel(const std::string& modelName, const Handler<>& onLoaded) {
-    const auto& weaponPools = pvWeaponPool;
-    if (modelName.empty() || weaponPools.contains(modelName)) return;
+    if (modelName.empty() || pvWeaponPool.contains(modelName)) return;
     const auto createPool = [this, modelName, onLoaded] {
         OnFinishedWeaponDownload(modelName);
         onLoaded();

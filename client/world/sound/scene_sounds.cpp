@@ -154,12 +154,11 @@ bool SoundRandomPlayer::StartRandomSound() {
 // Plays one random sound after the other, with a random pause after each.
 Coroutine SoundRandomPlayer::PlayForever() {
     const float &shortestPause = RandomStartTime, &longestPause = RandomEndTime;  // seconds
-    const auto& speaker = MySource;
     // The first pause is random, too, so that the sounds of a map don't all start together with the match.
     co_await Seconds(Random::Instance().NextFloat(0, longestPause));
     for (;;) {
         const bool isPlaying = StartRandomSound();
-        if (isPlaying) co_await Seconds(speaker->clip->Seconds());
+        if (isPlaying) co_await Seconds(MySource->clip->Seconds());
         co_await Seconds(Random::Instance().NextFloat(shortestPause, longestPause));
     }
 }

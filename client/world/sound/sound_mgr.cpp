@@ -126,8 +126,7 @@ std::shared_ptr<Sound> SoundMgr::RandomVariant(const ClipVariants& variants) {
 
 // A variant of the sound's clip; null if the clip isn't loaded.
 std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& row) const {
-    const Clips &permanentClips = preLoadSounds, &matchClips = AudioClips;
-    const Clips& clips = row.preload ? permanentClips : matchClips;
+    const Clips& clips = row.preload ? preLoadSounds : AudioClips;
     const auto found = clips.find(LocalisedClipName(row));
     return found == clips.end() ? nullptr : RandomVariant(found->second);
 }
@@ -339,12 +338,11 @@ void SoundMgr::LoadClip(const std::string& clipName, const std::string& bundle, 
 // Keeps a clip of a loaded bundle together with all its variants. A sound whose variants aren't complete
 // stays unavailable.
 void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded) {
-    const bool isLoaded = IsExist(clipName);
-    if (isLoaded) return;
+    if (IsExist(clipName)) return;
     ClipVariants variants = LoadVariants(clipName, bundle);
     if (variants.empty()) return;
-    Clips &permanentClips = preLoadSounds, &matchClips = AudioClips;
-    (staysLoaded ? permanentClips : matchClips).emplace(clipName, std::move(variants));
+    Clips& clips = staysLoaded ? preLoadSounds : AudioClips;
+    clips.emplace(clipName, std::move(variants));
 }
 
 // Returns the names of a clip and its variants, as far as the table of resources lists them: "shot", "shot_2",
