@@ -42,6 +42,13 @@ void UpdateBalanceAfterClaim(const ANS_CHECK_ATTENDANCE_EVENT& answer) {
         ItemManager::Instance().SetBalance(currency, balance);
 }
 
+// Returns the server's current day, counted from the year 1, or null if the request for its time has failed.
+std::optional<std::int64_t> ServerDay(const ANS_SERVER_TIME& answer) {
+    const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
+    const bool hasSucceeded = answer.RS == eRtn_Success && serverTime;
+    return hasSucceeded ? std::optional(serverTime->ticks / Date::kDay) : std::nullopt;
+}
+
 }  // namespace
 
 void AttendanceEventDataHandler::ForgetEvents() {
@@ -50,38 +57,32 @@ void AttendanceEventDataHandler::ForgetEvents() {
     _requestedOnDay = -1;
 }
 
-// Requests the attendance events (daily login rewards), unless the client has already requested them today.
-// "Today" is the server's day, so the server's time is requested first. `onDone` runs in any case, also if a
-// request fails or the events are known.
+// Requests the attendance events (daily login rewards), unless the client has already done so on this day of
+// the server's calendar. `onDone` runs in any case.
 void AttendanceEventDataHandler::RequestTodaysEvents(Handler<> onDone) {
     const auto onServerTime = [this, onDone](const ANS_SERVER_TIME& answer) {
-        const int resultCode = answer.RS;
-        const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
-        if (resultCode != eRtn_Success || !serverTime) return onDone();
-        const std::int64_t today = serverTime->ticks / Date::kDay;
-        const bool areEventsKnown = _requestedOnDay == today;
-        if (areEventsKnown) return onDone();
-        _requestedOnDay = today;  // RequestEventList() resets the day if it fails
+        const std::optional<std::int64_t> today = ServerDay(answer);
+        if (!today || today == _requestedOnDay) return onDone();
+        _requestedOnDay = *today;
         RequestEventList(onDone);
     };
     Manager::Request<ANS_SERVER_TIME>(eHubType::lobby, REQ_SERVER_TIME(), {this, onServerTime},
                                       Manager::kBlockInput);
 }
 
-void AttendanceEventDataHandler::StoreEvents(const std::vector<AttendanceData>& runningEvents,
-                                             const std::vector<CheckAttendanceData>& claimedDays) {
+void AttendanceEventDataHandler::ReplaceEvents(const std::vector<AttendanceData>& runningEvents,
+                                               const std::vector<CheckAttendanceData>& claimedDays) {
     dataList = runningEvents;
     checkList = claimedDays;
 }
 
-// Replaces the known events by those that the server sends, or by none if the request fails.
+// Asks the server for the attendance events that run now. If the request fails, the client forgets the events
+// that it knows.
 void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
     const auto onEventList = [this, onDone](const ANS_ATTENDANCE_EVENT_LIST& answer) {
-        const int resultCode = answer.RS;
-        const auto& runningEvents = answer.al;
-        const auto& claimedDays = answer.cal;
-        if (resultCode == eRtn_Success)
-            StoreEvents(runningEvents, claimedDays);
+        const bool hasSucceeded = answer.RS == eRtn_Success;
+        if (hasSucceeded)
+            ReplaceEvents(/*runningEvents=*/answer.al, /*claimedDays=*/answer.cal);
         else
             ForgetEvents();
         onDone();
@@ -147,27 +148,30 @@ std::vector<DailyReward> AttendanceEventDataHandler::RewardsOfRunningEvent(std::
     return DailyRewards(RunningEvents()[index].EventID);
 }
 
-// Returns the login reward for each day of an event. It comes from the data tables, because the server only
-// sends which events run. The list is empty if the tables don't have the event.
+namespace {
+
+DailyReward ToDailyReward(const QivData::EventDataTable::Info& event,
+                          const QivData::AttendanceRewardTable::Info& row) {
+    return {.type = static_cast<eAttendanceCheckType>(event.EventType),
+            .eventID = event.EventID,
+            .turn = row.AttendanceTurn,
+            .ItemID = row.RewardItemID,
+            .ItemCount = row.RewardItemCount,
+            .ramainTime = Utils::Etc::HourToSecond(row.RewardItemHour),
+            .demandItemID = row.exteraattendaceItemID,
+            .demandPrice = row.exteraattendacePrice};
+}
+
+}  // namespace
+
+// Looks up the login rewards of an event, one for each day. The list is empty for unknown events.
 std::vector<DailyReward> AttendanceEventDataHandler::DailyRewards(int eventID) {
-    std::vector<DailyReward> dailyRewards;
     const auto* events = GameData::getEventDataTable();
     const auto* rewardTable = GameData::getAttendanceRewardTable();
     const auto* event = events ? events->GetItem(eventID) : nullptr;
-    if (!event || !rewardTable) return dailyRewards;
-    const auto rewardRows = rewardTable->GetItemGroupID(event->RewardGroupID);  // a row for each day
-    for (const auto* row : rewardRows) {
-        const int day = row->AttendanceTurn;
-        const int usableSeconds = Utils::Etc::HourToSecond(row->RewardItemHour);
-        const int lateClaimCurrency = row->exteraattendaceItemID, lateClaimPrice = row->exteraattendacePrice;
-        dailyRewards.push_back({.type = static_cast<eAttendanceCheckType>(event->EventType),
-                                .eventID = eventID,
-                                .turn = day,
-                                .ItemID = row->RewardItemID,
-                                .ItemCount = row->RewardItemCount,
-                                .ramainTime = usableSeconds,
-                                .demandItemID = lateClaimCurrency,
-                                .demandPrice = lateClaimPrice});
-    }
+    if (!event || !rewardTable) return {};
+    std::vector<DailyReward> dailyRewards;
+    for (const auto* row : rewardTable->GetItemGroupID(event->RewardGroupID))
+        dailyRewards.push_back(ToDailyReward(*event, *row));
     return dailyRewards;
 }

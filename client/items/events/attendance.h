@@ -68,8 +68,8 @@ private:
     const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& RunningEvents() const {
         return dataList;
     }
-    void StoreEvents(const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& runningEvents,
-                     const std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData>& claimedDays);
+    void ReplaceEvents(const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& runningEvents,
+                       const std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData>& claimedDays);
     void ForgetEvents();  // makes the client request the events again
     void RequestTodaysEvents(engine::Handler<> onDone);
     void ClaimReward(eAttendanceReqType claimKind, int eventID, int day, engine::Handler<> onClaimed);

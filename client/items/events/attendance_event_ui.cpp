@@ -47,6 +47,8 @@ int CurrentDayOfEvent(int eventID) {
     return Attendance().CurrentDay(eventID).value_or(kEventIsNotRunning);
 }
 
+bool IsToday(const DailyReward& reward) { return reward.turn == CurrentDayOfEvent(reward.eventID); }
+
 constexpr auto kCalendarEvent = eAttendanceCheckType::Day_Starting_Type;
 
 enum class ClaimState { Claimed, ClaimableToday, Missed, NotClaimable };
@@ -60,6 +62,12 @@ ClaimState ClaimStateOf(const DailyReward& reward) {
     if (day == today) return ClaimState::ClaimableToday;
     const bool followsCalendar = reward.type == kCalendarEvent;
     return followsCalendar && day < today ? ClaimState::Missed : ClaimState::NotClaimable;
+}
+
+// Whether the player has missed the day of this reward, and has to pay if he claims the reward late.
+bool CostsToClaim(const DailyReward& reward) {
+    const bool isLateClaimFree = reward.demandItemID == 0;
+    return ClaimStateOf(reward) == ClaimState::Missed && !isLateClaimFree;
 }
 
 // For counted rewards, such as money, returns the amount. For all others, returns how long the player can use
@@ -119,37 +127,33 @@ void AttendanceProductObject::ShowReward(const DailyReward& reward, const Ref<Mi
     ShowClaimState();
 }
 
-// Shows whether the day's reward is claimed, can be claimed today, or was missed. A missed reward can still
-// be claimed, but that can cost something.
+// Shows the day, whether its reward is claimed, and the button that claims the reward of today or of a missed
+// day.
 void AttendanceProductObject::ShowClaimState() {
-    const auto &claimedMark = _closeObj, &todayHighlight = _selectObj;
-    const auto& claimButton = _checkBtn;
-    const DailyReward& reward = _productInfo;
-    const int day = reward.turn;
-    const bool isToday = day == CurrentDayOfEvent(reward.eventID);
-    const ClaimState state = ClaimStateOf(reward);
-    const bool isMissed = state == ClaimState::Missed;
-    const int lateClaimCurrency = reward.demandItemID;  // 0: late claims are free
-    const bool hasPrice = isMissed && lateClaimCurrency != 0;
+    const bool isToday = IsToday(_productInfo);
+    const ClaimState state = ClaimStateOf(_productInfo);
+    const bool canBeClaimed = state == ClaimState::ClaimableToday || state == ClaimState::Missed;
+    const auto& claimedMark = _closeObj;
 
-    _productTitleLabel->text =
-        isToday ? UILabelEx::GetString(kToday) : Format(UILabelEx::GetString(kDayNumber), day + 1);
+    _productTitleLabel->text = isToday ? UILabelEx::GetString(kToday)
+                                       : Format(UILabelEx::GetString(kDayNumber), _productInfo.turn + 1);
     claimedMark->SetActive(state == ClaimState::Claimed);
-    todayHighlight->SetActive(isToday);
-    claimButton->Owner().SetActive(isMissed || state == ClaimState::ClaimableToday);
-    LabelClaimButton(isToday, hasPrice);
+    _selectObj->SetActive(isToday);
+    _checkBtn->Owner().SetActive(canBeClaimed);
+    LabelClaimButton();
 }
 
 // Labels the button that claims the reward: "Claim" for today. For a missed day, the button shows the price
 // of the late claim, or "Missed" if it is free.
-void AttendanceProductObject::LabelClaimButton(bool isToday, bool hasPrice) {
-    const int lateClaimCurrency = _productInfo.demandItemID, lateClaimPrice = _productInfo.demandPrice;
-    _demandPriceType->Owner().SetActive(hasPrice);
-    _demandPriceLabel->Owner().SetActive(hasPrice);
-    _demandPriceType->name = CurrencyIcon(ItemManager::GetFixedItemIndexByItemID(lateClaimCurrency));
-    _demandPriceLabel->text = Format("{0:N0}", lateClaimPrice);
-    _buttonLabel->text = UILabelEx::GetString(isToday ? kClaim : kMissed);
-    _buttonLabel->Owner().SetActive(!hasPrice);
+void AttendanceProductObject::LabelClaimButton() {
+    const int currencyItemID = _productInfo.demandItemID;
+    const bool showsPrice = CostsToClaim(_productInfo);
+    _demandPriceType->Owner().SetActive(showsPrice);
+    _demandPriceLabel->Owner().SetActive(showsPrice);
+    _demandPriceType->name = CurrencyIcon(ItemManager::GetFixedItemIndexByItemID(currencyItemID));
+    _demandPriceLabel->text = Format("{0:N0}", _productInfo.demandPrice);
+    _buttonLabel->text = UILabelEx::GetString(IsToday(_productInfo) ? kClaim : kMissed);
+    _buttonLabel->Owner().SetActive(!showsPrice);
 }
 
 // Claims the reward of today or of a missed day; asks first if the missed day has a price. The reward of a
@@ -192,21 +196,28 @@ void AttendanceProductObject::ShowItemInfo() {
 
 // ---- AttendanceEventTabUi ----
 
-// Shows the rewards of an event, with a cell for each day. Without rewards the event's tab is hidden.
-// `missedDayPopup` asks the player to pay for the reward of a missed day.
+// Shows an event and its rewards. Without rewards, the event's tab is hidden. `missedDayPopup` asks the player
+// to pay for the reward of a missed day.
 void AttendanceEventTabUi::ShowRewards(const std::vector<DailyReward>& dailyRewards,
                                        const Ref<MissedDayPopup>& missedDayPopup) {
+    const bool hasRewards = !dailyRewards.empty();
+    _eventID = hasRewards ? dailyRewards[0].eventID : 0;
+    _tabButtonUI->Owner().SetActive(hasRewards);
+    ShowDayCells(dailyRewards, missedDayPopup);
+    UpdateUnclaimedRewardMark();
+    if (hasRewards) ShowTitleAndBanner();
+}
+
+// Shows a cell for each day of the event, and hides the others.
+void AttendanceEventTabUi::ShowDayCells(const std::vector<DailyReward>& dailyRewards,
+                                        const Ref<MissedDayPopup>& missedDayPopup) {
     const auto& dayCells = _eventProductList;
-    const Handler<> onClaimed{this, &AttendanceEventTabUi::UpdateNewIndicator};
-    _tabButtonUI->Owner().SetActive(!dailyRewards.empty());
+    const Handler<> onClaimed{this, &AttendanceEventTabUi::UpdateUnclaimedRewardMark};
     for (std::size_t day = 0; day < dayCells.size(); ++day) {
         const bool hasReward = day < dailyRewards.size();
         dayCells[day]->Owner().SetActive(hasReward);
         if (hasReward) dayCells[day]->SetProductInfo(dailyRewards[day], missedDayPopup, onClaimed);
     }
-    _eventID = dailyRewards.empty() ? 0 : dailyRewards[0].eventID;
-    UpdateNewIndicator();
-    if (!dailyRewards.empty()) ShowTitleAndBanner();
 }
 
 void AttendanceEventTabUi::ShowTitleAndBanner() {
@@ -227,7 +238,7 @@ bool AttendanceEventTabUi::IsCollectible() const {
     return today && !Attendance().IsClaimed(_eventID, *today);
 }
 
-void AttendanceEventTabUi::UpdateNewIndicator() {
+void AttendanceEventTabUi::UpdateUnclaimedRewardMark() {
     if (_news) _news->SetActive(IsCollectible());
 }
 

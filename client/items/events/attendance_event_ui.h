@@ -57,7 +57,7 @@ private:
     void ShowReward(const DailyReward& reward, const engine::Ref<MissedDayPopup>& missedDayPopup,
                     engine::Handler<> onClaimed);
     void ShowClaimState();
-    void LabelClaimButton(bool isToday, bool hasPrice);
+    void LabelClaimButton();
     void ClaimReward(eAttendanceReqType claimKind);
     void OnRewardClaimed();
 
@@ -87,8 +87,10 @@ public:
 private:
     void ShowRewards(const std::vector<DailyReward>& dailyRewards,
                      const engine::Ref<MissedDayPopup>& missedDayPopup);
+    void ShowDayCells(const std::vector<DailyReward>& dailyRewards,
+                      const engine::Ref<MissedDayPopup>& missedDayPopup);
     void ShowTitleAndBanner();
-    void UpdateNewIndicator();
+    void UpdateUnclaimedRewardMark();
 
     int _eventID = 0;
 };

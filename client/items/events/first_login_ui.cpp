@@ -66,22 +66,22 @@ void GiftPage::RequestDefaultItem() {
                                               Manager::kBlockInput);
 }
 
-// Shows a cell for each item, and for each currency that the gift contains. `currencyAmounts` has the amounts
-// of gold, cash, tickets and the like in the order of eFixedItem; 0 if the gift contains none. Does nothing
-// if the player has closed the page meanwhile.
+// Shows a cell for each item and each currency of the gift. `currencyAmounts` is indexed by eFixedItem.
 void GiftPage::ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& currencyAmounts) {
-    if (!contentsRoot->Owner().IsActive()) return;
+    const bool isPageOpen = contentsRoot->Owner().IsActive();
+    if (!isPageOpen) return;  // the player has closed it before the server answered
     HideCells();
-    const auto addCell = [this](const Owned<ItemBase>& item) {
-        if (item) AddCell(*item);
-    };
-    for (const InventoryItem& item : items) addCell(ItemManager::CreatePreviewItem(item));
+    for (const InventoryItem& item : items) AddCellIfKnown(ItemManager::CreatePreviewItem(item));
     for (std::size_t i = 0; i < currencyAmounts.size(); ++i) {
+        const int currencyItemID = ItemManager::GetFixedItemID(static_cast<eFixedItem>(i));
         const int amount = currencyAmounts[i];
-        if (amount == 0) continue;
-        const auto currency = static_cast<eFixedItem>(i);
-        addCell(ItemManager::CreateCountedPreview(ItemManager::GetFixedItemID(currency), amount));
+        if (amount != 0) AddCellIfKnown(ItemManager::CreateCountedPreview(currencyItemID, amount));
     }
+}
+
+// Adds a cell for an item, unless it is null: this client doesn't know all items that a server may send.
+void GiftPage::AddCellIfKnown(const Owned<ItemBase>& item) {
+    if (item) AddCell(*item);
 }
 
 // Tells the server that the player has claimed the gift, so that the page doesn't open again, and closes

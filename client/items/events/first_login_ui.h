@@ -42,6 +42,9 @@ protected:
 
     void RequestDefaultItem();
     void ShowGifts(const std::vector<InventoryItem>& items, const std::vector<int>& currencyAmounts = {});
+
+private:
+    void AddCellIfKnown(const engine::Owned<ItemBase>& item);
 };
 
 // Shows the weapons and characters of a new account in separate grids, and leaves out everything else.

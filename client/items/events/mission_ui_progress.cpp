@@ -161,6 +161,10 @@ void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
     UpdateRewardIndicator();
 }
 
+static void LogWrongMissionType(int type) {
+    QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(type));  // "wrong type of mission"
+}
+
 REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION_DATA, lobby)
 
 // Handles the server's message that a new day or week has begun.
@@ -168,7 +172,8 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
     StartNewMissions(ReadPush<SYNC_NEW_MISSION_DATA>(push).MD);
 }
 
-// Replaces the daily missions, the weekly missions or both by new ones.
+// Replaces the daily missions, the weekly missions or both by those that the server has chosen for the new day
+// or week from the table of all missions.
 void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
     MissionsByType missionsByType;
     for (const MissionData& newMission : newMissions) {
@@ -178,8 +183,8 @@ void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
         const int type = MissionTypeOf(*mission);
         if (type == Daily || type == Weekly)
             missionsByType[type].push_back(mission);
-        else  // the Korean text means "Wrong type of mission"
-            QivLog::LogError("미션 타입 에러, errerNum = " + std::to_string(type));
+        else
+            LogWrongMissionType(type);
     }
     for (const MissionType type : {Daily, Weekly})
         if (!missionsByType[type].empty()) ReplaceMissions(type, missionsByType[type]);

@@ -35,20 +35,14 @@ void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
 // Handles a notice to all players: shows its text, and starts or cancels the count-down to the maintenance.
 // If the servers close now, the player leaves for the maintenance screen at once.
 void Notification::OnNotice(const BaseProtocol::SYNC_NOTICE& notice) {
-    const auto type = static_cast<eNoticeType>(notice.NT);
     const std::string& text = notice.M;
-    const int pauseSeconds = notice.I, passCount = notice.PlayCnt;  // how the text runs across the screen
-    const auto secondsUntilMaintenance = notice.ClosingRemain;
-
+    const int pauseSeconds = notice.I;
     State& state = CurrentState();
-    int& remainingPasses = state.notificationLinePlayCount;
-    state.currentNotificationType = type;
+    state.currentNotificationType = static_cast<eNoticeType>(notice.NT);
     state.SetText(text, pauseSeconds);
-    remainingPasses = passCount;
-    state.secondsUntilServerClose = secondsUntilMaintenance;
-    constexpr auto kMaintenance = eNoticeType::ServerCheck;
-    const bool isMaintenanceNow = type == kMaintenance && secondsUntilMaintenance == 0;
-    if (isMaintenanceNow) return MoveToMaintenanceScreen();
+    state.notificationLinePlayCount = notice.PlayCnt;
+    state.secondsUntilServerClose = notice.ClosingRemain;
+    if (state.IsMaintenanceNow()) return MoveToMaintenanceScreen();
     state.onNotificationLine(text, pauseSeconds);
     DoFunctionByType();  // starts or cancels the count-down
 }

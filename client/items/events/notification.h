@@ -30,6 +30,9 @@ public:
         ~State() override { closeCountdown.Stop(); }
 
         void SetText(const std::string& text, int pauseSeconds);
+        bool IsMaintenanceNow() const {
+            return currentNotificationType == eNoticeType::ServerCheck && secondsUntilServerClose == 0;
+        }
 
         std::string notificationLineText;   // empty: there is no notice
         float notificationLineTiming = 0;   // pause before the text runs across the screen again, in seconds

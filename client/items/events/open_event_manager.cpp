@@ -210,23 +210,25 @@ static bool IsBitSet(std::span<const std::uint8_t> bits, int bit) {
     return Utils::GetBinaryStatusBlob(bit, bits);
 }
 
-// Queues the popups and pages that open by themselves in the lobby, one after the other. The server tells in
-// two bit fields which of them the player has to see.
+// Queues the popups and pages that the player has to see, in the order in which they open. The server tells
+// in two bit fields which ones are pending.
 void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountState,
                                           std::span<const std::uint8_t> pendingEvents) {
     constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;  // in pendingEvents
     const bool hasClaimedFirstGift = IsBitSet(accountState, kFirstGiftClaimedBit);
+    const bool hasPartnerReward = IsBitSet(accountState, kPartnerRewardBit);
+    const bool hasLevelledUp = IsBitSet(pendingEvents, kLevelUpBit);
+    const bool opensAttendancePage = IsBitSet(pendingEvents, kAttendanceBit);
+    const bool hasDailyPackage = IsBitSet(pendingEvents, kDailyPackageBit);
+
     if (!hasClaimedFirstGift) AddEvent(kFirstGift);
-    if (IsBitSet(accountState, kPartnerRewardBit)) AddEvent(kPartnerReward);
-    if (IsBitSet(pendingEvents, kLevelUpBit)) {
-        MarkLevelUpRewardsAvailable();
-        AddEvent(eLobbyEvent::levelup);
-    }
-    if (IsBitSet(pendingEvents, kAttendanceBit))
-        AddEvent(eLobbyEvent::attendanceEvent);
-    else
-        UpdateAttendanceIndicator();  // the page doesn't open by itself, but may have a reward left
-    if (IsBitSet(pendingEvents, kDailyPackageBit)) AddEvent(eLobbyEvent::dailyPackage);
+    if (hasPartnerReward) AddEvent(kPartnerReward);
+    if (hasLevelledUp) AddEvent(eLobbyEvent::levelup);
+    if (opensAttendancePage) AddEvent(eLobbyEvent::attendanceEvent);
+    if (hasDailyPackage) AddEvent(eLobbyEvent::dailyPackage);
+
+    if (hasLevelledUp) MarkLevelUpRewardsAvailable();
+    if (!opensAttendancePage) UpdateAttendanceIndicator();
 }
 
 // Marks the lobby's attendance button if the player can claim a reward.

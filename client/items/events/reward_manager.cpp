@@ -18,13 +18,11 @@ using LevelUpRewardRequest = REQ_REFERRAL_REWARD;
 using LevelUpRewardAnswer = ANS_REFERRAL_REWARD;
 }  // namespace
 
-// Requests the level-up rewards. The server then sends them to the player by mail, and its answer lists them,
-// so that the lobby can show them. If there are none, `onDone` runs at once.
+// Requests the rewards for new levels, if there are any. The server sends the rewards by mail, and its answer
+// lists them for the lobby. `onDone` runs in any case, also if the request fails.
 void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
-    bool& hasPendingRewards = isLevelUpReward;
-    if (!hasPendingRewards) return onDone();
-    // If the request fails, the server keeps the rewards, and reports them again as a pending event.
-    hasPendingRewards = false;
+    if (!isLevelUpReward) return onDone();
+    isLevelUpReward = false;  // if the request fails, the server reports the rewards again
     _levelUpRewardList.clear();
     const auto onAnswer = [this, onDone](const LevelUpRewardAnswer& answer) {
         const int resultCode = answer.RS;

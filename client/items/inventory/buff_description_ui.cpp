@@ -38,14 +38,14 @@ void BuffDescriptionUI::Init(int buffID) {
     _toolTipString = Format(UILabelEx::GetString(buff->DescStringID), buff->Value1);
 }
 
-// Lists the buffs of an item below `listRoot`, one per line, and returns how many there are. The lines that
-// `listRoot` already has are reused, and more are created if necessary.
+// Lists the buffs of an item below `listRoot`, one per line, and returns how many there are. They replace the
+// buffs of the last item.
 int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& listRoot,
                                        const Ref<BuffDetailToopTip>& toolTip) {
-    if (toolTip) toolTip->Hide();
+    if (toolTip) toolTip->Hide();  // it may describe a buff of the last item
     UiElementPool<BuffDescriptionUI> lines;
-    lines.InitPool(listRoot);  // collects the lines that `listRoot` already has
-    lines.DisableObjects();    // hides the lines of the last list
+    lines.InitPool(listRoot);
+    lines.DisableObjects();
     const auto* items = GameData::getItemInfoTable();
     const auto buffIDs = items ? items->GetBuffIDs(itemID) : std::vector<int>();
     for (const int buffID : buffIDs) {

@@ -235,24 +235,25 @@ void InventoryEquipPopup::ShowPieceProgress(int ownedPieces, int neededPieces) {
             static_cast<float>(std::min(ownedPieces, neededPieces)) / static_cast<float>(neededPieces);
 }
 
+// Whether the popup has another button that closes it, besides the OK button. In the inventory, the popup for
+// pieces of an item has one.
+static bool HasOtherCloseButton(const ItemBase& item, ItemUI::eItemLocate openedFrom) {
+    return item.kind == Kind::Item_Piece && openedFrom == ItemUI::eItemLocate::inven;
+}
+
 // Shows the buttons that equip the item or take it off. If neither is possible, an OK button closes the
 // popup.
 void InventoryEquipPopup::ShowButtonsFor(const ItemBase& item) {
     const eItemLocate openedFrom = OpenedItem::Instance().openedFrom;
     const ItemAction action = ActionFor(item, openedFrom);
-    const bool hasTwoSlots = IsMainWeaponSlot(SlotOf(item));  // each slot has a button
-    const bool isPiece = item.kind == Kind::Item_Piece;       // several pieces make a whole item
-    // In the inventory, the popup for pieces has a button of its own that closes it.
-    const bool hasOtherCloseButton = isPiece && openedFrom == eItemLocate::inven;
-    const auto &buttonsForBothSlots = btnMainWeaponEquip, &equipButton = btnEquip;
-    const auto &takeOffButton = btnUnEquip, &okButton = btnOk;
+    const bool fitsTwoSlots = IsMainWeaponSlot(SlotOf(item));
     const auto setVisible = [](const Ref<SceneObject>& button, bool isVisible) {
         if (button) button->SetActive(isVisible);
     };
-    setVisible(buttonsForBothSlots, action == ItemAction::Equip && hasTwoSlots);
-    setVisible(equipButton, action == ItemAction::Equip && !hasTwoSlots);
-    setVisible(takeOffButton, action == ItemAction::TakeOff);
-    setVisible(okButton, action == ItemAction::None && !hasOtherCloseButton);
+    setVisible(btnMainWeaponEquip, action == ItemAction::Equip && fitsTwoSlots);  // a button for each slot
+    setVisible(btnEquip, action == ItemAction::Equip && !fitsTwoSlots);
+    setVisible(btnUnEquip, action == ItemAction::TakeOff);
+    setVisible(btnOk, action == ItemAction::None && !HasOtherCloseButton(item, openedFrom));
 }
 
 // ---- buttons ----

@@ -213,10 +213,8 @@ void InventoryUi::SelectFilter(int idx) {
 // Shows the filter's name above the closed list of filters, and marks its button in the list.
 void InventoryUi::ShowSelectedFilter() {
     const auto selectedFilter = static_cast<std::size_t>(_selectFilter);
-    const auto& selectedFilterLabel = CurrentSelectFilter;
-    const auto& filterButtons = _filters;
-    selectedFilterLabel->SetStringID(kTabs[_selectTabID].filters[selectedFilter].textID);
-    for (std::size_t i = 0; i < filterButtons.size(); ++i) filterButtons[i]->SetSelect(i == selectedFilter);
+    CurrentSelectFilter->SetStringID(kTabs[_selectTabID].filters[selectedFilter].textID);
+    for (std::size_t i = 0; i < _filters.size(); ++i) _filters[i]->SetSelect(i == selectedFilter);
 }
 
 // Lists the items of the selected tab and filter, and shows the first page.
@@ -230,21 +228,23 @@ void InventoryUi::ListItems() {
 
 // Shows a page of the listed items. If there are fewer pages, it shows the last one.
 void InventoryUi::ShowPage(int pageIndex) {
-    const auto& listedItems = _lastViewItems;
-    if (_emptyList) _emptyList->SetActive(listedItems.empty());
-    const auto& cellsRoot = _itemPoolParent;
-    const auto cells = cellsRoot->FindAllInDescendants<InventoryUiItem>();
+    const auto cells = _itemPoolParent->FindAllInDescendants<InventoryUiItem>();
     const int cellsPerPage = static_cast<int>(cells.size());
-    const int itemCount = static_cast<int>(listedItems.size());
+    const int itemCount = static_cast<int>(_lastViewItems.size());
     const int pageCount = PageButtons::PageCountFor(itemCount, cellsPerPage);
-    pageIndex = std::max(std::min(pageIndex, pageCount - 1), 0);
-    _pages->Show(pageIndex, pageCount);
-    auto itemIndex = static_cast<std::size_t>(pageIndex * cellsPerPage);
-    for (const auto& cell : cells) {
-        const auto item = itemIndex < listedItems.size() ? listedItems[itemIndex] : nullptr;
-        ++itemIndex;
-        ItemUI::ShowOwnedItem(*cell, item, InventoryUiItem::eItemLocate::inven);
-    }
+    const int lastPage = std::max(pageCount - 1, 0);
+    const int shownPage = std::clamp(pageIndex, 0, lastPage);
+
+    if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
+    _pages->Show(shownPage, pageCount);
+    const auto firstItem = static_cast<std::size_t>(shownPage * cellsPerPage);
+    for (std::size_t i = 0; i < cells.size(); ++i)
+        ItemUI::ShowOwnedItem(*cells[i], ListedItem(firstItem + i), InventoryUiItem::eItemLocate::inven);
+}
+
+// Returns null behind the end of the list.
+ItemManager::Item InventoryUi::ListedItem(std::size_t index) const {
+    return index < _lastViewItems.size() ? _lastViewItems[index] : nullptr;
 }
 
 // Redraws the cells of items that have changed. If an item no longer exists, the whole page is drawn anew,

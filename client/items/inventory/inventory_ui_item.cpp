@@ -152,8 +152,8 @@ void InventoryUiItemPiece::SetInformation(const ItemBase& piece) {
 
 // ---- cell ----
 
-// Shows an item of the player, and from now on updates its remaining time. The list that contains the cell
-// decides what a click on the cell offers. Returns the item, or null if the player doesn't have it.
+// Shows an item of the player, and from now on updates its remaining time. Returns the item, or null if the
+// player doesn't have it; the cell is hidden then.
 ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate containingList) {
     _uid = uid;
     itemlocate = containingList;
@@ -161,14 +161,16 @@ ItemManager::Item InventoryUiItem::ShowItem(std::int64_t uid, eItemLocate contai
     Owner().SetActive(bool(item));
     if (!item) return nullptr;
     Owner().name = std::to_string(uid);
-    // Lists whose cells react to clicks have set a click handler before. All other cells ignore clicks.
-    using IgnoreClicks = ItemUI::Base;
-    const bool hasClickHandler = HasItemUi();
-    if (!hasClickHandler) SetItemUi(new IgnoreClicks);  // the cell owns and deletes it
-    _itemUi->UpdateUi(*this, *item);                    // shows the icon and the name
+    GetOrCreateItemUi().UpdateUi(*this, *item);  // shows the icon and the name
     ShowAmount(*item);
     StartTimeUpdates();
     return item;
+}
+
+// Returns the object that draws the cell and handles clicks. By default, clicks do nothing.
+ItemUI::Base& InventoryUiItem::GetOrCreateItemUi() {
+    if (!_itemUi) _itemUi.reset(new ItemUI::Base);
+    return *_itemUi;
 }
 
 // Shows how many the player has, for items that never expire: counted items like tickets, and pieces of an

@@ -116,6 +116,7 @@ protected:
 private:
     void OnActivated() override { StartTimeUpdates(); }
     ItemManager::Item ShowItem(std::int64_t uid, eItemLocate containingList);
+    ItemUI::Base& GetOrCreateItemUi();
     void StartTimeUpdates();
     engine::Coroutine UpdateEverySecond();
     void ShowAmount(const ItemBase& item);

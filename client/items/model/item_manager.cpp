@@ -30,6 +30,9 @@ struct ItemManager::State : engine::Object {
 
 namespace {
 
+// Passed as `bagChanges` if the changes needn't be sent to the server.
+constexpr ItemManager::BagChanges* kServerKnowsChanges = nullptr;
+
 // Whether the number is the eFixedItem of a counted item, such as gold or tickets.
 bool IsCountedItemIndex(int countedItem) {
     return countedItem >= 0 && countedItem < static_cast<int>(eFixedItem::Max);
@@ -43,13 +46,14 @@ Owned<ItemBase> New() {
     return Owned<ItemBase>(new T);
 }
 
-using ExperienceOrCurrencyItem = GoodsItem;
-using OtherCountedItem = FixedItem;
+// Counted items have two classes: one for experience and the currencies, and one for the others, like tickets.
+Owned<ItemBase> NewCountedItem(int itemID) {
+    const int countedItem = ItemManager::GetFixedItemIndexByItemID(itemID);
+    return IsExperienceOrCurrency(countedItem) ? New<GoodsItem>() : New<FixedItem>();
+}
 
-// Makes an object of the class for this kind of item. Null for kinds that a player can't own. Counted items
-// have two classes: one for experience and the currencies, and one for the others, like tickets.
-Owned<ItemBase> CreateItemOfKind(Kind kind, bool isExperienceOrCurrency) {
-    constexpr Kind kCountedItem = Kind::fixedItem, kPieceOfItem = Kind::Item_Piece;
+// Makes an object of the class for this item. Returns null if a player can't own such an item.
+Owned<ItemBase> NewObjectFor(int itemID, Kind kind) {
     switch (kind) {
         case Kind::weapon:
             return New<WeaponItem>();
@@ -61,9 +65,9 @@ Owned<ItemBase> CreateItemOfKind(Kind kind, bool isExperienceOrCurrency) {
             return New<RandomBoxItem>();
         case Kind::Package:
             return New<PackageItem>();
-        case kCountedItem:
-            return isExperienceOrCurrency ? New<ExperienceOrCurrencyItem>() : New<OtherCountedItem>();
-        case kPieceOfItem:  // several pieces make a whole item
+        case Kind::fixedItem:  // items of which the player only has a number, like gold
+            return NewCountedItem(itemID);
+        case Kind::Item_Piece:  // several pieces make a whole item
             return New<ItemPiece>();
         default:
             return nullptr;
@@ -73,8 +77,7 @@ Owned<ItemBase> CreateItemOfKind(Kind kind, bool isExperienceOrCurrency) {
 // Makes an item that belongs to no account yet. Null if a player can't own such an item.
 Owned<ItemBase> NewItem(std::int64_t uid, int id) {
     const Kind kind = id == 0 ? Kind::none : QivData::Table::GetCode(id);
-    const int countedItem = ItemManager::GetFixedItemIndexByItemID(id);
-    auto item = CreateItemOfKind(kind, IsExperienceOrCurrency(countedItem));
+    auto item = NewObjectFor(id, kind);
     if (!item) return nullptr;
     item->UID = uid;
     item->itemID = id;
@@ -245,21 +248,17 @@ void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
                                              Manager::kBlockInput);
 }
 
-// Removes items whose time has run out. The server says which character replaces an expired one (0: none has
-// expired), and what the bags contain now.
+// Removes items whose time has run out. `replacementCharacterUID` is 0 if the player's character hasn't
+// expired.
 void ItemManager::RemoveExpiredItems(const std::vector<std::int64_t>& expiredUIDs,
-                                     std::int64_t newCharacterUID,
+                                     std::int64_t replacementCharacterUID,
                                      const std::vector<BagPackItem>& newBagContents) {
     for (const std::int64_t uid : expiredUIDs) {
-        RemoveFromBag(uid, /*bagChanges=*/nullptr);  // the server knows the change already
+        RemoveFromBag(uid, kServerKnowsChanges);
         Remove(uid);
     }
-    if (newCharacterUID != 0) ReplaceCurrentCharacter(newCharacterUID);
-    for (const BagPackItem& bag : newBagContents) {
-        const int bagIndex = bag.Idx;
-        const std::vector<std::int64_t>& newItemUIDs = bag.UID;
-        InitBag(bagIndex, newItemUIDs);  // replaces what the bag contains
-    }
+    if (replacementCharacterUID != 0) ReplaceCurrentCharacter(replacementCharacterUID);
+    for (const BagPackItem& bag : newBagContents) InitBag(bag.Idx, /*itemUIDs=*/bag.UID);
 }
 
 // Changes the character at once, because the old one no longer exists. The request is made all the same: its
@@ -325,7 +324,7 @@ void ItemManager::ReplaceBagContents(int bagIndex, const std::vector<std::int64_
     for (std::size_t slot = 0; slot < itemUIDs.size(); ++slot) {
         const Item item = GetItem(itemUIDs[slot]);
         const bool fitsIntoBag = item && (item->kind == Kind::weapon || item->kind == Kind::costumeItem);
-        if (fitsIntoBag) PutIntoBag(item->UID, static_cast<eEquipSlot>(slot), bagIndex, nullptr);
+        if (fitsIntoBag) PutIntoBag(item->UID, static_cast<eEquipSlot>(slot), bagIndex, kServerKnowsChanges);
     }
 }
 
@@ -393,22 +392,26 @@ ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, BagChanges
     return position;
 }
 
-// Fills a slot that has become free, because a bag shouldn't be without a knife or a first main weapon: a
-// default knife that is in no bag is put into the knife's slot, and the second main weapon moves to the first
-// slot. `excludedUID` is an item that must not be put back there; 0: none.
-void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t excludedUID,
+// Fills the slot that an item has left, because a bag shouldn't be without a knife or a first main weapon.
+// `removedUID` is an item that must not be put back there; 0: none.
+void ItemManager::FillEmptySlot(const BagPosition& position, std::int64_t removedUID,
                                 BagChanges* bagChanges) {
-    using enum eEquipSlot;
-    if (position.slot == WEAPONSLOT_MELEE) {
-        for (const Item& knife : GetAllItemByID(kDefaultKnifeID)) {
-            const bool isAvailable = knife->UID != excludedUID && GetEquipBagIdx(knife->UID) == kNoBag;
-            if (isAvailable) return PutIntoBag(knife->UID, WEAPONSLOT_MELEE, position.bag, bagChanges);
-        }
-    } else if (position.slot == WEAPONSLOT_MAIN_1) {
-        // The second weapon can't be `excludedUID`, because that item has just been taken out of the bag.
-        const std::int64_t secondWeapon = _bags[position.bag].GetSlotItemUID(WEAPONSLOT_MAIN_2);
-        PutIntoBag(secondWeapon, WEAPONSLOT_MAIN_1, position.bag, bagChanges);
+    if (position.slot == eEquipSlot::WEAPONSLOT_MELEE) AddDefaultKnife(position.bag, removedUID, bagChanges);
+    if (position.slot == eEquipSlot::WEAPONSLOT_MAIN_1) MoveSecondWeaponToFirstSlot(position.bag, bagChanges);
+}
+
+// Puts a default knife other than `excludedUID` into the bag, if the player has one that is in no bag.
+void ItemManager::AddDefaultKnife(int bagIndex, std::int64_t excludedUID, BagChanges* bagChanges) {
+    for (const Item& knife : GetAllItemByID(kDefaultKnifeID)) {
+        const bool isAvailable = knife->UID != excludedUID && GetEquipBagIdx(knife->UID) == kNoBag;
+        if (isAvailable) return PutIntoBag(knife->UID, eEquipSlot::WEAPONSLOT_MELEE, bagIndex, bagChanges);
     }
+}
+
+void ItemManager::MoveSecondWeaponToFirstSlot(int bagIndex, BagChanges* bagChanges) {
+    const std::int64_t secondWeapon = _bags[bagIndex].GetSlotItemUID(eEquipSlot::WEAPONSLOT_MAIN_2);
+    const bool hasSecondWeapon = secondWeapon != 0;
+    if (hasSecondWeapon) PutIntoBag(secondWeapon, eEquipSlot::WEAPONSLOT_MAIN_1, bagIndex, bagChanges);
 }
 
 ItemManager::Item ItemManager::GetItemByEquipInfo(eEquipSlot slot, int bagIdx) const {
@@ -471,21 +474,18 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 
 // ---- new items ----
 
-// Asks the server which items are marked as new. `callback` isn't called if the server refuses.
-void ItemManager::RequestNewItemMarks(engine::Handler<> callback) {
-    ItemManager* const inventory = &Instance();
-    const auto onAnswer = [inventory, callback](const ANS_INVETORY_NEW_ITEM& answer) {
-        const int resultCode = answer.RS;
-        if (resultCode != 0) return;
-        const std::vector<std::int64_t>& newItemUIDs = answer.NewItemList;
-        inventory->inventoryNewUIDList = newItemUIDs;
-        callback();
+// Asks the server which items are marked as new, and stores them. `onStored` doesn't run if the server
+// refuses.
+void ItemManager::RequestNewItemMarks(engine::Handler<> onStored) {
+    const auto onAnswer = [this, onStored](const ANS_INVETORY_NEW_ITEM& answer) {
+        const bool hasSucceeded = answer.RS == 0;
+        if (!hasSucceeded) return;
+        inventoryNewUIDList = answer.NewItemList;
+        onStored();
     };
-    // The message is called ANS_INVENTORY_NEW_ITEM, but its struct ANS_INVETORY_NEW_ITEM. So the name has to
-    // be given here.
-    Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, "ANS_INVENTORY_NEW_ITEM",
-                                            REQ_INVENTORY_NEW_ITEM(), {inventory, onAnswer},
-                                            Manager::kBlockInput);
+    constexpr const char* kAnswerName = "ANS_INVENTORY_NEW_ITEM";  // its struct is spelled differently
+    Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, kAnswerName, REQ_INVENTORY_NEW_ITEM(),
+                                            {this, onAnswer}, Manager::kBlockInput);
 }
 
 // Removes the marks of all items that the player has seen, and tells the server which ones are still new.

@@ -51,7 +51,7 @@ public:
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
     static int GetFixedItemID(eFixedItem type);        // the id of a counted item; 0 if it isn't in the table
     static int GetFixedItemIndexByItemID(int itemID);  // the item's eFixedItem; -1 if the item isn't counted
-    static eFixedItem CurrencyOf(int itemID) {         // None if the item isn't counted
+    static eFixedItem CurrencyWithItemID(int itemID) {  // None if the item isn't counted
         return static_cast<eFixedItem>(GetFixedItemIndexByItemID(itemID));
     }
     static bool IsCountedItem(int itemID) { return GetFixedItemIndexByItemID(itemID) >= 0; }
@@ -97,7 +97,7 @@ public:
     int GetFixedItemIndexByUID(std::int64_t _uid) const;  // -1 if the item isn't counted
     int GetFixedItemCountByIdx(int idx) const;            // -1 if there is no such counted item
     int GetBalance(eFixedItem currency) const { return GetFixedItemCountByIdx(static_cast<int>(currency)); }
-    int GetBalance(int currencyItemID) const { return GetBalance(CurrencyOf(currencyItemID)); }
+    int GetBalance(int currencyItemID) const { return GetBalance(CurrencyWithItemID(currencyItemID)); }
     void SetBalance(eFixedItem currency, int newBalance) {
         SetFixedItemCountByIdx(static_cast<int>(currency), newBalance);
     }
@@ -135,7 +135,7 @@ public:
     // ---- items that are marked as new, of the account that is logged in ----
 
     static void RequestInventoryNewItems(engine::Handler<> callback) {  // not called if the server refuses
-        RequestNewItemMarks(std::move(callback));
+        Instance().RequestNewItemMarks(std::move(callback));
     }
     static void NotifyInventoryNewItems();  // removes the marks of items that the player has seen
     static int InvenNewItemUID_Count();
@@ -158,15 +158,18 @@ private:
     Item FindOrAddItem(std::int64_t uid, int itemID);
     Item AddItem(std::int64_t uid, int id);
     void Remove(std::int64_t uid);
-    static void RequestNewItemMarks(engine::Handler<> callback);
-    void RemoveExpiredItems(const std::vector<std::int64_t>& expiredUIDs, std::int64_t newCharacterUID,
+    void RequestNewItemMarks(engine::Handler<> onStored);
+    void RemoveExpiredItems(const std::vector<std::int64_t>& expiredUIDs,
+                            std::int64_t replacementCharacterUID,
                             const std::vector<BagPackItem>& newBagContents);
     void ReplaceCurrentCharacter(std::int64_t newCharacterUID);
     void ReplaceBagContents(int bagIndex, const std::vector<std::int64_t>& itemUIDs);
     void PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, BagChanges* bagChanges);
     void EquipItem(std::int64_t uid, const BagPosition& position, BagChanges* bagChanges);
     BagPosition RemoveFromBag(std::int64_t uid, BagChanges* bagChanges);
-    void FillEmptySlot(const BagPosition& position, std::int64_t excludedUID, BagChanges* bagChanges);
+    void FillEmptySlot(const BagPosition& position, std::int64_t removedUID, BagChanges* bagChanges);
+    void AddDefaultKnife(int bagIndex, std::int64_t excludedUID, BagChanges* bagChanges);
+    void MoveSecondWeaponToFirstSlot(int bagIndex, BagChanges* bagChanges);
     const BagInfo* Bag(int idx) const;
     BagInfo* Bag(int idx) { return const_cast<BagInfo*>(std::as_const(*this).Bag(idx)); }
 

@@ -26,26 +26,27 @@ void AddCurrencies(const std::vector<int>& amounts) {
         MyInfo::Instance().AddFixedItemByIndex(static_cast<int>(currency), amounts[currency]);
 }
 
-void OpenResultPage(LobbyScene& lobby) { lobby.LoadContents(eLoadContents::gachaResult, ""); }
+void AddItems(const std::vector<InventoryItem>& items) {
+    for (const InventoryItem& item : items) ItemManager::ApplyReceivedItem(item);
+    if (!items.empty()) ItemUI::MarkNewItemsInLobby();
+}
 
-// The server has opened a random box that the player has bought. Adds its contents, which are items or
-// currencies like gold, to what the player has, and opens the page that shows them.
+// Opens the page that shows what was in the box.
+void ShowContents(int boxID, const std::vector<SelectedItem>& contents) {
+    OpenedBox::Instance().id = boxID;  // the page reads OpenedBox
+    OpenedBox::Instance().contents = contents;
+    const auto lobby = LobbyScene::instance();
+    if (lobby && !contents.empty()) lobby->LoadContents(eLoadContents::gachaResult, "");
+}
+
+// The server has opened a random box that the player has bought. Gives the contents to the player, and shows
+// them.
 void OnBoxOpened(const SYNC_OPEN_RANDOMBOX& message) {
     const int boxID = message.BID, boxesSinceRareItem = message.SPC;
-    const std::vector<SelectedItem>& shownContents = message.SIL;
-    const std::vector<int>& addedCurrencies = message.GD;
-    const std::vector<InventoryItem>& addedItems = message.IL;
-
-    OpenedBox::Instance().contents = shownContents;
-    OpenedBox::Instance().id = boxID;
-    // The shop shows how many more boxes the player has to open for a guaranteed rare item.
     MyInfo::Instance().SetRandomBoxStack(boxID, boxesSinceRareItem);
-    AddCurrencies(addedCurrencies);
-    for (const InventoryItem& item : addedItems) ItemManager::ApplyReceivedItem(item);
-
-    if (!addedItems.empty()) ItemUI::MarkNewItemsInLobby();
-    const auto lobby = LobbyScene::instance();
-    if (lobby && !shownContents.empty()) OpenResultPage(*lobby);
+    AddCurrencies(/*amounts=*/message.GD);
+    AddItems(/*items=*/message.IL);
+    ShowContents(boxID, /*contents=*/message.SIL);
 }
 
 }  // namespace

@@ -50,6 +50,18 @@ int BoxIDOf(const Shop::Offer& offer) {
     return boxItem ? boxItem->LinkID : 0;
 }
 
+// Asks whether the player wants to buy the boxes, and says what they cost and how much money he has.
+std::string PurchaseQuestion(const Shop::Offer& offer) {
+    const int boxCount = offer.GetItemCount, currencyItemID = offer.PriceType;
+    const auto* currency = GameData::FindItem(currencyItemID);
+    const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
+    const int balance = ItemManager::Instance().GetBalance(currencyItemID);
+    const std::string question = Format(UILabelEx::GetString(kBuyBoxesQuestion), boxCount);
+    const std::string price = Shop::PriceText(offer) + " " + currencyName;
+    const std::string ownedMoney = Format("{0}: {1:N0}", UILabelEx::GetString(kYouHave), balance);
+    return question + "\n" + price + "\n" + ownedMoney;
+}
+
 // Some boxes guarantee a rare item after a certain number of boxes.
 struct RareItemGuarantee {
     int boxCount = 0;  // 0: there is no guarantee
@@ -132,9 +144,8 @@ void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onR
 void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy) {
     auto offersByQuantity = Shop::OffersOfSameItem(offer);
     std::ranges::sort(offersByQuantity, {}, &Shop::Offer::GetItemCount);
-    const auto& priceButtons = _priceRoots;
-    for (std::size_t i = 0; i < priceButtons.size(); ++i) {
-        const auto& priceButton = priceButtons[i];
+    for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
+        const auto& priceButton = _priceRoots[i];
         const bool hasOffer = i < offersByQuantity.size();
         priceButton.rootObject->SetActive(hasOffer);
         if (!hasOffer) continue;
@@ -153,10 +164,9 @@ void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnReques
 void GachaShopElement::ShowProgressToRareItem(int boxID) {
     const RareItemGuarantee guarantee = GuaranteeOf(boxID);
     const bool hasGuarantee = guarantee.boxCount > 0;
-    const auto& progressBar = _boxStackProgress;
     const auto& guaranteedItemLabel = _fixStackLabel;
     const auto& fullBarEffect = _gageUnderEffect;
-    progressBar->Owner().SetActive(hasGuarantee);
+    _boxStackProgress->Owner().SetActive(hasGuarantee);
     guaranteedItemLabel->Owner().SetActive(hasGuarantee);
     _percentageLabel->Owner().SetActive(hasGuarantee);
     fullBarEffect->SetActive(false);
@@ -164,7 +174,7 @@ void GachaShopElement::ShowProgressToRareItem(int boxID) {
 
     const float progress =
         static_cast<float>(BoxesSinceRareItem(boxID)) / static_cast<float>(guarantee.boxCount);
-    progressBar->value = progress;
+    _boxStackProgress->value = progress;
     _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
     fullBarEffect->SetActive(progress >= 1);
     const std::string rareItemName = UILabelEx::GetString(guarantee.itemNameTextID);
@@ -187,22 +197,14 @@ void PremiumGachaShopViewer::OnClickShowItemList(int nameStringID, int boxID) {
     _percentageViewer->SetShow(true);
 }
 
-// Asks the player to confirm the purchase, and shows the price and how much he has of that currency.
+// Buys random boxes if the player confirms it.
 void PremiumGachaShopViewer::OnClickBuyItem(const Offer& offer) {
-    currentBilling = offer.ID;  // a member, because OnBuyResult() needs it too
+    currentBilling = offer.ID;
     const auto buy = [this] {
-        const int offerID = currentBilling;
-        Shop::req_buy_item(offerID, {this, &PremiumGachaShopViewer::OnBuyResult});
+        Shop::req_buy_item(currentBilling, {this, &PremiumGachaShopViewer::OnBuyResult});
     };
-    const int currencyItemID = offer.PriceType, boxCount = offer.GetItemCount;
-    const auto* currency = GameData::FindItem(currencyItemID);
-    const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
-    const int balance = ItemManager::Instance().GetBalance(currencyItemID);
-    const std::string question = Format(UILabelEx::GetString(kBuyBoxesQuestion), boxCount);
-    const std::string price = Shop::PriceText(offer) + " " + currencyName;
-    const std::string ownedMoney = Format("{0}: {1:N0}", UILabelEx::GetString(kYouHave), balance);
-    PopupManager::ShowCommonPopup(ePopupType::TwoButton, offer.ItemNameID,
-                                  question + "\n" + price + "\n" + ownedMoney, {this, buy}, {});
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, /*title=*/offer.ItemNameID, PurchaseQuestion(offer),
+                                  {this, buy}, /*cancel=*/{});
 }
 
 // The server has answered a purchase. If it has failed, tells the player why. After a successful purchase,

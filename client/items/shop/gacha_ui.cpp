@@ -95,26 +95,32 @@ Coroutine GachaResultViewer::RevealSinglePage() {
     }
 }
 
-// Reveals many items, page by page. Each page slides in from the right and leaves to the left; the last one
-// stays.
+// Reveals many items, page by page. Afterwards, the player can turn the pages.
 Coroutine GachaResultViewer::RevealPageByPage() {
-    constexpr double kSecondsPerItem = 0.1;
-    const glm::vec3 &beyondRightEdge = _rightToPos, &beyondLeftEdge = _leftToPos;
-    for (;; ++_page) {
-        ResetAllSlots();
-        SlideGrid(beyondRightEdge, _centerPos);
-        co_await Seconds(_itemGridTween->duration);
-        for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
-            _slots[i]->Open(_items[_page * _slots.size() + i]);
-            co_await Seconds(kSecondsPerItem);
-        }
-        co_await Seconds(_nextPageWaitTime);
-        if (_page + 1 >= PageCount()) break;
+    const glm::vec3& beyondLeftEdge = _leftToPos;
+    co_await RevealCurrentPage();
+    while (_page + 1 < PageCount()) {
         SlideGrid(_centerPos, beyondLeftEdge);
         co_await Seconds(_itemGridTween->duration);
+        ++_page;
+        co_await RevealCurrentPage();
     }
-    isShowFinished = true;  // from now on, the player can turn the pages
+    isShowFinished = true;
     UpdateArrows();
+}
+
+// Lets the page slide in from the right, and opens its slots one after the other.
+Coroutine GachaResultViewer::RevealCurrentPage() {
+    constexpr double kSecondsPerItem = 0.1;
+    const glm::vec3& beyondRightEdge = _rightToPos;
+    ResetAllSlots();
+    SlideGrid(beyondRightEdge, _centerPos);
+    co_await Seconds(_itemGridTween->duration);
+    for (std::size_t i = 0; i < SlotsOnPage(); ++i) {
+        _slots[i]->Open(_items[_page * _slots.size() + i]);
+        co_await Seconds(kSecondsPerItem);
+    }
+    co_await Seconds(_nextPageWaitTime);
 }
 
 void GachaResultViewer::OnClickMovePage(bool isRight) {
@@ -155,8 +161,7 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Opens the random box ("gacha") in a 3D scene, which is loaded for the first box. The contents are shown
 // after the animation. Returns whether the page was closed before.
 bool GachaUi::Show() {
-    const auto &singleItemView = _resultOneViewer, &manyItemsView = _resultTenViewer;
-    for (const auto& view : {singleItemView, manyItemsView}) view->Owner().SetActive(false);
+    for (const auto& view : {_resultOneViewer, _resultTenViewer}) view->Owner().SetActive(false);
     const bool wasClosed = UiContents::Show();
     _resultItem = Gacha::GetGachaItemResult();  // what the box contained
     _isOpen = true;                             // the page, not the box

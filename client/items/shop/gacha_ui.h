@@ -33,6 +33,7 @@ private:
     engine::Coroutine ShowOpenEvent() { return RevealPageByPage(); }
     engine::Coroutine RevealSinglePage();
     engine::Coroutine RevealPageByPage();
+    engine::Coroutine RevealCurrentPage();
     engine::Coroutine MovePage(bool isRight);
     void UpdateArrows();
     void ResetAllSlots();

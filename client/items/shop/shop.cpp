@@ -110,7 +110,7 @@ std::string Shop::PriceText(const Offer& offer) {
 // Returns the name of the icon beside a price. Prices in real money have none, because their text contains
 // the currency's sign. Everything that has no icon of its own here is shown as a gift.
 const char* Shop::CurrencyIcon(int currencyItemID) {
-    switch (ItemManager::CurrencyOf(currencyItemID)) {
+    switch (ItemManager::CurrencyWithItemID(currencyItemID)) {
         case ItemManager::kGold:
             return "coin";
         case ItemManager::kCash:
@@ -167,39 +167,48 @@ namespace {
 
 // What it means for the player to buy an item, which depends on whether he already owns it.
 enum class PurchaseKind {
-    FirstOne,      // the player doesn't have the item
-    AnotherOne,    // the player owns the item permanently, but needs one for each bag (loadout)
-    ForLongerUse,  // the player only has the item for a limited time
-    NotPossible,   // a second one would be useless, or the package can't be bought again
+    FirstOne,       // the player doesn't have the item
+    ForAnotherBag,  // the player owns the item permanently, but needs one for each bag (loadout)
+    ForLongerUse,   // the player only has the item for a limited time
+    NotPossible,    // a second one would be useless, or the package can't be bought again
 };
 
 PurchaseKind KindOfPurchase(int itemID) {
     if (!Shop::IsOwned(itemID)) return PurchaseKind::FirstOne;
     const bool isPackage = !ItemManager::Instance().GetItemByID(itemID);  // packages aren't stored as items
     if (isPackage || Shop::IsOwnedPermanently(itemID)) return PurchaseKind::NotPossible;
-    return HasPermanentItem(itemID) ? PurchaseKind::AnotherOne : PurchaseKind::ForLongerUse;
+    return HasPermanentItem(itemID) ? PurchaseKind::ForAnotherBag : PurchaseKind::ForLongerUse;
 }
+
+// Asks a player who owns the item permanently whether he wants another one for another bag.
+void OfferForAnotherBag(const engine::Handler<>& openBuyPopup) {
+    PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag, openBuyPopup,
+                                  /*cancel=*/{});
+}
+
+// Asks a player who has the item for a limited time whether he wants to buy more time.
+void OfferLongerUse(const engine::Handler<>& openBuyPopup) {
+    Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/true, openBuyPopup);
+}
+
+void TellAlreadyOwned() { Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/false, {}); }
 
 }  // namespace
 
-// Opens the popup that sells an item. If the player already owns the item, another popup tells him so first.
-// If a second one would be of use to him, that popup also asks whether he wants to buy it.
+// Opens the popup that sells an item. A player who already owns the item is told so first, and asked whether
+// he wants to buy it again if that is of use to him.
 void Shop::RequestBuyPopup(const Offer& offer) {
-    constexpr bool kCanBuyAgain = true, kCannotBuyAgain = false;
-    const auto openBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
-    PageCallbacks& shopPage = CurrentPage();  // the page that the player has open
-    const auto& showAlreadyOwned = shopPage._notifiOwned;
-    const int offeredItemID = offer.GetItemCode;
-    switch (KindOfPurchase(offeredItemID)) {
+    const auto showBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
+    const Handler<> openBuyPopup{&CurrentPage(), showBuyPopup};
+    switch (KindOfPurchase(offer.GetItemCode)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
-        case PurchaseKind::AnotherOne:
-            return PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag,
-                                                 {&shopPage, openBuyPopup}, {});
+        case PurchaseKind::ForAnotherBag:
+            return OfferForAnotherBag(openBuyPopup);
         case PurchaseKind::ForLongerUse:
-            return showAlreadyOwned(kCanBuyAgain, {&shopPage, openBuyPopup});
+            return OfferLongerUse(openBuyPopup);
         case PurchaseKind::NotPossible:
-            return showAlreadyOwned(kCannotBuyAgain, {});
+            return TellAlreadyOwned();
     }
 }
 
@@ -264,7 +273,7 @@ bool Shop::StartStorePurchase(const Offer& offer, Handler<int> onSuccess, Handle
 }
 
 void Shop::ApplyBoughtCash(const Offer& offer, int newCash) {
-    const bool isCash = ItemManager::CurrencyOf(offer.GetItemCode) == ItemManager::kCash;
+    const bool isCash = ItemManager::CurrencyWithItemID(offer.GetItemCode) == ItemManager::kCash;
     if (isCash) ItemManager::Instance().SetBalance(ItemManager::kCash, newCash);
 }
 
@@ -284,24 +293,31 @@ void SetBalance(int currency, int newBalance) {
     ItemManager::Instance().SetBalance(static_cast<eFixedItem>(currency), newBalance);
 }
 
-// Adds what was bought to the player's items and currencies, and subtracts the price. The purchase can bring
-// an item, a currency such as gold, or both.
-void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
-    const InventoryItem& boughtItem = answer.ii;
-    const int paidCurrency = answer.GI, balanceAfterPaying = answer.C;
-    const int boughtCurrency = answer.PGI, newBalanceOfBought = answer.PC;
-    const bool hasItem = boughtItem.UID != 0, hasBoughtCurrency = boughtCurrency != -1;
+void ReceiveBoughtItem(const InventoryItem& item) {
+    ItemManager::ApplyReceivedItem(item);
+    ItemUI::MarkNewItemsInLobby();
+}
 
-    Shop::RecordPurchase(offerID);  // some packages are only sold once
-    if (hasItem) {
-        ItemManager::ApplyReceivedItem(boughtItem);
-        ItemUI::MarkNewItemsInLobby();
-    }
-    SetBalance(paidCurrency, balanceAfterPaying);
-    if (hasBoughtCurrency) SetBalance(boughtCurrency, newBalanceOfBought);
+// Reports a purchase to the analytics service. If the player has only bought a currency, `boughtItem` is
+// empty, and the item id 0 is reported.
+void ReportPurchase(const InventoryItem& boughtItem) {
     const int itemCount = boughtItem.C;
-    // If the player has only bought a currency, boughtItem is empty, and the item id 0 is reported.
     SendAnalytics("ItemBuySuccess", boughtItem, "Count", itemCount);
+}
+
+// Updates the player's items and balances after a purchase, which can bring an item, a currency such as gold,
+// or both.
+void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
+    constexpr int kNoCurrency = -1;
+    const InventoryItem& boughtItem = answer.ii;
+    const int paidCurrency = answer.GI, paidCurrencyBalance = answer.C;
+    const int boughtCurrency = answer.PGI, boughtCurrencyBalance = answer.PC;
+
+    Shop::RecordPurchase(offerID);
+    if (boughtItem.UID != 0) ReceiveBoughtItem(boughtItem);
+    SetBalance(paidCurrency, paidCurrencyBalance);
+    if (boughtCurrency != kNoCurrency) SetBalance(boughtCurrency, boughtCurrencyBalance);
+    ReportPurchase(boughtItem);
 }
 
 // Updates the item that can be used longer, and subtracts the price. Returns the item.

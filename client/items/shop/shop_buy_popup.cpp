@@ -34,6 +34,13 @@ constexpr int kEquipToUse = 110872;     // "Equip it in your inventory to use it
 
 constexpr Colour kMissingMoneyColour{0.91f, 0.31f, 0.31f, 1};
 
+// Returns all offers of the item: first the permanent one, whose `Hour` is -1, and then the shortest time.
+std::vector<const Shop::Offer*> OffersByDuration(const Shop::Offer& anyOffer) {
+    auto offers = Shop::OffersOfSameItem(anyOffer);
+    std::ranges::sort(offers, {}, [](const Shop::Offer* offer) { return std::pair(offer->Hour, offer->ID); });
+    return offers;
+}
+
 // For how many more seconds the player can use an item, or kForever.
 int SecondsLeft(const ItemBase& item) {
     if (!item.isActive) return Etc::HourToSecond(item.expiredHour);
@@ -172,21 +179,15 @@ void ShopBuyPopup::ChangeHold(int offerID) {
     CheckBalance();        // shows what the player would have left
 }
 
-// Shows all price options of the item: first the one without a time limit, because its `Hour` is -1, then the
-// others, the shortest time first.
+// Shows a button with the price of each offer of the item, and marks the selected one.
 void ShopBuyPopup::ShowPriceOptions() {
-    auto offers = Shop::OffersOfSameItem(*SelectedOffer());
-    std::ranges::sort(offers, {}, [](const Shop::Offer* offer) { return std::pair(offer->Hour, offer->ID); });
+    const auto offers = OffersByDuration(*SelectedOffer());
     const auto& buttons = PriceInfoGrid;
     while (buttons->ChildCount() < offers.size()) Copy(buttons->Child(0), buttons);
-    const int selectedOfferID = _currentHoldItem;
-    for (std::size_t i = 0; i < buttons->ChildCount(); ++i) {
-        const auto button = buttons->Child(i);
-        const bool isUsed = i < offers.size();
-        button->SetActive(isUsed);
-        if (!isUsed) continue;
-        const bool isSelected = offers[i]->ID == selectedOfferID;
-        ShowOfferOnButton(*offers[i], isSelected, button);
+    for (std::size_t i = 0; i < buttons->ChildCount(); ++i) buttons->Child(i)->SetActive(i < offers.size());
+    for (std::size_t i = 0; i < offers.size(); ++i) {
+        const bool isSelected = offers[i]->ID == _currentHoldItem;
+        ShowOfferOnButton(*offers[i], isSelected, buttons->Child(i));
     }
 }
 

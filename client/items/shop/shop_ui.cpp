@@ -120,18 +120,15 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds the next offer of the shop table to the list. Each item is listed only once, because the popup of an
-// offer shows all durations for which the item is sold. The first offer of an item stays in the list, unless
-// it and the new one are both permanent: then the later row of the table replaces the earlier one.
+// Adds the next offer of the shop table to the list, which has only one offer of each item, because the popup
+// shows the others. That is the first offer of the table or, if an item has several permanent ones, the last.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
-    const bool isListed = sameItem != list.end();
-    if (isListed) {
-        const bool replacesListedOffer = IsPermanent(**sameItem) && IsPermanent(offer);
-        if (!replacesListedOffer) return;
-        list.erase(sameItem);
-    }
-    list.push_back(&offer);
+    if (sameItem == list.end()) return list.push_back(&offer);
+    const bool areBothPermanent = IsPermanent(**sameItem) && IsPermanent(offer);
+    if (!areBothPermanent) return;
+    list.erase(sameItem);
+    list.push_back(&offer);  // at the end, because the list has the order of the table
 }
 
 // Returns the offers that get a cell of their own: one for each item, and one for each amount of gold or
@@ -141,7 +138,7 @@ std::vector<const Shop::Offer*> ListedOffers() {
     const auto* table = GameData::getShopInfoTabel();
     if (!table) return list;
     for (const Shop::Offer& offer : table->Infos.Info) {
-        if (IsGoldOrCash(ItemManager::CurrencyOf(offer.GetItemCode)))
+        if (IsGoldOrCash(ItemManager::CurrencyWithItemID(offer.GetItemCode)))
             list.push_back(&offer);
         else
             AddOrReplaceOffer(list, offer);
@@ -278,14 +275,12 @@ void ShopUi::RefreshItems() {
     Shop::req_server_time({this, &ShopUi::SetItem});  // SetItem() calls ShowItems()
 }
 
-// Shows the items of the selected categories in the viewer for them, because random boxes, premium items and
-// money look different from other items. Also ends the preview of the last item on the lobby's character.
+// Shows the items of the selected categories, and ends the preview of the last item on the lobby's character.
 void ShopUi::ShowItems() {
     std::vector<int> offerIDs = OffersInSelectedCategories();
     HideViewers();
     if (const auto lobby = LobbyScene::instance()) lobby->ResetCharacterPreview();
-    const auto& emptyListNotice = _emptyList;
-    emptyListNotice->SetActive(offerIDs.empty());
+    _emptyList->SetActive(offerIDs.empty());
     const auto viewer = CurrentViewer();
     if (!viewer) return;
     if (offerIDs.empty()) return viewer->HidePageNumbers();  // otherwise those of the last list would stay
@@ -324,28 +319,20 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
     return CheckTopItem(offer) && CheckMidItem(offer) && CheckSideItem(offer);
 }
 
-// Whether the selected top category allows this offer. The selected middle and side categories then restrict
-// the list further. Most top categories leave out premium items, which have a category of their own.
-bool ShopUi::IsInTopCategory(const Offer& offer) const {
-    const int offeredItemID = offer.GetItemCode;
-    const auto* item = GameData::FindItem(offeredItemID);
-    const bool isNormalItem = item && item->IsPremium != 1;
-    const eFixedItem paidWith = ItemManager::CurrencyOf(offer.PriceType);
-    switch (_currentTopCategory) {
-        case NewItem:
-            return isNormalItem && offer.IsNew == 1;
-        case GoldItem:
-            return isNormalItem && paidWith == kGold;
-        case CashItem:  // gold and random boxes are paid with cash, too, but are listed elsewhere
-            return isNormalItem && paidWith == kCash && !SellsCurrency(offer) && !SellsRandomBoxes(offer);
-        case PremiumItem:
-            // Allows all offers, because each of its middle categories (premium weapons, premium characters,
-            // random boxes and tickets) only lists its own kind.
-            return true;
-        case Billing:  // offers of gold and cash
-        default:       // no other category exists
-            return SellsCurrency(offer);
-    }
+// Whether the selected top category allows this offer. The middle and side categories restrict the list
+// further.
+bool ShopUi::TopCategoryAllows(const Offer& offer) const {
+    if (_currentTopCategory == Billing) return SellsCurrency(offer);
+    if (_currentTopCategory == PremiumItem) return true;  // its middle categories only list premium items
+    const auto* item = GameData::FindItem(offer.GetItemCode);
+    const bool isPremium = item && item->IsPremium == 1;
+    if (!item || isPremium) return false;
+
+    if (_currentTopCategory == NewItem) return offer.IsNew == 1;
+    const eFixedItem paidWith = ItemManager::CurrencyWithItemID(offer.PriceType);
+    if (_currentTopCategory == GoldItem) return paidWith == kGold;
+    const bool hasOwnCategory = SellsCurrency(offer) || SellsRandomBoxes(offer);
+    return paidWith == kCash && !hasOwnCategory;
 }
 
 // Whether the selected middle category contains this offer.
@@ -381,7 +368,7 @@ void ShopUi::ShowBuyPopUp(int offerID) { buyPopup->ShowItemPopup(offerID, {this,
 // Opens the page for more of a currency if the player has asked for it in the popup. Otherwise the items are
 // drawn anew, because he may have bought one.
 void ShopUi::OnCloseBuyPopup(int currencyItemID) {
-    const eFixedItem currency = ItemManager::CurrencyOf(currencyItemID);
+    const eFixedItem currency = ItemManager::CurrencyWithItemID(currencyItemID);
     if (IsGoldOrCash(currency) || currency == eFixedItem::RandomboxTicket)
         LinkToBillingPage(currencyItemID);
     else
@@ -397,7 +384,7 @@ void ShopUi::RefreshViewer() {
 
 // Opens the page where the player gets more of a currency.
 void ShopUi::LinkToBillingPage(int currencyItemID) {
-    const eFixedItem currency = ItemManager::CurrencyOf(currencyItemID);
+    const eFixedItem currency = ItemManager::CurrencyWithItemID(currencyItemID);
     if (currency == kGold) OnChangeTopCategory(Billing, Gp);
     if (currency == kCash) OnChangeTopCategory(Billing, Cash);
     if (currency == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);

@@ -70,10 +70,10 @@ private:
     engine::Ref<ShopViewer> CurrentViewer() const;
     void HideViewers();
     bool IsInSelectedCategories(const Offer& offer) const;
-    bool CheckTopItem(const Offer& offer) const { return IsInTopCategory(offer); }
+    bool CheckTopItem(const Offer& offer) const { return TopCategoryAllows(offer); }
     bool CheckMidItem(const Offer& offer) const { return IsInMidCategory(offer); }
     bool CheckSideItem(const Offer& offer) const { return IsInSideCategory(offer); }
-    bool IsInTopCategory(const Offer& offer) const;
+    bool TopCategoryAllows(const Offer& offer) const;
     bool IsInMidCategory(const Offer& offer) const;
     bool IsInSideCategory(const Offer& offer) const;
 

@@ -171,18 +171,21 @@ void BuddyHub::SendPlayerRequest(const std::string& nickName, Message request, O
     SendRequest<Answer>(std::move(request), [nickName, callback](const Answer&) { callback(nickName); });
 }
 
+// Whether this player has sent me a friend request that I haven't answered yet.
+static bool HasAskedMe(const std::string& nickName) {
+    const QivBuddyInfo* player = Buddy_Interwork::Find(nickName);
+    return player && player->BS == eBuddyState::Request;
+}
+
 // Asks a player to become a friend. If that player has sent a request before, both are friends at once.
 void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult callback) {
     REQ_REQUEST_BUDDY request;
     request.NN = nickName;
     SendRequest<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
-        const QivBuddyInfo* player = Buddy_Interwork::Find(nickName);
-        // If that player had sent a friend request before, both are friends now.
-        const bool hadSentRequest = player && player->BS == eBuddyState::Request;
         const bool hasSucceeded = answer.RS == eRtn_Success;
         if (hasSucceeded)
-            MessageManager::AddMessage(hadSentRequest ? kNowFriends : kRequestSent, kMessageSeconds);
-        callback(nickName);  // also if there are too many requests, see IsAnswered()
+            MessageManager::AddMessage(HasAskedMe(nickName) ? kNowFriends : kRequestSent, kMessageSeconds);
+        callback(nickName);  // also after the errors that IsAnswered() allows
     });
 }
 

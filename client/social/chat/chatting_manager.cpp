@@ -131,33 +131,30 @@ bool ChattingManager::CheckChattingRule(double now) {
 
 // The servers limit how many lines a player sends within a period. Starts to count anew when it is over.
 void ChattingManager::UpdateCountingPeriod(double now) {
-    double& periodStart = FirstChatTime;
-    int& linesInPeriod = ChattingCount;
-    if (now - periodStart < ChatLimit::kPeriod) return;
-    periodStart = now;
-    linesInPeriod = 0;
+    const bool isPeriodRunning = now - FirstChatTime < ChatLimit::kPeriod;
+    if (isPeriodRunning) return;
+    FirstChatTime = now;
+    ChattingCount = 0;
 }
 
 // Silences a player who repeats the same line, or sends more lines than the servers accept. Returns whether
 // the player was silenced.
 bool ChattingManager::SilenceIfFlooding(double now) {
     UpdateCountingPeriod(now);
-    int &linesInPeriod = ChattingCount, &repeatCount = SameMessagecCount;
-    const bool repeatsSameLine = repeatCount >= MAX_REPEATS;
-    const bool sendsTooMany = linesInPeriod >= ChatLimit::kMaxMessages;
-    if (!repeatsSameLine && !sendsTooMany) return false;
-
     // The counter that has reached its limit starts again, so that the player can write after the penalty.
-    int& exceededCounter = repeatsSameLine ? repeatCount : linesInPeriod;
-    exceededCounter = 0;
+    if (SameMessagecCount >= MAX_REPEATS)
+        SameMessagecCount = 0;
+    else if (ChattingCount >= ChatLimit::kMaxMessages)
+        ChattingCount = 0;
+    else
+        return false;
     SilencePlayer(now);
     return true;
 }
 
 void ChattingManager::SilencePlayer(double now) {
-    constexpr double kPenaltySeconds = CHATTING_PANELITY;
     double& silencedUntil = GotpaneltyTime;
-    silencedUntil = now + kPenaltySeconds;
+    silencedUntil = now + CHATTING_PANELITY;
     ShowPenalty(now);
 }
 
@@ -208,7 +205,7 @@ bool SendToChatServer(ChattingManager::eTarget screen, ChattingType type, const 
 }  // namespace
 
 // Returns whether the player may send a line now. A player who is still silenced sees for how long.
-bool ChattingManager::CanSendNow(double now) {
+bool ChattingManager::FloodProtectionAllows(double now) {
     const double silencedUntil = GotpaneltyTime;
     if (silencedUntil > now) {
         ShowPenalty(now);
@@ -217,26 +214,30 @@ bool ChattingManager::CanSendNow(double now) {
     return CheckChattingRule(now);  // also silences a player who floods the chat
 }
 
-// Sends a line that the player has written, and shows it in his own chat, too. Returns false if the line
-// couldn't be sent and should stay in the input. `screen` says whether the player writes in the lobby or in a
-// match, and so to which chat server the line is sent.
+// Sends what the player has written in the lobby or in a match. Returns false if the text should stay in the
+// input, because it couldn't be sent.
 bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget screen) {
     const double now = engine::World::current->clock.realTime;
-    if (!CanSendNow(now)) return false;
-    const auto line = ParseMessage(message);
-    const std::string &text = line.Message, &recipient = line.toUser;
-    if (text.empty()) return true;  // an empty line needn't stay in the input
+    if (!FloodProtectionAllows(now)) return false;
+    const Chatting_Struct line = ParseMessage(message);
+    const bool isEmpty = line.Message.empty();
+    return isEmpty || SendLine(line, userName, screen);
+}
+
+// Sends a line, and shows it in the player's own chat. If the line can't be sent, tells the player why, and
+// returns false.
+bool ChattingManager::SendLine(const Chatting_Struct& line, const std::string& userName, eTarget screen) {
     if (!HasReceiver(line)) {
         ExplainMissingReceiver(line);
         return false;
     }
 
-    const ChattingType type = TypeToSend(line.type);  // outside rooms, lines to the room go to the lobby
-    if (!SendToChatServer(screen, type, text, recipient)) {
+    const ChattingType type = TypeToSend(line.type);
+    if (!SendToChatServer(screen, type, line.Message, /*recipient=*/line.toUser)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
-    CountSentLine(text, now);
+    CountSentLine(line.Message);
     ShowOwnLine(userName, type, line);
     whisperSecondsLeft = 0;  // a player who writes has seen the last whisper
     return true;
@@ -252,15 +253,13 @@ void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type
     OnGetChatting(sender, type, line.Message);
 }
 
-// Counts a sent line, and how often the player has repeated the same line, for the flood protection in
-// SilenceIfFlooding().
-void ChattingManager::CountSentLine(const std::string& message, double now) {
+// Counts the sent lines, and how often the player has repeated the same one, for the flood protection.
+void ChattingManager::CountSentLine(const std::string& message) {
     std::string& lastLine = priveChatting;
-    int &repeatCount = SameMessagecCount, &linesInPeriod = ChattingCount;
-    repeatCount = message == lastLine ? repeatCount + 1 : 0;
+    SameMessagecCount = message == lastLine ? SameMessagecCount + 1 : 0;
     lastLine = message;
-    ++linesInPeriod;
-    SendChattingTime = now;
+    ++ChattingCount;
+    SendChattingTime = engine::World::current->clock.realTime;
 }
 
 // ---- showing lines ----

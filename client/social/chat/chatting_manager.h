@@ -107,12 +107,13 @@ private:
     static constexpr int MAX_REPEATS = 2;            // how often a player may repeat the same line
 
     Chatting_Struct ParseMessage(const std::string& message);
-    bool CanSendNow(double now);
+    bool FloodProtectionAllows(double now);
     bool CheckChattingRule(double now);
     static bool IsWhisperToNobody(const Chatting_Struct& line);
     static bool HasReceiver(const Chatting_Struct& line);
     void ExplainMissingReceiver(const Chatting_Struct& line);
-    void CountSentLine(const std::string& message, double now);
+    bool SendLine(const Chatting_Struct& line, const std::string& userName, eTarget screen);
+    void CountSentLine(const std::string& message);
     void UpdateCountingPeriod(double now);
     bool SilenceIfFlooding(double now);
     void SilencePlayer(double now);

@@ -78,13 +78,12 @@ bool LobbyChattingUI::Show() {
 // The first button hides and shows the lines to everybody, in the lobby or in the player's room. The other
 // two only tell that there are also whispers and clan lines, and can't be clicked.
 void LobbyChattingUI::ShowFilterButtons() {
-    const auto& buttons = TagButton;
     const int roomNumber = GameRoom::currentRoomInfo().RN;
-    const bool isInRoom = roomNumber > 0, showsNormalLines = NormalChattingFilter;
-    buttons[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
-    buttons[kNormalButton]->SetSelect(showsNormalLines);
+    const bool isInRoom = roomNumber > 0;
+    TagButton[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
+    TagButton[kNormalButton]->SetSelect(/*isSelected=*/NormalChattingFilter);
     for (const FilterButton button : {kWhisperButton, kClanButton})
-        buttons[button]->SetEnable(/*enable=*/false, /*select=*/false);
+        TagButton[button]->SetEnable(/*enable=*/false, /*select=*/false);
 }
 
 void LobbyChattingUI::Exit() {

@@ -42,19 +42,14 @@ void SendDisbandRequest() {
 void ClanExitWindow::ShowMenu() {
     ClanManageSubWindow::ShowMenu();
     const MyClanInfo& clan = MyClanInfo::Instance();
-    const auto &foundingDate = _creatDate, &leaderName = _master;
-    const auto& disbandButton = _breakBtn;
-    const int maxMembers = clan.MamberMaxCount;
     _name->text = clan.ClanName;
-    foundingDate->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
-    leaderName->text = clan.MasterName;
-    _memberCount->text = Format("{0} / {1}", clan.ClanMemberCount, maxMembers);
+    _creatDate->text = ServiceManager::Instance().localizing.FormatDate(clan.ClanCreateDay);
+    _master->text = clan.MasterName;
+    _memberCount->text = Format("{0} / {1}", clan.ClanMemberCount, clan.MamberMaxCount);
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    // Only a leader without other members can disband the clan. For other leaders and deputies, the button
-    // shows a message: remove the other members first, or make one of them the leader and leave.
-    disbandButton->SetActive(clan.IsLeaderOrDeputy());
+    _breakBtn->SetActive(clan.IsLeaderOrDeputy());  // explains what to do while the clan has other members
 }
 
 void ClanExitWindow::OnBreakUpClan() {

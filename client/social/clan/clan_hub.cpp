@@ -138,24 +138,24 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     StoreClan(answer.ci, joinStatus, grade);
 }
 
-// Stores the clan that the player belongs to, has asked to join, or has left. If the player has no clan, the
-// key and the members are cleared, and the other details stay as they were.
-void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
-    const std::string& clanKey = clan.CU;
-    const bool isMember = joinStatus == eClanJoinStatus::eJoinClan;
-    const bool hasAskedToJoin = joinStatus == eClanJoinStatus::eJoinWating;
-    const bool hasNoClan = joinStatus == eClanJoinStatus::eNoneState;
+static void ForgetMembership() {
+    OwnClan().SetClanUkey("");
+    ClanData().ClearMembers();
+}
 
-    MyClanInfo& storedClan = OwnClan();
-    storedClan.State = joinStatus;
-    storedClan.SetClanUkey(isMember ? clanKey : "");  // the clan that the lobby shows
-    if (!isMember) ClanData().ClearMembers();
-    if (hasNoClan) return;
-    storedClan.SetInfo(clan);
-    storedClan.SetGrade(grade);
-    storedClan.clanKeyForRequests = clanKey;  // for requests, also if he is no member
-    ClanInfo& requestedClan = ClanData().sSignClanInfo;
-    if (hasAskedToJoin) requestedClan = clan;
+// Stores the clan that the player belongs to, has asked to join, or has left. If there is none, the details of
+// the last clan stay.
+void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
+    OwnClan().State = joinStatus;
+    if (!OwnClan().IsMember()) ForgetMembership();
+    if (joinStatus == eClanJoinStatus::eNoneState) return;
+
+    const std::string& clanKey = clan.CU;
+    OwnClan().SetInfo(clan);
+    OwnClan().SetGrade(grade);
+    OwnClan().clanKeyForRequests = clanKey;
+    if (OwnClan().IsMember()) OwnClan().SetClanUkey(clanKey);
+    if (OwnClan().HasAskedToJoin()) ClanData().sSignClanInfo = clan;
 }
 
 // Asks for clans that the player could join, and stores them.
@@ -188,18 +188,14 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
 // with the clan's key. The player's grade and state follow when the clan page requests the whole clan.
 void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
     REQ_CLAN_CREATE request;
-    const std::string &name = info.CN, &description = info.DSC;
-    const auto& mark = info.MI;
-    const auto joinType = info.JT;
-    request.CN = name;
-    request.DSC = description;
-    request.JT = joinType;
-    request.MI = mark;
+    request.CN = info.CN;    // name
+    request.DSC = info.DSC;  // description
+    request.JT = info.JT;    // whether new members have to be accepted
+    request.MI = info.MI;    // emblem
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);
-        OwnClan().clanKeyForRequests = clanKey;  // names the clan in requests
-        OwnClan().SetClanUkey(clanKey);          // shows the player as a member, for example in the lobby
+        OwnClan().SetKeys(clanKey);
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
 }
@@ -325,30 +321,25 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     SendRequestAndShowWaiting<ANS_CLAN_MEMBER_LIST>(*this, request, storePlayers, callback);
 }
 
-void ClanHub::req_allow_sign_user(const std::string& playerKey, bool isAccepted, OnRequestResult onDone,
+void ClanHub::req_allow_sign_user(const std::string& playerKey, bool accepts, OnRequestResult onDone,
                                   OnRequestResult onWithdrawn) {
-    AnswerJoinRequest(playerKey, isAccepted, onDone, onWithdrawn);
+    AnswerJoinRequest(playerKey, accepts, onDone, onWithdrawn);
 }
 
 // Accepts or rejects a player who asks to join the clan. If the player has withdrawn the request meanwhile,
 // `onWithdrawn` runs instead of `onDone`. After any other error, neither runs.
-void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool isAccepted,
-                                const OnRequestResult& onDone, const OnRequestResult& onWithdrawn) {
-    constexpr int kNoSuchApplicant = eRtn_DB_Clan_User_Dont_Exist;
+void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, const OnRequestResult& onDone,
+                                const OnRequestResult& onWithdrawn) {
+    constexpr int kRequestWithdrawn = eRtn_DB_Clan_User_Dont_Exist;
     REQ_CLAN_JOIN_ACCEPT request;
     request.CU = OwnClan().clanKeyForRequests;
     request.MU = applicantKey;
-    request.T = isAccepted;  // 1 accepts, 0 rejects
-    // Runs after a success and after the expected error. SendRequest() handles all other errors itself.
+    request.T = accepts;  // 1 accepts, 0 rejects
     const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const int resultCode = answer.RS;
-        const bool isWithdrawn = resultCode == kNoSuchApplicant;
-        if (isWithdrawn)
-            onWithdrawn();
-        else
-            onDone();
+        const bool isWithdrawn = answer.RS == kRequestWithdrawn;
+        const OnRequestResult& callback = isWithdrawn ? onWithdrawn : onDone;
+        callback();
     };
-    const OnRequestResult noCallback;  // `onAnswer` has already called one of the two
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, noCallback,
-                                      /*expectedError=*/kNoSuchApplicant);
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, /*callback=*/{},
+                                      /*expectedError=*/kRequestWithdrawn);
 }

@@ -1,5 +1,7 @@
 #include "client/social/clan/clan_manage_ui.h"
 
+#include <algorithm>
+
 #include "client/data/text_ids.h"
 #include "client/login/my_info.h"
 #include "client/login/service_manager.h"
@@ -125,22 +127,24 @@ void ClanManageUI::ShowSubMenu() {
     ShowPermittedTabs();
 }
 
-// Shows the tabs that the player may use, and opens the first of them. Leaders and deputies get all tabs. A
-// player who only wants to look at the members gets only the tab with the members. Normal members can only
-// leave the clan here, so they see the page for leaving without any tabs.
+// Shows the tabs that the player may use, and opens the first of them.
 void ClanManageUI::ShowPermittedTabs() {
-    const bool isOnlyViewing = IsOnlyViewing();
-    const bool canManage = !isOnlyViewing && MyClanInfo::Instance().IsLeaderOrDeputy();
-    const bool showsMembers = isOnlyViewing || canManage;
-    const auto &membersTab = tabBtns[MemberList], &applicantsTab = tabBtns[Applicants];
-    const auto& leaveTab = tabBtns[ClanManage];
-    membersTab->Owner().SetActive(showsMembers);
-    applicantsTab->Owner().SetActive(canManage);
-    leaveTab->Owner().SetActive(canManage);
-    if (showsMembers)
+    if (IsOnlyViewing()) {
+        ShowTabs({MemberList});
         OpenMemeberList();
-    else
+    } else if (MyClanInfo::Instance().IsLeaderOrDeputy()) {
+        ShowTabs({MemberList, Applicants, ClanManage});
+        OpenMemeberList();
+    } else {
+        ShowTabs({});  // normal members can only leave the clan here
         OpenLeaveTab();
+    }
+}
+
+// Shows the buttons of these tabs, and hides the others.
+void ClanManageUI::ShowTabs(const std::vector<eTabBtn>& visibleTabs) {
+    for (const eTabBtn tab : {MemberList, Applicants, ClanManage})
+        tabBtns[tab]->Owner().SetActive(std::ranges::count(visibleTabs, tab) > 0);
 }
 
 void ClanManageUI::Back() { Clan::Instance().OpenSubMenu(ClanUI::ClanInfo); }

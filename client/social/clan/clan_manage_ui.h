@@ -80,6 +80,7 @@ public:
 
 private:
     void ShowPermittedTabs();
+    void ShowTabs(const std::vector<eTabBtn>& visibleTabs);
     void OpenLeaveTab() { Open(ClanExit, ClanManage); }
     void Open(eManageSubWin window, eTabBtn tab);  // opens a tab, and closes the others
 };

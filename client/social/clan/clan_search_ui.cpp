@@ -60,23 +60,19 @@ void ClanSearchBar::OnClickSearchBtn() {
 // Shows a clan in this row, or hides the row if `info` is null.
 void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     Owner().SetActive(info != nullptr);
-    _clan.Set(info);
+    _shownClan.Set(info);  // the clan that the row's buttons join
     if (!info) return;
     const auto setText = [](const Ref<Label>& label, const std::string& text) {
         if (label) label->text = text;  // the short view of a clan has fewer labels
     };
-    const std::string &name = info->CN, &leaderName = info->MN, &foundingDay = info->DD;
-    const std::string& description = info->DSC;
-    const int rank = info->CR, level = info->L, memberCount = info->MC, maxMembers = info->MMC;
-    const auto& mark = info->MI;
-    setText(_clanName, name);
-    setText(_clanMasterName, leaderName);
-    setText(_clanRank, std::to_string(rank));
-    setText(_clanLevel, std::to_string(level));
-    setText(_clanMemberCount, Format("{0} / {1}", memberCount, maxMembers));
-    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(foundingDay));
-    setText(_clanDescription, description);
-    _markUI->SetClanMark(mark);
+    setText(_clanName, info->CN);
+    setText(_clanMasterName, info->MN);
+    setText(_clanRank, std::to_string(info->CR));
+    setText(_clanLevel, std::to_string(info->L));
+    setText(_clanMemberCount, Format("{0} / {1}", info->MC, /*most members=*/info->MMC));
+    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->DD));
+    setText(_clanDescription, info->DSC);
+    _markUI->SetClanMark(info->MI);
     ShowJoinButtons(*info);
 }
 
@@ -93,7 +89,7 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 
 // Joins the clan after a question, or asks to join if the clan has to accept new members.
 void ClanSearchElementUI::SingUpClan() {
-    const auto touched = _clan.TouchedItem();  // the touched clan, even if the row shows another one by now
+    const auto touched = _shownClan.TouchedItem();  // even if the row shows another clan by now
     if (!touched) return;
     const auto joinType = static_cast<eClanJoinType>(touched->JT);  // whether new members have to be accepted
     const std::string& clanName = touched->CN;
@@ -103,7 +99,7 @@ void ClanSearchElementUI::SingUpClan() {
 }
 
 void ClanSearchElementUI::CancelSignUp() {
-    const auto touched = _clan.TouchedItem();
+    const auto touched = _shownClan.TouchedItem();
     if (!touched) return;
     const auto withdrawRequest = [] { Clan::Instance().OnClickCancelSignClan(); };
     ClanUI::AskConfirmation(kWithdrawQuestion, touched->CN, {this, withdrawRequest});  // clan name

@@ -222,28 +222,26 @@ Coroutine ClanUI::WaitAndCall(Handler<> callback) {
 
 // ---- the player's clan ----
 
-void ClanUI::OnReceiveClanState() { ShowClanOnceLoaded(); }
+void ClanUI::OnReceiveClanState() { RequestMembersOrShowClan(); }
 
-// Shows the player's clan. If its members aren't known yet, they are requested first, and their arrival calls
-// this function again. Both steps come after a moment, so that the player can follow what happens.
-void ClanUI::ShowClanOnceLoaded() {
-    const bool isMember = MyClanInfo::Instance().IsMember();
-    const bool lacksMembers = isMember && ClanData().sMemberData.empty();
-    // The answer can be empty. Without the flag, the members would then be requested again and again.
-    if (lacksMembers && !_hasRequestedMembers) {
-        _hasRequestedMembers = true;
-        CallDelayed({this, &ClanUI::RequestMembers});
-    } else {
-        CallDelayed({this, &ClanUI::ShowClanState});
-    }
+// Opens the window that fits the player's state. For a clan whose members aren't known yet, requests them
+// first.
+void ClanUI::RequestMembersOrShowClan() {
+    const bool lacksMembers = MyClanInfo::Instance().IsMember() && ClanData().sMemberData.empty();
+    const bool canShowClan = !lacksMembers || _hasRequestedMembers;  // the server's list may be empty
+    if (canShowClan) return CallDelayed({this, &ClanUI::ShowClanState});
+    _hasRequestedMembers = true;
+    CallDelayed({this, &ClanUI::RequestMembers});
 }
 
-void ClanUI::RequestMembers() { Hub().req_memeber_list(kFromStart, {this, &ClanUI::ShowClanOnceLoaded}); }
+void ClanUI::RequestMembers() {
+    Hub().req_memeber_list(kFromStart, {this, &ClanUI::RequestMembersOrShowClan});
+}
 
 // Opens the window that fits the player's state: his clan, the clan that he has asked to join, or the choice
 // between searching a clan and creating one.
 void ClanUI::ShowClanState() {
-    _hasRequestedMembers = false;  // the members are requested again the next time
+    _hasRequestedMembers = false;  // the next update may request the members again
     const MyClanInfo& clan = MyClanInfo::Instance();
     if (clan.IsMember())
         OpenSubMenu(ClanInfo);

@@ -65,7 +65,7 @@ private:
     void RequestClanState();
     void OnReceiveClanState();
     static void ShowNeededRank();
-    void ShowClanOnceLoaded();
+    void RequestMembersOrShowClan();
     void RequestMembers();
     void ShowClanState();
     void OnReceiveReCommanClan();

@@ -3,10 +3,10 @@
 #include "client/social/profile/profile.h"
 #include "engine/core/text.h"
 
-// Copies a record of the clan server, whose fields have short names.
+// Takes over the details of the player's clan from the server's answer.
 void MyClanInfo::SetInfo(const ClanInfo& info) {
     ClanName = info.CN;
-    MasterName = info.MN;  // the clan's leader
+    MasterName = info.MN;
     ClanDescription = info.DSC;
     ClanCreateDay = info.DD;
     MarkInfo = info.MI;

@@ -157,18 +157,20 @@ void MailBoxUI::UpdatePageView(int page) {
 // Shows the mails of the current box. The buttons for deleting and taking everything are only enabled if
 // there is something to delete or to take.
 void MailBoxUI::UpdateView() {
-    const auto box = static_cast<std::size_t>(_currentType);
-    const auto& boxRoots = _pageRoot;
     const std::vector<MailMessage>& mails = sData;
-    for (std::size_t i = 0; i < boxRoots.size(); ++i) boxRoots[i]->SetActive(i == box);
+    const bool hasUntakenItems = std::ranges::any_of(mails, HasUntakenItem);
+    ShowListOfBox(_currentType);
     UpdateRows();
+    _emptyPage->SetActive(mails.empty());
+    _removeAllBtn->SetEnabled(!mails.empty());
+    _getAllBtn->SetEnabled(hasUntakenItems);
+    UpdateUntakenItemBadge(hasUntakenItems);
+}
 
-    const bool isEmpty = mails.empty();
-    const bool holdsItems = std::ranges::any_of(mails, HasUntakenItem);
-    _emptyPage->SetActive(isEmpty);
-    _removeAllBtn->SetEnabled(!isEmpty);  // also deletes mails with items that weren't taken
-    _getAllBtn->SetEnabled(holdsItems);
-    UpdateUntakenItemBadge(holdsItems);
+// Each box has its own list in the layout. Shows the one of this box, and hides the others.
+void MailBoxUI::ShowListOfBox(eMailBoxType box) {
+    for (std::size_t i = 0; i < _pageRoot.size(); ++i)
+        _pageRoot[i]->SetActive(i == static_cast<std::size_t>(box));
 }
 
 // Marks the tab of the current box if the box has items to take. The mark doesn't change while the mails are

@@ -60,6 +60,7 @@ private:
     void OpenBox(eMailBoxType box);
     void SelectTab(eMailBoxType box);
     void CloseOpenMail();
+    void ShowListOfBox(eMailBoxType box);
     void UpdateRows();
     void ShowMails(const std::vector<engine::Ref<MailBoxUIElement>>& rows, std::size_t firstMail);
     void UpdateUntakenItemBadge(bool holdsItems);

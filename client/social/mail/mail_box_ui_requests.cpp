@@ -188,22 +188,23 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Marks the item of a mail as taken, and adds the item or currency to what the player has. The mail can be
-// missing if the list was loaded again meanwhile. The player then sees the item or the currency's new total
-// when the client loads them from the server the next time.
+// Marks the item of a mail as taken. The server also says when it deletes the mail now.
+static void MarkAsTaken(MailMessage& mail, const ANS_TAKE_MAILBOX& answer) {
+    constexpr int kItemTaken = 1;
+    mail.IT = kItemTaken;
+    mail.ERT = ExpirationTime(answer.ERT);
+}
+
+// Marks the item of a mail as taken, and adds the item or currency to what the player has.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
-    const InventoryItem& receivedItem = answer.II;
-    const int currencyIndex = answer.GI, newTotal = answer.C;
     std::vector<MailMessage>& mails = sData;
     const auto mail = std::ranges::find(mails, answer.UID, &MailMessage::UID);
-    if (mail == mails.end()) return;
-    constexpr int kItemTaken = 1;
-    const auto deletionTime = ExpirationTime(answer.ERT);
-    mail->IT = kItemTaken;
-    mail->ERT = deletionTime;
+    if (mail == mails.end()) return;  // the list was loaded again meanwhile
+    MarkAsTaken(*mail, answer);
+    const InventoryItem& receivedItem = answer.II;
     const bool isCurrency = receivedItem.UID == kCurrencyUid;
     if (isCurrency)
-        ReceiveCurrency(*mail, currencyIndex, newTotal);
+        ReceiveCurrency(*mail, /*currencyIndex=*/answer.GI, /*newTotal=*/answer.C);
     else
         ReceiveItem(*mail, receivedItem);
 }

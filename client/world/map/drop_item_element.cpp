@@ -110,22 +110,26 @@ void DropItemElement::OnCollisionEnter(Collider&) {
     coDestory = RunCoroutine(OfferUntilExpired());
 }
 
-// Waits until the item has come to rest, turns the item into a trigger for players nearby, and removes it
-// when its time is over. OnCollisionEnter() starts this coroutine again each time the item touches something,
-// so the item rests if a second passes without another contact.
+// Offers the item to players nearby, and removes it when its time is over. Each contact with the ground
+// restarts this coroutine, so the item has come to rest if the first wait ends.
 Coroutine DropItemElement::OfferUntilExpired() {
     constexpr double kSettleSeconds = 1;
-    constexpr float kPickupRadius = 3;
     co_await Seconds(kSettleSeconds);
-    if (const auto body = Owner().Get<RigidBody>()) Destroy(body);
-    const auto collider = Owner().Get<SphereCollider>();
-    Owner().layer = Layer("Character_Trigger");
-    collider->isTrigger = true;
-    collider->radius = kPickupRadius;
+    BecomePickupTrigger();
     const int remainingSeconds = _dropItem->RM;
     co_await Seconds(remainingSeconds);
     const auto numberInMatch = _dropItem->GUID;
     Remove(numberInMatch);
+}
+
+// Turns the item into a trigger that notices players nearby.
+void DropItemElement::BecomePickupTrigger() {
+    constexpr float kPickupRadius = 3;
+    if (const auto body = Owner().Get<RigidBody>()) Destroy(body);  // a trigger would fall through the ground
+    const auto collider = Owner().Get<SphereCollider>();
+    Owner().layer = Layer("Character_Trigger");
+    collider->isTrigger = true;
+    collider->radius = kPickupRadius;
 }
 
 // ---- picking up ----
@@ -159,11 +163,10 @@ void LogMissingRequest() {
 // The player has accepted the offer on the screen.
 bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
-// Asks the server for the item that the player has accepted. Returns whether the request was sent. Once the
-// request is sent, the item ignores players. If the server refuses the request, AllowPickupAgain() makes the
-// item available again.
+// Asks the server for the item that the player has accepted. Returns whether the request was sent.
 bool DropItemElement::RequestOfferedItem() {
-    // A copy, because the player drops his old weapon during the call, which may reset the member.
+    // A copy, because the player drops his old weapon during the call. That can withdraw this offer, which
+    // resets the member.
     const ItemRequest requestItem = _onClickChangeWeapon;
     if (!requestItem) {
         LogMissingRequest();
@@ -171,7 +174,7 @@ bool DropItemElement::RequestOfferedItem() {
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
     const bool isRequested = requestItem(itemID, numberInMatch);
-    if (isRequested) _collider->SetEnabled(false);
+    if (isRequested) IgnorePlayers();  // until the server refuses, see AllowPickupAgain()
     return isRequested;
 }
 

@@ -43,6 +43,7 @@ private:
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
     engine::Coroutine OfferUntilExpired();
+    void BecomePickupTrigger();
     void End();
 
     std::unique_ptr<QivServerCommon::GameProtocol::DropItem> _dropItem;

@@ -44,12 +44,6 @@ Ref<InteractColliderObject> FindOrAddArea(SceneObject& model) {
     return object->Add<InteractColliderObject>();
 }
 
-// Returns the component that makes a model a box. Adds one if the area has none.
-Ref<InteractItemElement> FindOrAddBox(SceneObject& area) {
-    const auto existing = area.Get<InteractItemElement>();
-    return existing ? existing : area.Add<InteractItemElement>();
-}
-
 }  // namespace
 
 Ref<Collider> InteractColliderObject::Collider() {
@@ -69,21 +63,30 @@ Ref<InteractItemElement> InteractItemElement::FindBox(int stageID, int spawnInde
     return found == AllBoxes().end() ? nullptr : *found;
 }
 
-// Places a closed box with supplies, which players can buy once the box is activated. If the match starts
-// again, the box is already in its place, and is only emptied and closed.
+// Returns the component that makes a model a box. Models come from a pool, so they may have been boxes in an
+// earlier match, and still have the component.
+Ref<InteractItemElement> InteractItemElement::FindOrAddBox(SceneObject& model) {
+    constexpr float kAreaScale = 1.8f;  // enlarges the area in which the box notices players
+    const auto area = FindOrAddArea(model);
+    area->Owner().SetLocalScale(glm::vec3(kAreaScale));
+    const auto existingBox = area->Owner().Get<InteractItemElement>();
+    const auto box = existingBox ? existingBox : area->Owner().Add<InteractItemElement>();
+    box->_collider = area->Collider();
+    return box;
+}
+
+// Places a closed and empty box. If the match starts again, the box of the last match is used.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
-    constexpr float kAreaScale = 1.8f;  // enlarges the area in which the box notices players
-    if (const auto existingBox = FindBox(stageID, spawnIndex)) return existingBox->DeactivateInteraction();
+    if (const auto existingBox = FindBox(stageID, spawnIndex)) {
+        existingBox->DeactivateInteraction();  // empties and closes the box
+        return;
+    }
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    // The model comes from a pool, and may still have its area and box component from an earlier match.
-    const auto area = FindOrAddArea(model->Owner());
-    area->Owner().SetLocalScale(glm::vec3(kAreaScale));
-    const auto box = FindOrAddBox(area->Owner());
+    const auto box = FindOrAddBox(model->Owner());
     box->_stageID = stageID;
     box->_spawnIndex = spawnIndex;
-    box->_collider = area->Collider();
     AllBoxes().push_back(box);
     box->Init(model, pos, rot);
 }
@@ -243,8 +246,6 @@ void LogMissingOffer() {
 bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
 // Asks the server for the content that the player has agreed to buy. Returns whether the request was sent.
-// Once the request is sent, the box ignores players. If the server refuses the request, AllowPickupAgain()
-// makes the box available again.
 bool InteractItemElement::BuyOfferedContent() {
     const PurchaseRequest& requestPurchase = _onClickChangeWeapon;
     if (!requestPurchase || !_dropItem) {
@@ -252,10 +253,8 @@ bool InteractItemElement::BuyOfferedContent() {
         return false;
     }
     const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
-    // `requestPurchase` checks again that the player can pay, because he may have spent his points meanwhile.
-    const int price = _getCost;
-    const bool isRequested = requestPurchase(itemID, numberInMatch, price);
-    if (isRequested && _collider) _collider->SetEnabled(false);
+    const bool isRequested = requestPurchase(itemID, numberInMatch, /*price=*/_getCost);
+    if (isRequested) IgnorePlayers();  // until the server refuses, see AllowPickupAgain()
     return isRequested;
 }
 

@@ -121,21 +121,19 @@ bool QivButtonTrigger::ConsumeTriggeringPress() {
     return isPressed && isImmediateEvent;
 }
 
-// Runs while the local player stands next to the button, and lets him press the button while he looks at it.
-// After a press he has to leave and come back before he can press the button again.
+// Lets the local player press the button once while he stands next to it and looks at it.
 Coroutine QivButtonTrigger::OfferWhileNear() {
-    const bool& isPlayerNear = isOnTrigger;  // a reference, because it changes when the player walks away
-    for (; isPlayerNear; co_await NextFrame()) {
-        if (!CanBeUsed()) {
+    while (isOnTrigger) {
+        const bool canBeUsed = CanBeUsed();
+        if (canBeUsed)
+            Interaction::Offer(*this, /*promptTextId=*/Message);
+        else
             Interaction::Withdraw(*this);
-            continue;
-        }
-        const int promptTextId = Message;
-        Interaction::Offer(*this, promptTextId);
-        if (ConsumeTriggeringPress()) {
+        if (canBeUsed && ConsumeTriggeringPress()) {
             DoAction();
             break;
         }
+        co_await NextFrame();
     }
     Interaction::Withdraw(*this);
 }

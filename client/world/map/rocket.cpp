@@ -32,30 +32,36 @@ Ref<QivRoketObject> CreateRocket(const WEAPONINFO& weapon) {
     return Copy(asset->root.get())->Get<QivRoketObject>();
 }
 
+// Returns null outside matches.
+const GameMode* CurrentMode() {
+    const auto client = Define::QivClient();
+    return client ? client->GetGameMode() : nullptr;
+}
+
+bool IsLocalPlayer(const GameMode& mode, int playerIndex) {
+    const auto localPlayer = mode.GetGamePlayer();
+    return localPlayer && localPlayer->IsPlayer(playerIndex);
+}
+
 // The character of a player in the match; null if the player isn't there any more.
 Ref<Game3rdPlayer> CharacterOf(int playerIndex) {
-    const auto client = Define::QivClient();
-    const auto* mode = client ? client->GetGameMode() : nullptr;
+    const GameMode* mode = CurrentMode();
     return mode ? mode->Get3rdPlayer(playerIndex) : nullptr;
 }
 
 }  // namespace
 
-// Fires a rocket along an arc or, if the weapon has no gravity, a straight line. Only the client of the
-// player who fires decides whom the explosion damages. On all other clients the rocket disappears when it
-// hits something, and the server announces the explosion.
+// Fires a rocket. Only the client of the player who fires decides whom the explosion damages. On all other
+// clients, the rocket is just an effect.
 void QivRoketObject::Launch(int weaponID, int shooterIndex, const glm::vec3& from, const glm::vec3& to) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponID);
-    const auto client = Define::QivClient();
-    const auto* mode = client ? client->GetGameMode() : nullptr;
+    const GameMode* mode = CurrentMode();
     if (!weapon || !mode) return;
     const auto rocket = CreateRocket(*weapon);
     if (!rocket) return;
-    const auto localPlayer = mode->GetGamePlayer();
-    const bool isFiredHere = localPlayer && localPlayer->IsPlayer(shooterIndex);
-    // A rocket doesn't destroy itself, because its creator decides what happens after the explosion.
-    const auto destroyRocket = [](QivRoketObject& exploded) { Destroy(&exploded.Owner()); };
-    rocket->Init(weaponID, {rocket.Get(), destroyRocket}, shooterIndex, isFiredHere);
+    const bool decidesDamage = IsLocalPlayer(*mode, shooterIndex);
+    const auto destroyAfterExplosion = [](QivRoketObject& exploded) { Destroy(&exploded.Owner()); };
+    rocket->Init(weaponID, {rocket.Get(), destroyAfterExplosion}, shooterIndex, decidesDamage);
     rocket->FireAt(from, to, *weapon);
 }
 
@@ -88,9 +94,9 @@ CastFilter QivRoketObject::Obstacles(int enemyHitBoxes) {
 }
 
 // Prepares a new rocket for its flight. `shooterIndex` is the character index of the player who fires.
-// `isFiredHere` is true for the local player's rockets, whose explosions this client reports.
+// `decidesDamage` is true for the local player's rockets, whose explosions this client reports.
 void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> onExploded, int shooterIndex,
-                          bool isFiredHere) {
+                          bool decidesDamage) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     ResetTrail();
     shooter = CharacterOf(shooterIndex);
@@ -98,7 +104,7 @@ void QivRoketObject::Init(int weaponID, Handler<QivRoketObject&> onExploded, int
     Owner().SetLocalScale(glm::vec3(1));    // whatever scale the asset has
     weaponItemID = weaponID;
     _destroyThis = std::move(onExploded);  // called after the explosion
-    _doExplosion = isFiredHere;            // whether this client reports the explosion
+    _doExplosion = decidesDamage;
 }
 
 // Empties the trail, so that it starts where the rocket is fired.

@@ -23,9 +23,10 @@ public:
     // Selects the colliders on which rockets explode: those of the map and of enemies, but not of teammates.
     static engine::CastFilter Obstacles(int enemyHitBoxes);
 
-    // `onExploded` is called once, after the explosion. `isFiredHere` is true on the client that decides
-    // whom the explosion damages.
-    void Init(int weaponID, engine::Handler<QivRoketObject&> onExploded, int shooterIndex, bool isFiredHere);
+    // `onExploded` is called once, after the explosion. `decidesDamage`: whether this client decides whom the
+    // explosion damages.
+    void Init(int weaponID, engine::Handler<QivRoketObject&> onExploded, int shooterIndex,
+              bool decidesDamage);
     void Move(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);  // along an arc
     void MoveStraight(const glm::vec3& firePos, float moveSpeed, const glm::vec3& dir);
     void CompulsionExplosion(const glm::vec3& pos);

@@ -35,6 +35,9 @@ public:
     void Retrigger();      // everyone inside is notified as if they had left and entered the zone
 
 protected:
+    void IgnorePlayers() {  // until Retrigger() is called
+        if (_collider) _collider->SetEnabled(false);
+    }
     void OnTriggerEnter(engine::Collider& other) override;
     void OnTriggerStay(engine::Collider& other) override;
     void OnTriggerExit(engine::Collider& other) override;

@@ -35,6 +35,17 @@ DropItem FallingWeapon(int weaponItemID, int numberInMatch, const Pose& spawnPoi
     return weapon;
 }
 
+// Returns the item id of the weapon that the current map has at this spawn point, and 0 or less for none.
+int WeaponAt(int spawnNumber) {
+    const auto* maps = GameData::getMapInfoTable();
+    const int mapID = GameRoom::currentRoomInfo().MI;
+    const auto* map = maps ? maps->GetItem(mapID) : nullptr;
+    const auto* weaponTable = GameData::getWeaponSpawnNumTable();
+    if (!map || !weaponTable) return 0;
+    const int weaponSet = map->WeaponSpawnNum;  // several maps can have the same weapons
+    return weaponTable->GetInfo(weaponSet, spawnNumber);
+}
+
 }  // namespace
 
 Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Get<CurrentSpawns>().weaponSpawns; }
@@ -48,20 +59,13 @@ void WeaponSpawns::OnCreated() {
     });
 }
 
-// Spawns the weapons that the tables list for this map, once in each round: RoundEnd() prepares the next.
+// Spawns the weapons of this map, once in each round.
 void WeaponSpawns::SpawnWeapons() {
-    bool& hasSpawned = _isSpawnWeapons;
-    if (hasSpawned) return;
-    hasSpawned = true;
-    const auto* maps = GameData::getMapInfoTable();
-    const int mapID = GameRoom::currentRoomInfo().MI;
-    const auto* map = maps ? maps->GetItem(mapID) : nullptr;
-    const auto* weapons = GameData::getWeaponSpawnNumTable();
-    if (!map || !weapons) return;
-    const int weaponSet = map->WeaponSpawnNum;  // several maps can have the same weapons
+    if (_isSpawnWeapons) return;
+    _isSpawnWeapons = true;  // until RoundEnd()
     for (std::size_t i = 0; i < _spawnPoints.size(); ++i) {
         const int spawnNumber = static_cast<int>(i) + 1;  // the table counts from 1
-        const int weaponID = weapons->GetInfo(weaponSet, spawnNumber);
+        const int weaponID = WeaponAt(spawnNumber);
         if (weaponID <= 0) continue;
         // The spawn number also identifies the item in this match.
         DropItemElement::Create(FallingWeapon(weaponID, spawnNumber, _spawnPoints[i]->WorldPose()));

@@ -100,8 +100,7 @@ void QivGVModelFactory::DownloadWeaponAssets(int weaponID, Handler<> finishedFun
 // Loads the model that a character holds in one of his hands, unless the model is loaded already. A pair of
 // weapons has two such models.
 void QivGVModelFactory::DownloadWeaponModel(const std::string& modelName, const Handler<>& onLoaded) {
-    const auto& weaponPools = pvWeaponPool;
-    if (modelName.empty() || weaponPools.contains(modelName)) return;
+    if (modelName.empty() || pvWeaponPool.contains(modelName)) return;
     const auto createPool = [this, modelName, onLoaded] {
         OnFinishedWeaponDownload(modelName);
         onLoaded();
@@ -236,7 +235,7 @@ int QivGVModelFactory::ReplaceWeapon(const Ref<QivGVModelObject>& character, int
     RemoveWeapon(character);
     const float currentSpeed = character->GetAnimator()->speed;
     GVModelAnimController::PlayAnim(*character, GVAnimType::Select, currentSpeed);  // takes the new weapon
-    return EquipWeapon(character, *weapon) ? kEquipped : kNoModel;
+    return PutWeaponIntoHands(*character, *weapon) ? kEquipped : kNoModel;
 }
 
 // Gives the character the animations for a weapon, and the height of the eyes in these animations.
@@ -248,24 +247,20 @@ void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONI
     SetControllerKeepingParameters(model, animations);
 }
 
-// Puts a weapon into the right hand of a third-person character. If the weapon is a pair, the second one goes
-// into the left hand. The caller has to remove the previous weapon first, as ReplaceWeapon() does. Returns
-// false if a model is missing.
-bool QivGVModelFactory::EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon) {
-    const auto &rightHand = character->_RightWeaponPoint, &leftHand = character->_LeftWeaponPoint;
-    const std::string& rightModelName = weapon._GVWeaponModel;
-    const std::string& leftModelName = weapon._GVDualWeaponModel;
-    character->_weaponName = rightModelName;
-    const auto rightWeapon = PutWeaponIntoHand(rightModelName, rightHand, weapon._GVModelScale);
-    character->weaponObj = rightWeapon;
-    if (!rightWeapon) return false;
-    const bool isPair = weapon.bPairWeapon;
-    if (!isPair) return true;
+// Puts a weapon into the empty hands of a character: into the right hand and, if it is a pair, also into the
+// left one. Returns false if a model is missing.
+bool QivGVModelFactory::PutWeaponIntoHands(QivGVModelObject& character, const WEAPONINFO& weapon) {
+    character._weaponName = weapon._GVWeaponModel;
+    character.weaponObj =
+        PutWeaponIntoHand(weapon._GVWeaponModel, character._RightWeaponPoint, weapon._GVModelScale);
+    if (!character.weaponObj) return false;
+    if (!weapon.bPairWeapon) return true;
+
     constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right weapon
-    character->_DualWeaponName = leftModelName;
-    const auto leftWeapon = PutWeaponIntoHand(leftModelName, leftHand, kLeftScale);
-    character->_DualWeaponObj = leftWeapon;
-    return bool(leftWeapon);
+    character._DualWeaponName = weapon._GVDualWeaponModel;
+    character._DualWeaponObj =
+        PutWeaponIntoHand(weapon._GVDualWeaponModel, character._LeftWeaponPoint, kLeftScale);
+    return bool(character._DualWeaponObj);
 }
 
 // Returns a weapon to its pool.

@@ -61,7 +61,7 @@ private:
     static void PrepareAnimations(QivGVModelObject& model, const WEAPONINFO& weapon,
                                   const Controller& animations);
     int ReplaceWeapon(const Ref<QivGVModelObject>& character, int weaponID);
-    bool EquipWeapon(const Ref<QivGVModelObject>& character, const WEAPONINFO& weapon);
+    bool PutWeaponIntoHands(QivGVModelObject& character, const WEAPONINFO& weapon);
     ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
     Controller GetWeaponController(const QivGVModelObject& model, int weaponID, const WEAPONINFO& weapon);

@@ -56,17 +56,17 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
 }
 
 // Changes to another snapshot step by step, one setting after the other. A snapshot is a set of volumes and
-// pitches for the mixer's channels, for example for the inside of a building. If `secondsPerSetting` is too
-// short for a single step, nothing changes.
+// pitches for the mixer's channels, for example for the inside of a building.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
     constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
+    if (steps <= 0) co_return;
     const auto& currentSettings = _currentSettings.Colums;
     const auto& targetSettings = target.Colums;
     // The number of settings is checked each time, because Init() can replace them during the transition.
     for (std::size_t i = 0; i < std::min(currentSettings.size(), targetSettings.size()); ++i) {
         const float difference = targetSettings[i].Value - currentSettings[i].Value;
-        const float changePerStep = difference / static_cast<float>(std::max(steps, 1));
+        const float changePerStep = difference / static_cast<float>(steps);
         for (int step = 0; step < steps; ++step) {
             AddToSetting(i, targetSettings[i], changePerStep);
             co_await Seconds(1 / double{kStepsPerSecond});

@@ -44,12 +44,33 @@ void SetMusicFadeIn(float progress) {
 // is enough.
 bool IsPlayable(const Sound& music) { return music.TryDecode() || music.Beginning() != nullptr; }
 
+// The ambient sound that plays on from the previous scenes, if there is one.
+class AmbientSound {
+public:
+    AmbientSound()
+        : _sound(World::current->Find<StayingSound>()),
+          _source(_sound ? _sound->Owner().Get<AudioSource>() : nullptr),
+          _fullVolume(_source ? _source->volume : 0) {}
+
+    void SetVolume(float fraction) {
+        if (_source) _source->volume = _fullVolume * fraction;
+    }
+    void Remove() {
+        if (_sound) Destroy(&_sound->Owner());
+    }
+
+private:
+    Ref<StayingSound> _sound;
+    Ref<AudioSource> _source;
+    float _fullVolume;
+};
+
 }  // namespace
 
 // Starts the music, which fades in.
 void BGMPlayer::OnCreated() {
     SetFadeVolume(1);
-    RunCoroutine(FadeIn());
+    RunCoroutine(CrossFadeFromAmbientSound());
     if (!bgmSource) return;
     bgmSource->channel = kChannel;
     bgmSource->fadeOutSeconds = kMusicFadeSeconds;
@@ -61,24 +82,21 @@ void BGMPlayer::OnCreated() {
 // have left this scene while its music was quieter.
 void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
-// Cross-fades from the ambient sound of the previous scenes to the music. The ambient sound is only destroyed
-// when the music has its full volume. If the player leaves the scene before, the ambient sound plays on in
-// the next one. StayingSound::OnStart() restores its volume when a scene needs it again.
-Coroutine BGMPlayer::FadeIn() {
+// Cross-fades from the ambient sound of the previous scenes to the music. If the player leaves the scene
+// before the end, the ambient sound plays on.
+Coroutine BGMPlayer::CrossFadeFromAmbientSound() {
     SetMusicFadeIn(0);
     const auto music = bgmSource ? bgmSource->clip : nullptr;
     while (music && !IsPlayable(*music)) co_await NextFrame();
-    const auto ambientSound = World::current->Find<StayingSound>();
-    const auto ambientSource = ambientSound ? ambientSound->Owner().Get<AudioSource>() : nullptr;
-    const float ambientVolume = ambientSource ? ambientSource->volume : 0;
+    AmbientSound ambientSound;
     for (float progress = 0; progress < 1;
          progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
         SetMusicFadeIn(progress);
-        if (ambientSource) ambientSource->volume = ambientVolume * (1 - progress);
+        ambientSound.SetVolume(1 - progress);
         co_await NextFrame();
     }
     SetMusicFadeIn(1);
-    if (ambientSound) Destroy(&ambientSound->Owner());
+    ambientSound.Remove();
 }
 
 void BGMPlayer::PlayBgm() {
@@ -136,12 +154,11 @@ bool SoundRandomPlayer::StartRandomSound() {
 // Plays one random sound after the other, with a random pause after each.
 Coroutine SoundRandomPlayer::PlayForever() {
     const float &shortestPause = RandomStartTime, &longestPause = RandomEndTime;  // seconds
-    const auto& speaker = MySource;
     // The first pause is random, too, so that the sounds of a map don't all start together with the match.
     co_await Seconds(Random::Instance().NextFloat(0, longestPause));
     for (;;) {
         const bool isPlaying = StartRandomSound();
-        if (isPlaying) co_await Seconds(speaker->clip->Seconds());
+        if (isPlaying) co_await Seconds(MySource->clip->Seconds());
         co_await Seconds(Random::Instance().NextFloat(shortestPause, longestPause));
     }
 }

@@ -23,7 +23,7 @@ public:
     static void SetFadeVolume(float volume);
 
 private:
-    engine::Coroutine FadeIn();
+    engine::Coroutine CrossFadeFromAmbientSound();
 
     static constexpr int kChannel = 100;  // audio channel of the music alone
 };

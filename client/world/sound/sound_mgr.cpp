@@ -110,16 +110,6 @@ void VaryPitchAndVolume(SoundObject& sound) {
     sound.baseVolume *= Random::Instance().NextFloat(0.84f, 1.19f);
 }
 
-// Sets range, repetition and volume as the sound table says. Only music repeats.
-void SetRangeAndVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row, bool isMusic) {
-    AudioSource& source = *sound._audioSource;
-    source.minDistance = row.InnerRadius;
-    source.maxDistance = row.OuterRadius;
-    source.loop = isMusic && row.Loop == 1;
-    source.pitch = 1;
-    sound.baseVolume = row.volume;
-}
-
 }  // namespace
 
 void SoundMgr::Initialize() {
@@ -136,8 +126,7 @@ std::shared_ptr<Sound> SoundMgr::RandomVariant(const ClipVariants& variants) {
 
 // A variant of the sound's clip; null if the clip isn't loaded.
 std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& row) const {
-    const Clips &permanentClips = preLoadSounds, &matchClips = AudioClips;
-    const Clips& clips = row.preload ? permanentClips : matchClips;
+    const Clips& clips = row.preload ? preLoadSounds : AudioClips;
     const auto found = clips.find(LocalisedClipName(row));
     return found == clips.end() ? nullptr : RandomVariant(found->second);
 }
@@ -148,24 +137,26 @@ SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& s
     const auto* row = FindSoundRow(soundName);
     if (!row) return {};
     const bool isMusic = kind == SoundKind::Music;
-    const float volumeSetting = isMusic ? MusicVolume() : EffectVolume();
-    auto &musicSources = _bmgPool, &effectSources = _sourcePool;
-    SoundObject& sound = TakeFreeSource(isMusic ? musicSources : effectSources);
+    SoundObject& sound = TakeFreeSource(isMusic ? _bmgPool : _sourcePool);
     AudioSource& source = *sound._audioSource;
     const auto clip = FindClip(*row);
     source.clip = clip ? clip : BuiltInClip(soundName);
-    SetRangeAndVolume(sound, *row, isMusic);
+    source.minDistance = row->InnerRadius;
+    source.maxDistance = row->OuterRadius;
+    source.loop = isMusic && row->Loop == 1;
     sound.hasPriority = IsPrioritySound(*row, soundName);
-    AdjustPitchAndVolume(sound, *row, soundName);  // after the volume of the table was set
-    source.volume = sound.baseVolume * volumeSetting;
+    SetPitchAndBaseVolume(sound, *row, soundName);
+    source.volume = sound.baseVolume * (isMusic ? MusicVolume() : EffectVolume());
     return &sound;
 }
 
-// Varies the pitch and the volume of repeated sounds. Sounds of the match without priority are also quieter
-// while the local player shoots, because his loud shots drown them.
-void SoundMgr::AdjustPitchAndVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
-                                    const std::string& soundName) const {
+// Sets the volume of the sound table, and varies it and the pitch of repeated sounds. Sounds of the match
+// without priority are also quieter while the local player shoots, because his loud shots drown them.
+void SoundMgr::SetPitchAndBaseVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
+                                     const std::string& soundName) const {
     const bool is3D = ToLower(row.Sound3D) == "y";
+    sound._audioSource->pitch = 1;
+    sound.baseVolume = row.volume;
     if (is3D || Contains(kVariedSounds, soundName)) VaryPitchAndVolume(sound);
     if (is3D && !sound.hasPriority && IsLocalPlayerShooting()) sound.baseVolume *= kVolumeUnderOwnShot;
 }
@@ -347,31 +338,36 @@ void SoundMgr::LoadClip(const std::string& clipName, const std::string& bundle, 
 // Keeps a clip of a loaded bundle together with all its variants. A sound whose variants aren't complete
 // stays unavailable.
 void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded) {
-    const bool isLoaded = IsExist(clipName);
-    if (isLoaded) return;
+    if (IsExist(clipName)) return;
     ClipVariants variants = LoadVariants(clipName, bundle);
     if (variants.empty()) return;
-    Clips &permanentClips = preLoadSounds, &matchClips = AudioClips;
-    (staysLoaded ? permanentClips : matchClips).emplace(clipName, std::move(variants));
+    Clips& clips = staysLoaded ? preLoadSounds : AudioClips;
+    clips.emplace(clipName, std::move(variants));
 }
 
-// Returns a clip and its variants, whose names end with a number: "shot", "shot_2", "shot_3" and so on, as
-// far as the table of resources lists them. If the bundle lacks a variant, logs an error and returns an empty
-// list. The sound then doesn't count as loaded, so the next request for the sound tries again.
-SoundMgr::ClipVariants SoundMgr::LoadVariants(const std::string& clipName, const std::string& bundle) {
+// Returns the names of a clip and its variants, as far as the table of resources lists them: "shot", "shot_2",
+// "shot_3" and so on.
+static std::vector<std::string> VariantNames(const std::string& clipName) {
     const auto* resources = GameData::getResourcesTable();
+    std::vector<std::string> names{clipName};
+    for (int number = 2;; ++number) {
+        const std::string nextName = Format("{0}_{1}", clipName, number);
+        const bool isListed = resources && resources->GetData(nextName);
+        if (!isListed) return names;
+        names.push_back(nextName);
+    }
+}
+
+// Returns a clip and its variants, or an empty list if the bundle lacks one of them.
+SoundMgr::ClipVariants SoundMgr::LoadVariants(const std::string& clipName, const std::string& bundle) {
     ClipVariants variants;
-    std::string variantName = clipName;
-    do {
-        const auto clip =
-            std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(variantName, bundle));
+    for (const std::string& name : VariantNames(clipName)) {
+        const auto clip = std::dynamic_pointer_cast<Sound>(Define::QivDataLoader()->GetAsset(name, bundle));
         if (!clip) {
-            QivLog::LogError("[AudioClip Load Error] Resource is null : " + variantName);
-            return {};
+            QivLog::LogError("[AudioClip Load Error] Resource is null : " + name);
+            return {};  // the next request for the sound tries again
         }
         variants.push_back(clip);
-        const std::size_t nextVariant = variants.size() + 1;  // the first one has no number
-        variantName = Format("{0}_{1}", clipName, nextVariant);
-    } while (resources && resources->GetData(variantName));
+    }
     return variants;
 }

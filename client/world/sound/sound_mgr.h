@@ -72,8 +72,8 @@ private:
     SoundSource SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
     void ForgetSoundsOfLastFrame();
     static bool MakeRoomForSound(float distance, SoundsByDistance& sameSounds);
-    void AdjustPitchAndVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
-                              const std::string& soundName) const;
+    void SetPitchAndBaseVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
+                               const std::string& soundName) const;
     bool IsLocalPlayerShooting() const;
 
     struct Volumes {
