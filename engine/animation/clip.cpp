@@ -175,8 +175,8 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const auto time = static_cast<float>(seconds);
     const int endKeyIndex = FindFirstKeyAfter(keys, time);
-    const bool isBeforeFirstKey = endKeyIndex == 0,
-               isAfterLastKey = endKeyIndex == static_cast<int>(keys.size());
+    const bool isBeforeFirstKey = endKeyIndex == 0;
+    const bool isAfterLastKey = endKeyIndex == static_cast<int>(keys.size());
     if (!clip.loop && isBeforeFirstKey) return keys.front().pose;
     if (!clip.loop && isAfterLastKey) return keys.back().pose;
 
