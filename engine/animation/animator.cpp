@@ -332,7 +332,7 @@ void Animator::Update(double deltaTime) {
     PendingCallbacks callbacks;
     for (Layer& layer : layers_) AdvanceLayer(layer, layer.HasNewState() ? 0 : animationTime, callbacks);
     PoseBonesIfVisible(animationTime);
-    RunCallbacks(callbacks);  // last, because a callback may destroy the animator
+    RunCallbacks(callbacks);
 }
 
 // Updates the animator at once, because the game needs its new pose in this frame already. All states advance
@@ -343,14 +343,15 @@ void Animator::UpdateNow(double deltaTime) {
     PendingCallbacks callbacks;
     for (Layer& layer : layers_) AdvanceLayer(layer, animationTime, callbacks);
     PoseBonesIfVisible(animationTime);
-    RunCallbacks(callbacks);  // last, because a callback may destroy the animator
+    RunCallbacks(callbacks);
 }
 
 // Returns by how many seconds the clips advance. They never run backwards.
 double Animator::AnimationTime(double deltaTime) const { return std::max(deltaTime * speed, 0.0); }
 
+// Has to be the last step of an update, because a callback may destroy the animator.
 void Animator::RunCallbacks(const PendingCallbacks& callbacks) {
-    const Ref<Animator> self = this;  // becomes null if a callback destroys the animator
+    const Ref<Animator> self = this;  // becomes null if the animator is destroyed
     for (const PendingCallback& callback : callbacks) {
         if (!self) return;
         RunCallback(callback);
@@ -367,22 +368,21 @@ void Animator::RunCallback(const PendingCallback& callback) {
 // Advances a layer by `deltaTime`, from state to state. Events and state behaviours that become due are only
 // added to `callbacks`: they run when all layers have been posed, because they may destroy the animator.
 void Animator::AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks) {
-    if (layer.pendingPlay) {
-        const Layer::PendingPlay play = *layer.pendingPlay;
-        layer.pendingPlay.reset();
-        constexpr double kNoTransition = 0;
-        EnterState(layer, play.state, play.normalisedStartTime, kNoTransition, callbacks);
-    }
-    // When a state or transition ends before `deltaTime` has passed, the state that follows advances by the
-    // remaining seconds.
-    double secondsLeft = deltaTime;  // AdvanceTransition() and AdvanceState() reduce it
-    // States that end at once could follow each other forever, so the number of changes is limited.
-    constexpr int kMaxStateChanges = 16;
+    if (layer.pendingPlay) EnterPendingState(layer, callbacks);
+    double secondsLeft = deltaTime;       // when a state ends early, the next one advances by the rest
+    constexpr int kMaxStateChanges = 16;  // states that end at once could follow each other forever
     for (int change = 0; change < kMaxStateChanges; ++change) {
         const bool hasChanged = layer.isInTransition ? AdvanceTransition(layer, secondsLeft, callbacks)
                                                      : AdvanceState(layer, secondsLeft, callbacks);
         if (!hasChanged) return;
     }
+}
+
+// Changes to the state that Play() has requested.
+void Animator::EnterPendingState(Layer& layer, PendingCallbacks& callbacks) {
+    const Layer::PendingPlay play = *layer.pendingPlay;
+    layer.pendingPlay.reset();
+    EnterState(layer, play.state, play.normalisedStartTime, /*transitionSeconds=*/0, callbacks);
 }
 
 // Advances both states of a transition, and reduces `secondsLeft` by the time that it uses. Returns whether
@@ -636,14 +636,12 @@ void Animator::ApplyPose(double deltaTime) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
-    // Poses are relative to the rest pose. They start without a rotation or translation, so a bone that no
-    // clip moves stays in its rest pose.
-    std::vector<BonePose> blendedPose(boneCount);
+    std::vector<BonePose> blendedPose(boneCount);  // relative to the rest pose
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
-        layer.SmoothLayerWeight(deltaTime);  // the bones would jump if a new weight counted at once
+        layer.SmoothLayerWeight(deltaTime);
         layer.AdvanceCrossFade(deltaTime);
-        SampleClips(layer, layerPose);  // replaces the previous layer's pose
+        SampleClips(layer, layerPose);
         layer.ApplyTo(blendedPose, layerPose);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, blendedPose[bone]);

@@ -112,6 +112,7 @@ private:
     double AnimationTime(double deltaTime) const;
     void RunCallbacks(const PendingCallbacks& callbacks);
     void AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks);
+    void EnterPendingState(Layer& layer, PendingCallbacks& callbacks);
     bool AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
     bool AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
     NextTransition FindNextTransition(const Layer& layer, double secondsLeft) const;
