@@ -129,27 +129,26 @@ StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const
 }
 
 // Checks a state, and replaces the names of its clips, parameters and transitions by indices, so that the
-// Animator needn't search for names in each frame. An error stops the reading of the file, so that mistakes
-// in the file are found at once.
+// Animator needn't search for names in each frame.
 StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const Layer& layer) const {
     const bool isSpeedValid = state.speed >= 0;  // false for NaN, too
     if (!isSpeedValid) throw JsonError(state.name + " has a negative speed");
     ResolvedState resolved;
     FillInClips(state, resolved);
 
-    // The state that follows at the end of the clip is the target of a transition without conditions. This
-    // transition comes first in the list, so it wins over others that are possible at the same time.
-    const std::string& stateAfterClip = state.then;
-    constexpr float kClipEnd = 1, kNoTransition = 0;
-    if (!stateAfterClip.empty())
-        resolved.transitions.push_back({.targetState = IndexOf(layer.states, stateAfterClip, "state"),
-                                        .conditions = {},
-                                        .normalisedExitTime = kClipEnd,
-                                        .transitionSeconds = kNoTransition});
-    const std::vector<Transition>& transitions = state.next;
-    for (const Transition& transition : transitions)
+    // This transition comes first, so it wins over others that are possible at the same time.
+    if (!state.then.empty()) resolved.transitions.push_back(TransitionAtClipEnd(state, layer));
+    for (const Transition& transition : state.next)
         resolved.transitions.push_back(ResolveTransition(transition, layer));
     return resolved;
+}
+
+// Returns the transition to the state that follows when the clip has ended.
+StateMachine::ResolvedTransition StateMachine::TransitionAtClipEnd(const State& state, const Layer& layer) {
+    return {.targetState = IndexOf(layer.states, state.then, "state"),
+            .conditions = {},
+            .normalisedExitTime = 1,
+            .transitionSeconds = 0};
 }
 
 // Fills in the clip that a state plays, or all clips that the state blends and the two parameters that

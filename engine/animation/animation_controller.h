@@ -151,6 +151,7 @@ private:
     ResolvedLayer ResolveLayer(const Layer& layer) const;
     ResolvedState ResolveState(const State& state, const Layer& layer) const;
     void FillInClips(const State& state, ResolvedState& resolvedState) const;
+    static ResolvedTransition TransitionAtClipEnd(const State& state, const Layer& layer);
     ResolvedTransition ResolveTransition(const Transition& transition, const Layer& layer) const;
     Condition ParseCondition(const std::string& text) const;
     Condition ParseComparison(std::string_view text, std::size_t operatorPosition) const;

@@ -57,9 +57,7 @@ struct Animator::Layer {
 
     bool areStartEventsDue = false;  // the active state hasn't called the events at its clip's very start yet
     std::optional<PendingPlay> pendingPlay{};  // set by Play(): the state that begins in the next update
-    // The number of the frame in which pendingPlay was set. The new state doesn't advance in that frame,
-    // because it wasn't playing during the time since the last one.
-    long lastPlayFrame = 0;
+    long lastPlayFrame = 0;                    // the number of the frame in which pendingPlay was set
 
     // Moves towards `weight`, so that the bones don't jump when the game changes the weight.
     float smoothedLayerWeight = weight;
@@ -76,6 +74,10 @@ struct Animator::Layer {
         return resolvedDefinition->states[ofState].clipIndices;
     }
     double ActiveNormalisedTime() const { return isInTransition ? nextNormalisedTime : normalisedTime; }
+    void PlayInNextUpdate(std::size_t newState, double normalisedStartTime);
+    bool HasNewState() const;
+    void SetState(std::size_t newState, double normalisedStartTime);
+    void StartTransition(std::size_t newState, double normalisedStartTime, double seconds);
     void FinishTransition();
     void StartCrossFade(double duration);
     float CrossFadeProgress() const;
@@ -152,21 +154,25 @@ void Animator::Reset() {
     for (const auto& parameter : machine.parameters_) parameterValues_.push_back(parameter.value);
     for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
         const StateMachine::Layer& definition = machine.layers_[i];
-        // Each layer begins as if Play() had been called with its first state, so that the next update calls
-        // the state's behaviour and first events.
         layers_.push_back({.definition = &definition,
                            .resolvedDefinition = &machine.resolvedLayers_[i],
-                           .weight = definition.weight,
-                           .pendingPlay = Layer::PendingPlay{.state = 0, .normalisedStartTime = 0},
-                           // Like after Play(), the state doesn't advance in this frame.
-                           .lastPlayFrame = World::current->clock.frameNumber});
-        LogMissingBehaviour(layers_.back());
+                           .weight = definition.weight});
+        layers_.back().PlayInNextUpdate(/*newState=*/0, /*normalisedStartTime=*/0);
+        WarnIfBehaviourIsMissing(layers_.back());
     }
 }
 
+void Animator::Layer::PlayInNextUpdate(std::size_t newState, double normalisedStartTime) {
+    pendingPlay = {newState, normalisedStartTime};
+    lastPlayFrame = World::current->clock.frameNumber;
+}
+
+// Whether the layer's state was requested in this frame, so that it wasn't playing since the last frame.
+bool Animator::Layer::HasNewState() const { return lastPlayFrame == World::current->clock.frameNumber; }
+
 // Logs if the game has no state behaviour with the name that the layer's definition contains. This is no
 // error, because tests also play the game's animations without its code.
-void Animator::LogMissingBehaviour(const Layer& layer) const {
+void Animator::WarnIfBehaviourIsMissing(const Layer& layer) const {
     const std::string& behaviourName = layer.definition->entered;
     const bool isMissing = !behaviourName.empty() && !layer.resolvedDefinition->onStateEntered;
     if (isMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
@@ -207,9 +213,7 @@ void Animator::Play(NameHash state, int layer, double normalisedStartTime) {
         const std::string name = state.text.empty() ? std::to_string(state.value) : std::string(state.text);
         return World::current->Log(this, "no state called " + name);
     }
-    Layer& found = layers_[location.layer];
-    found.pendingPlay = {location.state, std::max(normalisedStartTime, 0.0)};
-    found.lastPlayFrame = World::current->clock.frameNumber;
+    layers_[location.layer].PlayInNextUpdate(location.state, std::max(normalisedStartTime, 0.0));
 }
 
 bool Animator::HasState(NameHash state, int layer) const { return FindState(state, layer).isFound; }
@@ -320,42 +324,34 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 
 // ---- time ----
 
-// Updates the animator in each frame. `deltaTime` is the time since the last frame. States that Play() has
-// started in this frame don't advance, because they weren't playing during that time.
-void Animator::Update(double deltaTime) { UpdateStatesAndBones(deltaTime, /*advancesNewStates=*/false); }
-
-// Updates the animator at once, because the game needs its new pose in this frame already. Here, the game
-// chooses the time by which the states advance, so it also counts for those that Play() has just started.
-void Animator::UpdateNow(double deltaTime) { UpdateStatesAndBones(deltaTime, /*advancesNewStates=*/true); }
-
-// Advances the states of all layers, poses the bones, and then runs the callbacks that have become due: the
-// events of clips and the behaviours of new states. `advancesNewStates` is false if `deltaTime` is the time
-// since the last frame, because states that Play() has started in this frame weren't playing then.
-void Animator::UpdateStatesAndBones(double deltaTime, bool advancesNewStates) {
+// Updates the animator in each frame. `deltaTime` is the time since the last frame, so states that Play() has
+// started in this frame don't advance.
+void Animator::Update(double deltaTime) {
     RebindIfControllerChanged();
-    hasPosedBones_ = false;  // AimSolver only bends bones that have just been posed
-    if (!controller) return;
-    deltaTime = std::max(deltaTime * speed, 0.0);
+    const double animationTime = AnimationTime(deltaTime);
     PendingCallbacks callbacks;
-    AdvanceLayers(deltaTime, advancesNewStates, callbacks);
-    if (IsVisible()) {
-        ApplyPose(deltaTime);
-        ApplyLookAt();
-        hasPosedBones_ = true;
-    }
-    RunCallbacks(callbacks);  // last, because a callback may destroy the animator
+    for (Layer& layer : layers_) AdvanceLayer(layer, layer.HasNewState() ? 0 : animationTime, callbacks);
+    PoseBonesIfVisible(animationTime);
+    RunCallbacks(callbacks);
 }
 
-void Animator::AdvanceLayers(double deltaTime, bool advancesNewStates, PendingCallbacks& callbacks) {
-    for (Layer& layer : layers_) {
-        const bool isStateNew = layer.lastPlayFrame == World::current->clock.frameNumber;
-        const bool canAdvance = advancesNewStates || !isStateNew;
-        AdvanceLayer(layer, canAdvance ? deltaTime : 0, callbacks);
-    }
+// Updates the animator at once, because the game needs its new pose in this frame already. All states advance
+// by `deltaTime`, even those that Play() has just started.
+void Animator::UpdateNow(double deltaTime) {
+    RebindIfControllerChanged();
+    const double animationTime = AnimationTime(deltaTime);
+    PendingCallbacks callbacks;
+    for (Layer& layer : layers_) AdvanceLayer(layer, animationTime, callbacks);
+    PoseBonesIfVisible(animationTime);
+    RunCallbacks(callbacks);
 }
 
+// Returns by how many seconds the clips advance. They never run backwards.
+double Animator::AnimationTime(double deltaTime) const { return std::max(deltaTime * speed, 0.0); }
+
+// Has to be the last step of an update, because a callback may destroy the animator.
 void Animator::RunCallbacks(const PendingCallbacks& callbacks) {
-    const Ref<Animator> self = this;  // becomes null if a callback destroys the animator
+    const Ref<Animator> self = this;  // becomes null if the animator is destroyed
     for (const PendingCallback& callback : callbacks) {
         if (!self) return;
         RunCallback(callback);
@@ -372,22 +368,21 @@ void Animator::RunCallback(const PendingCallback& callback) {
 // Advances a layer by `deltaTime`, from state to state. Events and state behaviours that become due are only
 // added to `callbacks`: they run when all layers have been posed, because they may destroy the animator.
 void Animator::AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks) {
-    if (layer.pendingPlay) {
-        const Layer::PendingPlay play = *layer.pendingPlay;
-        layer.pendingPlay.reset();
-        constexpr double kNoTransition = 0;
-        EnterState(layer, play.state, play.normalisedStartTime, kNoTransition, callbacks);
-    }
-    // When a state or transition ends before `deltaTime` has passed, the state that follows advances by the
-    // remaining seconds.
-    double secondsLeft = deltaTime;  // AdvanceTransition() and AdvanceState() reduce it
-    // States that end at once could follow each other forever, so the number of changes is limited.
-    constexpr int kMaxStateChanges = 16;
+    if (layer.pendingPlay) EnterPendingState(layer, callbacks);
+    double secondsLeft = deltaTime;       // when a state ends early, the next one advances by the rest
+    constexpr int kMaxStateChanges = 16;  // states that end at once could follow each other forever
     for (int change = 0; change < kMaxStateChanges; ++change) {
         const bool hasChanged = layer.isInTransition ? AdvanceTransition(layer, secondsLeft, callbacks)
                                                      : AdvanceState(layer, secondsLeft, callbacks);
         if (!hasChanged) return;
     }
+}
+
+// Changes to the state that Play() has requested.
+void Animator::EnterPendingState(Layer& layer, PendingCallbacks& callbacks) {
+    const Layer::PendingPlay play = *layer.pendingPlay;
+    layer.pendingPlay.reset();
+    EnterState(layer, play.state, play.normalisedStartTime, /*transitionSeconds=*/0, callbacks);
 }
 
 // Advances both states of a transition, and reduces `secondsLeft` by the time that it uses. Returns whether
@@ -408,31 +403,26 @@ bool Animator::AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallb
 // Ends the transition: its next state becomes the current one.
 void Animator::Layer::FinishTransition() {
     isInTransition = false;
-    state = nextState;
-    normalisedTime = nextNormalisedTime;
+    SetState(nextState, nextNormalisedTime);
 }
 
-// Returns the transition that ends the layer's current state first, if one begins within `maxSeconds`. A
+// Returns the transition that ends the layer's current state first, if one begins within `secondsLeft`. A
 // transition can begin when its conditions are true and the clip has reached the transition's exit time. If
 // the clip has already passed the exit times of several transitions, the first of them in the list is used.
-Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double maxSeconds) const {
+Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double secondsLeft) const {
     const double stateDuration = StateDuration(layer, layer.state);
     // Without a transition, the state goes on until the end of this update.
-    NextTransition earliest{.transition = nullptr, .secondsUntilExit = maxSeconds};
-    // Resolved transitions refer to parameters and states by index instead of by name.
+    NextTransition earliest{.transition = nullptr, .secondsUntilExit = secondsLeft};
     for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
-        // The result is 0 for all exit times that have passed, so the first of these transitions is the
-        // earliest.
         const double secondsUntilExit =
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
-        // A rounding error can move an exit time slightly beyond the end of this update. Such a transition
-        // begins exactly at the end, because it would be delayed until the next update otherwise.
-        const bool isInTime = secondsUntilExit <= maxSeconds + kTimeTolerance;
-        const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
-        if (isInTime && isEarliest)
+        // Without the tolerance, a rounding error could delay the transition until the next update.
+        const bool isInTime = secondsUntilExit <= secondsLeft + kTimeTolerance;
+        if (!isInTime) continue;
+        if (!earliest.transition || secondsUntilExit < earliest.secondsUntilExit)
             earliest = {.transition = &transition,
-                        .secondsUntilExit = std::min(secondsUntilExit, maxSeconds)};
+                        .secondsUntilExit = std::min(secondsUntilExit, secondsLeft)};
     }
     return earliest;
 }
@@ -466,29 +456,33 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Starts a transition to the state, or changes to it immediately if `transitionSeconds` is 0. For the game,
-// the new state is the current one when the transition has ended. The bones follow its clip at once. In both
-// cases, a cross-fade keeps them from jumping, unless the state's `ease` and `transitionSeconds` are both 0.
-// `normalisedStartTime` is where the clip begins: 0.5 is its middle.
+// Changes to a state, at once or by a transition. The game sees the new state when the transition has ended,
+// but the bones begin to move to its clip immediately.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
-    layer.isInTransition = transitionSeconds > 0;
-    layer.transitionDuration = transitionSeconds;
-    layer.transitionTime = 0;
-    if (layer.isInTransition) {
-        layer.nextState = state;
-        layer.nextNormalisedTime = normalisedStartTime;
-    } else {
-        layer.state = state;
-        layer.normalisedTime = normalisedStartTime;
-    }
+    if (transitionSeconds > 0)
+        layer.StartTransition(state, normalisedStartTime, transitionSeconds);
+    else
+        layer.SetState(state, normalisedStartTime);
     layer.areStartEventsDue = true;
     AddStateBehaviourCallback(layer, state, callbacks);
 
     const double minCrossFadeSeconds = layer.definition->states[state].ease;
-    const double crossFadeSeconds = std::max(minCrossFadeSeconds, transitionSeconds);
-    layer.StartCrossFade(crossFadeSeconds);
+    layer.StartCrossFade(std::max(minCrossFadeSeconds, transitionSeconds));
+}
+
+void Animator::Layer::SetState(std::size_t newState, double normalisedStartTime) {
+    state = newState;
+    normalisedTime = normalisedStartTime;
+}
+
+void Animator::Layer::StartTransition(std::size_t newState, double normalisedStartTime, double seconds) {
+    isInTransition = true;
+    nextState = newState;
+    nextNormalisedTime = normalisedStartTime;
+    transitionDuration = seconds;
+    transitionTime = 0;
 }
 
 // Adds the layer's state behaviour to `callbacks`, if the layer has one and the state has a kind.
@@ -533,10 +527,8 @@ void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime,
     const std::shared_ptr<AnimationClip>& clip = MainClip(layer);
     const double from = previousNormalisedTime * clip->Duration();
     const double to = layer.ActiveNormalisedTime() * clip->Duration();
-    // Events at exactly `from` are only included when the state has just begun. Later, the last update has
-    // already called them.
-    for (const auto* event : clip->EventsBetween(from, to, /*includesEventsAtFrom=*/layer.areStartEventsDue))
-        callbacks.push_back({.clip = clip, .event = event});
+    const auto events = layer.areStartEventsDue ? clip->EventsFrom(from, to) : clip->EventsAfter(from, to);
+    for (const auto* event : events) callbacks.push_back({.clip = clip, .event = event});
     layer.areStartEventsDue = false;
 }
 
@@ -582,6 +574,14 @@ bool Animator::IsVisible() const {
     return animateWhenInvisible || renderers_.empty() ||
            std::any_of(renderers_.begin(), renderers_.end(),
                        [](const Ref<Renderer>& renderer) { return renderer && renderer->IsVisible(); });
+}
+
+// Poses the bones, unless no camera sees the object.
+void Animator::PoseBonesIfVisible(double animationTime) {
+    hasPosedBones_ = controller && IsVisible();
+    if (!hasPosedBones_) return;
+    ApplyPose(animationTime);
+    ApplyLookAt();
 }
 
 // Blends the pose of this layer's clips over `blendedPose`, the pose of the layers below. For a short time
@@ -636,14 +636,12 @@ void Animator::ApplyPose(double deltaTime) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
-    // Poses are relative to the rest pose. They start without a rotation or translation, so a bone that no
-    // clip moves stays in its rest pose.
-    std::vector<BonePose> blendedPose(boneCount);
+    std::vector<BonePose> blendedPose(boneCount);  // relative to the rest pose
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
-        layer.SmoothLayerWeight(deltaTime);  // the bones would jump if a new weight counted at once
+        layer.SmoothLayerWeight(deltaTime);
         layer.AdvanceCrossFade(deltaTime);
-        SampleClips(layer, layerPose);  // replaces the previous layer's pose
+        SampleClips(layer, layerPose);
         layer.ApplyTo(blendedPose, layerPose);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, blendedPose[bone]);

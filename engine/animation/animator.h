@@ -102,20 +102,20 @@ private:
 
     void RebindIfControllerChanged();
     void Reset();
-    void LogMissingBehaviour(const Layer& layer) const;
+    void WarnIfBehaviourIsMissing(const Layer& layer) const;
 
     const Layer* FindLayer(int layer) const;
     StateLocation FindState(NameHash state, int layer) const;
     float GetValue(NameHash parameter) const;
     void SetValue(NameHash parameter, float value);
 
-    void UpdateStatesAndBones(double deltaTime, bool advancesNewStates);
-    void AdvanceLayers(double deltaTime, bool advancesNewStates, PendingCallbacks& callbacks);
+    double AnimationTime(double deltaTime) const;
     void RunCallbacks(const PendingCallbacks& callbacks);
     void AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks);
+    void EnterPendingState(Layer& layer, PendingCallbacks& callbacks);
     bool AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
     bool AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
-    NextTransition FindNextTransition(const Layer& layer, double maxSeconds) const;
+    NextTransition FindNextTransition(const Layer& layer, double secondsLeft) const;
     double NormalisedTimeAt(const NextTransition& next, const Layer& layer) const;
     void AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCallbacks& callbacks) const;
     void CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCallbacks& callbacks) const;
@@ -130,6 +130,7 @@ private:
     void RunCallback(const PendingCallback& callback);
 
     bool IsVisible() const;
+    void PoseBonesIfVisible(double animationTime);
     void ApplyPose(double deltaTime);
     void SampleClips(const Layer& layer, LayerPose& layerPose) const;
     void AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,

@@ -36,81 +36,80 @@ struct NearbyKeys {
 
 // A key of a clip, or of another repetition of the same clip if it is a loop.
 struct KeyPosition {
-    int index;         // in the clip's list of keys
-    float timeOffset;  // seconds that have to be added to the key's time; negative for earlier repetitions
+    int index;              // in the clip's list of keys
+    float repetitionStart;  // seconds to add to the key's time; negative for earlier repetitions
 };
 
 // Converts the index of a key in another repetition of a loop to an index in the list of keys. The key before
 // the first one, with the index -1, is the last key of the previous repetition.
 KeyPosition WrapIndex(int index, int keyCount, float clipDuration) {
-    float timeOffset = 0;
+    float repetitionStart = 0;
     while (index < 0) {
         index += keyCount;
-        timeOffset -= clipDuration;
+        repetitionStart -= clipDuration;
     }
     while (index >= keyCount) {
         index -= keyCount;
-        timeOffset += clipDuration;
+        repetitionStart += clipDuration;
     }
-    return {.index = index, .timeOffset = timeOffset};
+    return {.index = index, .repetitionStart = repetitionStart};
 }
 
 // Limits an index to the list of keys. Without a loop, the first or last key is repeated.
 KeyPosition ClampIndex(int index, int keyCount) {
-    return {.index = std::clamp(index, 0, keyCount - 1), .timeOffset = 0};
+    return {.index = std::clamp(index, 0, keyCount - 1), .repetitionStart = 0};
 }
 
 // Finds the key for an index that may lie outside the list of keys. In a loop, the list continues with the
 // keys of the next or previous repetition. Without a loop, the first or last key is repeated.
-KeyPosition FindKeyPosition(int index, int keyCount, const AnimationClip& clip) {
+KeyPosition WrapOrClampIndex(int index, int keyCount, const AnimationClip& clip) {
     return clip.loop ? WrapIndex(index, keyCount, static_cast<float>(clip.Duration()))
                      : ClampIndex(index, keyCount);
 }
 
 // Returns the two keys before a time and the two keys after it, from which the pose at that time is
-// interpolated. `nextKeyIndex` is the index of the first key after the time. Beyond the ends of the list, a
-// loop continues with its next or previous repetition; otherwise, the first or last key is repeated.
-NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
+// interpolated. `endKeyIndex` is the index of the first key after the time.
+NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int endKeyIndex,
                           const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
-    const int firstIndex = nextKeyIndex - kEndKey;  // the key after the time gets the index kEndKey
     NearbyKeys nearby;
     for (int i = 0; i < kNearbyKeyCount; ++i) {
-        const KeyPosition position = FindKeyPosition(firstIndex + i, keyCount, clip);
+        const int index = endKeyIndex + (i - kEndKey);  // may lie outside the list
+        const KeyPosition position = WrapOrClampIndex(index, keyCount, clip);
         const AnimationClip::Key& key = keys[position.index];
-        nearby.times[i] = position.timeOffset + key.time;
+        nearby.times[i] = position.repetitionStart + key.time;
         nearby.poses[i] = &key.pose;
     }
     return nearby;
 }
 
 // Returns the slope of a curve at a key: the harmonic mean of the slopes of the straight lines to the keys
-// before and after it. At a peak the curve is flat, so that it never goes beyond a key.
+// before and after it. Where one line rises and the other falls, the curve is flat, so that it never goes
+// beyond a key.
 float HarmonicMeanSlope(float slopeBefore, float slopeAfter) {
-    const bool isPeak = slopeBefore * slopeAfter <= 0;
-    return isPeak ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
+    const bool isPeakOrValley = slopeBefore * slopeAfter <= 0;
+    return isPeakOrValley ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
 }
 
 struct CurveSlopes {
     float atStartKey, atEndKey;
 };
 
-// Returns how steep the curve is at kStartKey and kEndKey. Each slope is the harmonic mean of the slopes of
-// the straight lines to the keys before and after, because with an ordinary mean, the curve could go beyond
-// the values of the keys.
+// Returns how steep the curve is at kStartKey and kEndKey, the middle two of the four keys.
 CurveSlopes FindCurveSlopes(const std::array<float, kNearbyKeyCount>& times,
                             const std::array<float, kNearbyKeyCount>& values) {
     const auto lineSlope = [&](int fromKey, int toKey) {
         return (values[toKey] - values[fromKey]) / (times[toKey] - times[fromKey]);
     };
-    const float middleSlope = lineSlope(kStartKey, kEndKey);  // Sample() has checked that their times differ
-    // Without a loop, the clip's first key has no key before it, and the last one none after it, so
-    // FindNearbyKeys() repeats them. The curve is flat there.
+    const float middleSlope = lineSlope(kStartKey, kEndKey);
+    // At the ends of a clip without a loop, the outer key is only a repetition of its neighbour.
     const bool hasKeyBefore = times[kStartKey] > times[kKeyBeforeStart];
     const bool hasKeyAfter = times[kKeyAfterEnd] > times[kEndKey];
-    return {.atStartKey =
-                hasKeyBefore ? HarmonicMeanSlope(lineSlope(kKeyBeforeStart, kStartKey), middleSlope) : 0,
-            .atEndKey = hasKeyAfter ? HarmonicMeanSlope(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : 0};
+    CurveSlopes slopes{.atStartKey = 0, .atEndKey = 0};  // flat where there is no further key
+    if (hasKeyBefore)
+        slopes.atStartKey = HarmonicMeanSlope(lineSlope(kKeyBeforeStart, kStartKey), middleSlope);
+    if (hasKeyAfter) slopes.atEndKey = HarmonicMeanSlope(middleSlope, lineSlope(kEndKey, kKeyAfterEnd));
+    return slopes;
 }
 
 // Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1.
@@ -159,6 +158,14 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
     return pose;
 }
 
+// Returns the index of the first key after a time, or the number of keys if there is none.
+int FindFirstKeyAfter(const std::vector<AnimationClip::Key>& keys, float time) {
+    const int keyCount = static_cast<int>(keys.size());
+    int index = 0;
+    while (index < keyCount && keys[index].time <= time) ++index;
+    return index;
+}
+
 }  // namespace
 
 // Returns the bone's pose at a time within the clip, on a smooth curve through its keys. Before the first key
@@ -166,16 +173,14 @@ BonePose InterpolatePose(const NearbyKeys& keys, float t) {
 // to the first one instead.
 BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
-    const int count = static_cast<int>(keys.size());
     const auto time = static_cast<float>(seconds);
-    int nextKeyIndex = 0;
-    while (nextKeyIndex < count && keys[nextKeyIndex].time <= time) ++nextKeyIndex;
-    if (!clip.loop && nextKeyIndex == 0) return keys.front().pose;
-    if (!clip.loop && nextKeyIndex == count) return keys.back().pose;
+    const int endKeyIndex = FindFirstKeyAfter(keys, time);
+    const bool isBeforeFirstKey = endKeyIndex == 0;
+    const bool isAfterLastKey = endKeyIndex == static_cast<int>(keys.size());
+    if (!clip.loop && isBeforeFirstKey) return keys.front().pose;
+    if (!clip.loop && isAfterLastKey) return keys.back().pose;
 
-    // In a loop, the key before the time or the one after it may belong to another repetition of the clip.
-    // FindNearbyKeys() has shifted that key's time by the clip's duration.
-    const NearbyKeys nearby = FindNearbyKeys(keys, nextKeyIndex, clip);
+    const NearbyKeys nearby = FindNearbyKeys(keys, endKeyIndex, clip);
     const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
     const float secondsBetweenKeys = endTime - startTime;
     // The last key of a loop may have the same time as the first key of the next repetition.
@@ -185,28 +190,43 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
 
 // ---- clips ----
 
-// Returns the events that become due between two times, in seconds since the clip was started. A loop repeats
-// its events each time that it plays. If it has played very often between the two times, only the events of
-// its last repetitions are returned, because a short loop could have repeated thousands of times.
-// `includesEventsAtFrom` is true for the first call after the start; later, the previous call included them.
-std::vector<const AnimationClip::Event*> AnimationClip::EventsBetween(double from, double to,
-                                                                      bool includesEventsAtFrom) const {
+namespace {
+
+struct Repetitions {
+    double first, last;  // 0 is the first time that the clip plays
+};
+
+// Returns which repetitions of a clip play between two times. If a short loop has played thousands of times,
+// only the last repetitions count.
+Repetitions RepetitionsBetween(double from, double to, const AnimationClip& clip) {
+    if (!clip.loop) return {.first = 0, .last = 0};
     constexpr double kMaxRepetitions = 64;
-    std::vector<const Event*> found;
-    if (events.empty()) return found;
-    const double duration = Duration();
-    const double lastRepetition = loop ? std::floor(to / duration) : 0;
-    const double firstRepetition =
-        loop ? std::max(std::floor(from / duration), lastRepetition - kMaxRepetitions) : 0;
-    for (double repetition = firstRepetition; repetition <= lastRepetition; ++repetition) {
-        for (const Event& event : events) {
-            const double time = repetition * duration + event.time;
-            const bool isDueAtFrom = includesEventsAtFrom && time == from;
-            const bool isDueLater = time > from;
-            if ((isDueAtFrom || isDueLater) && time <= to) found.push_back(&event);
-        }
-    }
+    const double last = std::floor(to / clip.Duration());
+    return {.first = std::max(std::floor(from / clip.Duration()), last - kMaxRepetitions), .last = last};
+}
+
+// Returns the events of all repetitions between two times for which `isDue` returns true. It gets the time of
+// the event, in seconds since the clip was started.
+template <class IsDue>
+std::vector<const AnimationClip::Event*> FindEvents(const AnimationClip& clip, double from, double to,
+                                                    const IsDue& isDue) {
+    std::vector<const AnimationClip::Event*> found;
+    if (clip.events.empty()) return found;
+    const Repetitions repetitions = RepetitionsBetween(from, to, clip);
+    for (double repetition = repetitions.first; repetition <= repetitions.last; ++repetition)
+        for (const AnimationClip::Event& event : clip.events)
+            if (isDue(repetition * clip.Duration() + event.time)) found.push_back(&event);
     return found;
+}
+
+}  // namespace
+
+std::vector<const AnimationClip::Event*> AnimationClip::EventsFrom(double from, double to) const {
+    return FindEvents(*this, from, to, [&](double time) { return time >= from && time <= to; });
+}
+
+std::vector<const AnimationClip::Event*> AnimationClip::EventsAfter(double from, double to) const {
+    return FindEvents(*this, from, to, [&](double time) { return time > from && time <= to; });
 }
 
 double AnimationClip::TimeInClip(double time) const {

@@ -61,10 +61,11 @@ struct AnimationClip {
     const std::vector<Track>& Tracks() const { return keys; }  // a track for each moved bone
     double Duration() const { return seconds; }
 
-    // Returns the events after `from` and until `to`, in seconds since the clip was started. If the clip is a
-    // loop, these times can be greater than its duration, and its events are repeated. If
-    // `includesEventsAtFrom` is true, events exactly at `from` are returned, too.
-    std::vector<const Event*> EventsBetween(double from, double to, bool includesEventsAtFrom) const;
+    // Return the events until `to`, in seconds since the clip was started. EventsFrom() is for the first
+    // update of a clip: it includes events at exactly `from`. EventsAfter() is for all later updates. If the
+    // clip is a loop, the times can be greater than its duration, and its events are repeated.
+    std::vector<const Event*> EventsFrom(double from, double to) const;
+    std::vector<const Event*> EventsAfter(double from, double to) const;
     // Converts the seconds since the clip was started to a time from 0 to its duration: a loop begins again
     // at 0, and other clips stay at their end.
     double TimeInClip(double seconds) const;

@@ -26,7 +26,7 @@ bool ClipPlayer::Play(const std::string& name) {
     if (found == clips.end()) return false;
     currentClip_ = *found;
     time_ = 0;
-    areStartEventsDue_ = true;
+    isFirstUpdate_ = true;
     skeleton_.Bind(Owner(), {currentClip_});
     return true;
 }
@@ -35,22 +35,22 @@ bool ClipPlayer::Play(const std::string& name) {
 // is a current clip.
 void ClipPlayer::Stop() { currentClip_ = nullptr; }
 
-// Advances the clip, poses the bones for the new time, and then calls the events that have become due. In a
-// loop, time_ isn't set back to 0 at the clip's end: EventsBetween() and TimeInClip() convert it to a time
-// within the clip.
+// Advances the clip, poses the bones for the new time, and then calls the events that have become due.
 void ClipPlayer::Update(double deltaTime) {
     if (!currentClip_) return;
     const auto clip = currentClip_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;
-    time_ += std::max(deltaTime * speed, 0.0);
-    // Events at exactly previousTime are only included at the start of the clip. Later, the last update has
-    // already called them.
-    const auto events = clip->EventsBetween(previousTime, time_, /*includesEventsAtFrom=*/areStartEventsDue_);
-    areStartEventsDue_ = false;
+    time_ += std::max(deltaTime * speed, 0.0);  // clips never run backwards
+    const auto events =
+        isFirstUpdate_ ? clip->EventsFrom(previousTime, time_) : clip->EventsAfter(previousTime, time_);
+    isFirstUpdate_ = false;
     PoseBones(*clip);
-    // currentClip_ is cleared before the events are called, because an event may start the next clip.
-    if (!clip->loop && time_ >= clip->Duration()) currentClip_ = nullptr;
+    const bool hasEnded = !clip->loop && time_ >= clip->Duration();
+    if (hasEnded) currentClip_ = nullptr;
+    CallEvents(events);  // last, because an event may start the next clip
+}
 
+void ClipPlayer::CallEvents(const std::vector<const AnimationClip::Event*>& events) {
     const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player
     for (const auto* event : events)
         if (self) CallMethod(Owner(), event->method, event->arguments);

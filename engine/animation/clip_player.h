@@ -24,10 +24,11 @@ public:
 
 private:
     void PoseBones(const AnimationClip& clip) const;
+    void CallEvents(const std::vector<const AnimationClip::Event*>& events);
 
     std::shared_ptr<AnimationClip> currentClip_;  // null if no clip is playing
-    double time_ = 0;  // seconds since the clip has started; a loop goes on beyond its duration
-    bool areStartEventsDue_ = false;  // the events at the very start of the clip haven't been called yet
+    double time_ = 0;             // seconds since the clip has started; a loop goes on beyond its duration
+    bool isFirstUpdate_ = false;  // of the current clip
     Skeleton skeleton_;
 };
 

@@ -1,51 +1,45 @@
 #include "engine/animation/skeleton.h"
 
 #include <algorithm>
-#include <map>
 
 #include "engine/animation/animation_component.h"
 
 namespace engine {
 
-namespace {
-
-using ObjectsByName = std::map<std::string_view, SceneObject*>;
-
 // Adds all objects below `object`, except those that other animators move. If several objects have the same
 // name, the first one is used.
-void CollectDescendants(SceneObject& object, ObjectsByName& objects) {
+void Skeleton::CollectDescendants(SceneObject& object, ObjectsByName& objectsByName) {
     for (const auto& child : object.Children()) {
         const auto animation = child->Get<AnimationComponent>();
         const bool isAnimatedItself = animation && animation->PlaysClips();
         if (isAnimatedItself) continue;
-        objects.emplace(child->name, child.Get());
-        CollectDescendants(*child, objects);
+        objectsByName.emplace(child->name, child.Get());
+        CollectDescendants(*child, objectsByName);
     }
 }
 
-}  // namespace
-
-// Looks up the object of each track once, so that no names are compared while clips play. The present pose of
-// a newly found object becomes its rest pose. Bones that were found earlier keep their rest pose, because
-// clips may have moved their objects since.
+// Looks up the object of each track once, so that no names are compared while clips play.
 void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
-    // Removing bones whose objects were destroyed changes the indices of later bones. So boneIndicesByClip_
-    // is built anew.
     std::erase_if(bones_, [](const Bone& bone) { return !bone.object; });
-    ObjectsByName objects;
-    CollectDescendants(root, objects);
+    ObjectsByName objectsByName;
+    CollectDescendants(root, objectsByName);
     clips_ = clips;
     boneIndicesByClip_.clear();
-    for (const auto& clip : clips) {
-        std::vector<std::size_t>& boneIndices = boneIndicesByClip_.emplace_back();
-        for (const AnimationClip::Track& track : clip->Tracks()) {
-            const std::string& objectName = track.object;
-            const auto found = objects.find(objectName);
-            boneIndices.push_back(found == objects.end() ? kNoBone : FindOrAddBone(*found->second));
-        }
-    }
+    for (const auto& clip : clips) boneIndicesByClip_.push_back(FindBones(*clip, objectsByName));
 }
 
+// Returns the index of the bone that each track of the clip moves, or kNoBone if there is no such object.
+std::vector<std::size_t> Skeleton::FindBones(const AnimationClip& clip, const ObjectsByName& objectsByName) {
+    std::vector<std::size_t> boneIndices;
+    for (const AnimationClip::Track& track : clip.Tracks()) {
+        const auto found = objectsByName.find(track.object);
+        boneIndices.push_back(found == objectsByName.end() ? kNoBone : FindOrAddBone(*found->second));
+    }
+    return boneIndices;
+}
+
+// Returns the index of the object's bone. The present pose of a new bone becomes its rest pose. Other bones
+// keep theirs, because clips may have moved them since.
 std::size_t Skeleton::FindOrAddBone(SceneObject& object) {
     const auto found = std::ranges::find_if(bones_, [&](const Bone& bone) { return bone.object == &object; });
     if (found != bones_.end()) return static_cast<std::size_t>(found - bones_.begin());

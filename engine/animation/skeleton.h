@@ -1,6 +1,8 @@
 // The objects below an animated object that its clips move. Clips refer to these objects by their names.
 #pragma once
 
+#include <map>
+
 #include "engine/animation/clip.h"
 #include "engine/scene/scene_object.h"
 
@@ -22,6 +24,9 @@ public:
     void SetBonePose(std::size_t bone, const AnimationClip::BonePose& pose) const;
 
 private:
+    using ObjectsByName = std::map<std::string_view, SceneObject*>;
+    static void CollectDescendants(SceneObject& object, ObjectsByName& objectsByName);
+    std::vector<std::size_t> FindBones(const AnimationClip& clip, const ObjectsByName& objectsByName);
     std::size_t FindOrAddBone(SceneObject& object);
 
     struct Bone {

@@ -22,25 +22,23 @@ bool IsKeyboardEvent(const SDL_Event& event) {
 EventHandler::EventHandler(const Window& window, Ui& ui)
     : window_(window), pointer_(window, ui), keyboard_(window, ui) {}
 
-// Handles the events that have come since the last frame, and makes their effects visible in Controls.
+// Handles the events that have come since the last frame, and passes them on to Controls, where the game
+// reads its input.
 void EventHandler::HandleEvents() {
     pointer_.BeginFrame();
-    hasPressedReturnOrEscape_ = false;  // CanTextFieldFocusChange() only asks about the events of this frame
+    hasPressedReturnOrEscapeInFrame_ = false;
     ReleaseKeysIfDesktopTookKeyboard();
-    // Input that the last frame has deferred: short taps would be missed otherwise, and keys wouldn't reach a
-    // text field that was about to open. It comes first, because it is older than the new events.
-    HandleDeferredInput();
+    HandleDeferredInput();  // before the events in the queue, which are newer
     HandleQueuedEvents();
     pointer_.SendMouseMovement();  // last, because only the mouse's last position in the frame counts
     Controls::Instance().ApplyQueuedInput();
     UpdateCursor();
-    // Text events are turned on before a text field opens, because the first letters that the player types
-    // would be lost otherwise.
     keyboard_.UpdateTextInputMode(MayTextFieldOpenSoon());
 }
 
-// Handles the touches and the key that the last frame has deferred. Touches wait because each begins or ends
-// at most once in a frame, and a key waits while a text field may open or close.
+// Handles the touches and the key that the last frame has deferred. If a finger comes down and leaves in the
+// same frame, the end of the touch waits for the next one, so that the game sees the tap. A key waits while a
+// text field may open or close.
 void EventHandler::HandleDeferredInput() {
     pointer_.SendDeferredTouches();
     const std::optional<SDL_Event> deferredKey = std::exchange(deferredKey_, {});
@@ -77,7 +75,7 @@ void EventHandler::HandleOrDeferKey(const SDL_Event& event) {
         deferredKey_ = event;
         return;
     }
-    hasPressedReturnOrEscape_ = IsConfirmOrCancelKey(event);
+    hasPressedReturnOrEscapeInFrame_ = IsConfirmOrCancelKey(event);
     HandleEvent(event);
 }
 

@@ -41,7 +41,9 @@ private:
 
     // Whether a text field may open or close at the end of this frame, because a touch has ended or the
     // player has pressed a key like Return or Escape, which confirms or closes something.
-    bool CanTextFieldFocusChange() const { return hasPressedReturnOrEscape_ || pointer_.HasTouchEnded(); }
+    bool CanTextFieldFocusChange() const {
+        return hasPressedReturnOrEscapeInFrame_ || pointer_.HasTouchEnded();
+    }
 
     // A tap, Return or Escape may open a text field at the end of this frame, and input that waits for the
     // next frame may do so at the end of that one.
@@ -50,10 +52,10 @@ private:
     const Window& window_;
     PointerInput pointer_;
     KeyboardInput keyboard_;
-    bool hasPressedReturnOrEscape_ = false;  // in this frame; see IsConfirmOrCancelKey()
-    std::optional<SDL_Event> deferredKey_;   // a key or text event that waits for the next frame
-    Uint64 grabCheckTime_ = 0;               // when the keyboard grab was checked last, in milliseconds
-    bool isKeyboardGrabbed_ = false;         // the result of the last check
+    bool hasPressedReturnOrEscapeInFrame_ = false;  // see IsConfirmOrCancelKey()
+    std::optional<SDL_Event> deferredKey_;          // a key or text event that waits for the next frame
+    Uint64 grabCheckTime_ = 0;        // when the keyboard grab was checked last, in milliseconds
+    bool isKeyboardGrabbed_ = false;  // the result of the last check
 };
 
 }  // namespace engine

@@ -14,7 +14,7 @@ bool IsNonZero(char byte) { return byte != 0; }
 
 // Whether the X window system reports any key as held to this window. While the desktop has grabbed the
 // keyboard, X reports all keys as released.
-bool IsAnyKeyReportedAsHeld(Display* display) {
+bool XReportsHeldKey(Display* display) {
     char keys[32];  // a bit for each key
     XQueryKeymap(display, keys);
     return std::ranges::any_of(keys, IsNonZero);
@@ -38,23 +38,21 @@ Display* FindX11Display(SDL_Window* window) {
 
 }  // namespace
 
-// Whether the desktop has taken the keyboard from the game while the player held keys or mouse buttons. GNOME
-// does that for its overview. XWayland doesn't notify the window, so SDL still counts the keys as held, but X
-// reports all keys as released. A key that was released just now looks the same for a moment, so the caller
-// checks twice.
+// Whether the desktop has taken the keyboard while the player held keys or mouse buttons, as GNOME does for
+// its overview. SDL then still counts the keys as held, but X reports none. A key that was released just now
+// looks the same for a moment, so the caller checks twice.
 bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     int keyCount = 0;
-    const Uint8* const sdlKeys = SDL_GetKeyboardState(&keyCount);
-    const bool holdsKey = std::any_of(sdlKeys, sdlKeys + keyCount, IsNonZero);
+    const Uint8* const keysHeldForSdl = SDL_GetKeyboardState(&keyCount);
+    const bool holdsKey = std::any_of(keysHeldForSdl, keysHeldForSdl + keyCount, IsNonZero);
     const bool holdsMouseButton = SDL_GetMouseState(nullptr, nullptr) != 0;
     if (!holdsKey && !holdsMouseButton) return false;
 
     Display* const display = FindX11Display(window);
-    if (!display || IsAnyKeyReportedAsHeld(display)) return false;
-    if (holdsKey) return true;
-    // A held mouse button alone proves nothing, because X doesn't report it as a key. The Super key decides
-    // then, because it opens the overview. X reports it as a modifier even during a grab.
-    return IsSuperKeyHeld(display);
+    if (!display || XReportsHeldKey(display)) return false;
+    // While only a mouse button is held, X reports no key in any case. The Super key decides then, because it
+    // opens the overview.
+    return holdsKey || IsSuperKeyHeld(display);
 }
 
 }  // namespace engine

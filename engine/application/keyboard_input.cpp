@@ -111,9 +111,9 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
 }
 
 // If an input method (IME) has finished its composition with the pressed key, types the composed text before
-// the key takes effect. Otherwise, Return would submit a text without its last syllable. `textField` is the
-// text field that has the focus, or null.
-void KeyboardInput::CommitImeText(const Ref<TextInput>& textField) {
+// the key takes effect. Otherwise, Return would submit a text without its last syllable. Without a text
+// field, the composed text is only forgotten.
+void KeyboardInput::TypeOrForgetFinishedComposition(const Ref<TextInput>& textField) {
     const bool isComposing = textField && textField->IsComposing(), isCommitQueued = IsCommitQueued();
     if (isComposing && isCommitQueued) textField->Type(composition_);
     // From now on, the same text is new input, which HandleText() must not mistake for text that the field
@@ -127,15 +127,14 @@ void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), textFieldKey = ToTextFieldKey(event.keysym);
     const bool isKnownKey = textFieldKey != 0;  // the game and text fields know the same keys
     if (!isKnownKey) return;
-    const bool isDown = event.type == SDL_KEYDOWN;
-    // Text fields only get pressed keys. Released ones always go to the game, where they may still be held.
-    const auto textField = isDown ? TextInput::Current() : nullptr;
-    // Any pressed key may end the composition of an input method. Without a text field, the composed text is
-    // only forgotten.
-    if (isDown) CommitImeText(textField);
+    Controls& controls = Controls::Instance();
+    // Even while the player writes in a text field, the game may still count the key as held.
+    if (event.type == SDL_KEYUP) return controls.QueueKey(gameKey, /*isDown=*/false);
 
+    const Ref<TextInput> textField = TextInput::Current();
+    TypeOrForgetFinishedComposition(textField);
     const bool isForGame = !textField || ReachesGameWhileTyping(textFieldKey);
-    if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, isDown);
+    if (isForGame && !event.repeat) controls.QueueKey(gameKey, /*isDown=*/true);
     if (textField) HandleTextFieldKey(textField, textFieldKey, event);
 }
 

@@ -29,7 +29,7 @@ public:
 
 private:
     static int SDLCALL WatchEvent(void* self, SDL_Event* event);
-    void CommitImeText(const Ref<TextInput>& textField);
+    void TypeOrForgetFinishedComposition(const Ref<TextInput>& textField);
     void HandleTextFieldKey(const Ref<TextInput>& textField, int key, const SDL_KeyboardEvent& event) const;
     bool IsCommitQueued() const;
     bool HasPlayerClosedKeyboard() const;

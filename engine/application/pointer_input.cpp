@@ -210,31 +210,32 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 
 // ---- fingers ----
 
-// Turns a finger's event into a touch. The number of the finger's slot becomes the id of the touch. If the
-// same touch has already begun or ended in this frame, the event waits for the next one.
+// Turns a finger's event into a touch, whose id is the number of the finger's slot.
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     const bool isMouse = event.touchId == SDL_MOUSE_TOUCHID;  // HandleMouse() gets the same event
     if (isMouse) return;
-    lastFingerEvent_ = event;  // for IsCausedByFinger()
-    Finger* const slot = FindSlot(event);
+    lastFingerEvent_ = event;
+    const bool isNewFinger = event.type == SDL_FINGERDOWN;
+    Finger* const slot = isNewFinger ? ChooseSlotForNewFinger(event.fingerId) : FindSlot(event.fingerId);
     if (!slot) return;  // for example because the finger's touch was cancelled
 
     Controls::Instance().usesTouch = true;
-    // The slot may still belong to a finger that has left the screen without an event.
-    if (event.type == SDL_FINGERDOWN) CancelPreviousTouch(*slot);
-    const int touchId = TouchId(*slot);
+    if (isNewFinger) CancelPreviousTouch(*slot);
     // SDL's y points down, and that of a touch points up.
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
-    const TouchEvent::Phase phase = PhaseOf(event);
-    if (phase == TouchEvent::Phase::Up) {
-        *slot = {};
-    } else {
-        // The number shows later which finger has had no events for the longest time. A new finger takes the
-        // slot of that one if no slot is free.
-        ++fingerEventCount_;
-        *slot = {.sdlId = event.fingerId, .position = position, .lastEventNumber = fingerEventCount_};
+    UpdateSlot(*slot, event, position);
+    SendOrDeferTouch(
+        {.id = TouchId(*slot), .phase = PhaseOf(event), .position = position, .radius = FingerRadius()});
+}
+
+// Remembers the finger's position, or frees the slot when the finger leaves the screen.
+void PointerInput::UpdateSlot(Finger& slot, const SDL_TouchFingerEvent& event, const glm::vec2& position) {
+    if (event.type == SDL_FINGERUP) {
+        slot = {};
+        return;
     }
-    SendOrDeferTouch({.id = touchId, .phase = phase, .position = position, .radius = FingerRadius()});
+    ++fingerEventCount_;
+    slot = {.sdlId = event.fingerId, .position = position, .lastEventNumber = fingerEventCount_};
 }
 
 // Returns the id of the touch that the slot's finger makes.
@@ -249,13 +250,17 @@ void PointerInput::CancelPreviousTouch(const Finger& slot) {
         SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, slot.position});
 }
 
-// Returns the slot of the event's finger. A finger that comes down takes a free slot. Some systems don't
-// report every finger that leaves the screen, so all slots may be taken: then the new finger replaces the one
-// that has had no events for the longest time. Returns null if the finger has no slot and doesn't come down.
-PointerInput::Finger* PointerInput::FindSlot(const SDL_TouchFingerEvent& event) {
-    const auto known = std::ranges::find(fingers_, event.fingerId, &Finger::sdlId);
-    if (known != fingers_.end()) return &*known;
-    if (event.type != SDL_FINGERDOWN) return nullptr;
+// Returns null if the finger has no slot.
+PointerInput::Finger* PointerInput::FindSlot(SDL_FingerID finger) {
+    const auto found = std::ranges::find(fingers_, finger, &Finger::sdlId);
+    return found == fingers_.end() ? nullptr : &*found;
+}
+
+// Returns a free slot for a finger that comes down. Some systems don't report every finger that leaves the
+// screen, so all slots may be taken: then the result is the slot whose finger has had no events for the
+// longest time.
+PointerInput::Finger* PointerInput::ChooseSlotForNewFinger(SDL_FingerID finger) {
+    if (Finger* const previousSlot = FindSlot(finger)) return previousSlot;
     return &*std::ranges::min_element(fingers_, {}, &Finger::lastEventNumber);  // 0 in a free slot
 }
 

@@ -42,7 +42,8 @@ private:
     struct Finger {
         SDL_FingerID sdlId = kNoFinger;
         glm::vec2 position{0, 0};  // in pixels
-        // All finger events are numbered, so that FindSlot() finds the finger whose last event is the oldest.
+        // All finger events are numbered, so that ChooseSlotForNewFinger() finds the one whose last event is
+        // the oldest.
         long lastEventNumber = 0;
     };
 
@@ -50,7 +51,9 @@ private:
     void HandleWheel(const SDL_MouseWheelEvent& event);
     void HandleButton(const SDL_MouseButtonEvent& event);
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
-    Finger* FindSlot(const SDL_TouchFingerEvent& event);
+    Finger* FindSlot(SDL_FingerID finger);
+    Finger* ChooseSlotForNewFinger(SDL_FingerID finger);
+    void UpdateSlot(Finger& slot, const SDL_TouchFingerEvent& event, const glm::vec2& position);
     int TouchId(const Finger& slot) const;
     void CancelPreviousTouch(const Finger& slot);
     void SendOrDeferTouch(const TouchEvent& touchEvent);

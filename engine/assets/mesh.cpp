@@ -35,29 +35,33 @@ void CheckTriangleIndices(const std::vector<std::uint32_t>& indices, std::size_t
     if (indices.size() % 3 != 0 || !std::ranges::all_of(indices, isValidIndex)) throw CorruptDataError();
 }
 
-void CheckIndexCount(std::size_t count, std::size_t maxCount) {
-    if (count % 3 != 0 || count > maxCount) throw CorruptDataError();
+// Throws if one of the mesh's parts doesn't consist of whole triangles, or is larger than the whole.
+void CheckPartIndexCount(std::size_t partIndexCount, std::size_t indexCount) {
+    if (partIndexCount % 3 != 0 || partIndexCount > indexCount) throw CorruptDataError();
+}
+
+// Throws if the mesh has invalid indices, because they would crash the renderer.
+void CheckIndices(const Mesh& mesh) {
+    CheckTriangleIndices(mesh.indices, mesh.vertices.size());
+    CheckTriangleIndices(mesh.lowDetailIndices, mesh.vertices.size());
+    CheckPartIndexCount(mesh.decorationIndexCount, mesh.indices.size());
+    CheckPartIndexCount(mesh.lowDetailBodyIndexCount, mesh.lowDetailIndices.size());
 }
 
 }  // namespace
 
-// Reads what Write() has written. Throws if the file is damaged, because invalid indices would crash the
-// renderer. Both lists of indices begin with the object's body, and end with its decorations: small parts
-// such as ribs and handles, which aren't drawn from afar.
+// Reads what Write() has written. Throws if the file is damaged.
 std::shared_ptr<Mesh> Mesh::Read(std::string_view bytes) {
     auto mesh = std::make_shared<Mesh>();
     ByteReader in(bytes);
     mesh->vertices = in.ReadList<Vertex>();
     mesh->indices = in.ReadList<std::uint32_t>();
-    mesh->decorationIndexCount = in.Read<std::uint32_t>();  // the rest is the body
+    mesh->decorationIndexCount = in.Read<std::uint32_t>();
     mesh->lowDetailIndices = in.ReadList<std::uint32_t>();
-    mesh->lowDetailBodyIndexCount = in.Read<std::uint32_t>();  // the rest are decorations
+    mesh->lowDetailBodyIndexCount = in.Read<std::uint32_t>();
     mesh->occluders = in.ReadList<Occluder>();
     in.ExpectEnd();
-    CheckTriangleIndices(mesh->indices, mesh->vertices.size());
-    CheckTriangleIndices(mesh->lowDetailIndices, mesh->vertices.size());
-    CheckIndexCount(mesh->decorationIndexCount, mesh->indices.size());
-    CheckIndexCount(mesh->lowDetailBodyIndexCount, mesh->lowDetailIndices.size());
+    CheckIndices(*mesh);
     return mesh;
 }
 

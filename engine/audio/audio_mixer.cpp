@@ -175,30 +175,29 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listenerPose) {
     return true;
 }
 
-// Updates how much of a sound has been played, and passes its settings to the output. With an audio device, a
-// new sound waits until its samples are decoded. Once a sound has started, its time goes on even while no
-// voice plays it, for example because all voices are in use.
+// Updates a sound and the voice that plays it. The sound's time goes on even while it has no voice, for
+// example because all voices are in use.
 void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                              const AudioOutput::VoiceSettings& settings) {
-    // The time is updated first, so that a sound that starts now begins at 0.
-    UpdatePlaybackTime(source, playingSound);
-    if (!playingSound.hasStarted && CanStartSound(playingSound.sound)) playingSound.hasStarted = true;
-
+    StartOrAdvanceSound(source, playingSound);
     AudioOutput* const output = AudioOutput::instance;
     if (!output || !playingSound.hasStarted) {
-        playingSound.outputVoice = 0;  // no voice is playing: the output is gone, or the sound hasn't started
-    } else if (playingSound.outputVoice) {
-        // The first voice of a long sound may only have its beginning. When the rest is decoded,
-        // UpdateOrReplaceVoice() continues the sound with a new voice.
-        playingSound.outputVoice = output->UpdateOrReplaceVoice(playingSound.outputVoice, settings);
-    } else {
-        StartVoice(playingSound, settings);
+        playingSound.outputVoice = 0;
+        return;
     }
+    if (playingSound.outputVoice)
+        playingSound.outputVoice = output->UpdateOrReplaceVoice(playingSound.outputVoice, settings);
+    else
+        StartVoice(playingSound, settings);
 }
 
-// Updates how many seconds of the sound have been played: 0 while it waits for its samples.
-void AudioMixer::UpdatePlaybackTime(const AudioSource& source, AudioSource::PlayingSound& playingSound) {
-    playingSound.playbackTime = playingSound.hasStarted ? source.CurrentPlaybackTime(playingSound) : 0;
+// Starts a new sound as soon as its samples are decoded. Updates how many seconds of a started one have been
+// played.
+void AudioMixer::StartOrAdvanceSound(const AudioSource& source, AudioSource::PlayingSound& playingSound) {
+    if (playingSound.hasStarted)
+        playingSound.playbackTime = source.CurrentPlaybackTime(playingSound);
+    else
+        playingSound.hasStarted = CanStartSound(playingSound.sound);
     playingSound.playbackTimeUpdatedAt = World::current->clock.realTime;
 }
 

@@ -29,7 +29,7 @@ private:
     bool UpdateSource(AudioSource& source, const Pose* listenerPose);
     void UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                      const AudioOutput::VoiceSettings& settings);
-    static void UpdatePlaybackTime(const AudioSource& source, AudioSource::PlayingSound& playingSound);
+    static void StartOrAdvanceSound(const AudioSource& source, AudioSource::PlayingSound& playingSound);
     static void StartVoice(AudioSource::PlayingSound& playingSound,
                            const AudioOutput::VoiceSettings& settings);
     void UpdateFades();

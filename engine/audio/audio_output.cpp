@@ -156,7 +156,7 @@ struct AudioOutput::Impl {
         const auto byteCount = static_cast<ALsizei>(samples.size() * sizeof(std::int16_t));
         alBufferData(id, format, samples.data(), byteCount, sound->rate);
         buffers[sound.get()] = {sound, id};  // doesn't keep the sound alive
-        sound->ReleaseSamples();  // the buffer has a copy
+        sound->ReleaseSamples();             // the buffer has a copy
         return id;
     }
 
@@ -214,7 +214,7 @@ struct AudioOutput::Impl {
         alGenSources(1, &voice);
         if (alGetError() != AL_NO_ERROR) return 0;
         alSourcei(voice, AL_SOURCE_RELATIVE, AL_TRUE);  // positions are relative to the listener
-        alSourcef(voice, AL_ROLLOFF_FACTOR, 0);  // AudioMixer calculates the volume
+        alSourcef(voice, AL_ROLLOFF_FACTOR, 0);         // AudioMixer calculates the volume
         // Sounds are placed at distance 1 from the listener, or nearer. With a radius of nearly 1, a sound
         // from one side is also heard with the other ear.
         constexpr float kRadius = 0.87f;
@@ -276,19 +276,18 @@ std::shared_ptr<const Sound> AudioOutput::PlayablePart(const std::shared_ptr<con
     return startTime <= 0 ? sound->Beginning() : nullptr;
 }
 
-// Plays the sound or, if most of it isn't decoded yet, its beginning: UpdateOrReplaceVoice() later switches
-// to the full sound. Returns the number of the new voice, or 0 if the sound can't be played now. AudioMixer
-// then tries again in the next frame.
+// Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice, or
+// 0 if the sound can't be played now.
 unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startTime,
                                  const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
     const std::shared_ptr<const Sound> playablePart = PlayablePart(sound, startTime);
-    if (!playablePart) return 0;
+    if (!playablePart) return 0;  // not decoded yet
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
 
     const bool isOnlyBeginning = playablePart != sound;
-    if (isOnlyBeginning)
+    if (isOnlyBeginning)  // UpdateOrReplaceVoice() switches to the full sound later
         impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = playablePart, .loop = loop};
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(playablePart)));
     // The beginning alone never loops, because the rest of the sound has to follow it.
@@ -351,16 +350,14 @@ unsigned AudioOutput::UpdateOrReplaceVoice(unsigned voice, const VoiceSettings& 
 // the old one is now. OpenAL fades the new voice in and the old one out, so that the change can't be heard.
 // Returns the new voice, or the old one if there is no free voice.
 unsigned AudioOutput::SwitchToFullSound(unsigned oldVoice, const VoiceSettings& settings) {
-    // A copy, because StopVoice() removes the original.
-    const Impl::PartlyDecodedSound sound = impl_->partlyDecodedSounds.at(oldVoice);
-    // Copying the samples to a buffer takes a while, in which the old voice goes on. So the buffer is created
-    // before the old voice's position is read.
+    const Impl::PartlyDecodedSound& sound = impl_->partlyDecodedSounds.at(oldVoice);
+    // Creating the buffer takes a while, in which the old voice goes on. So its position is read afterwards.
     impl_->GetOrCreateBuffer(sound.fullSound);
     const float startSeconds = Impl::PlayedSeconds(oldVoice, *sound.beginning);
     const unsigned newVoice = StartVoice(sound.fullSound, sound.loop, startSeconds, settings);
     if (!newVoice) return oldVoice;
     impl_->MoveSoundNameForTests(oldVoice, newVoice);
-    StopVoice(oldVoice);
+    StopVoice(oldVoice);  // also removes `sound`
     return newVoice;
 }
 

@@ -48,7 +48,7 @@ std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int 
 }
 
 // Returns the samples of an Opus file, but at most the first `maxSamples`. Decoding stops early where the
-// file is damaged or has another number of channels. So the result is empty if `encoded` is no Opus file.
+// file is damaged or has another number of channels. Returns an empty list if `encoded` is no Opus file.
 std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std::size_t maxSamples) {
     std::vector<std::int16_t> samples;
     const std::unique_ptr<OggOpusFile, void (*)(OggOpusFile*)> file(
@@ -59,14 +59,14 @@ std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std
     const auto hasExpectedChannels = [&] {
         return op_channel_count(file.get(), kCurrentRecording) == channels;
     };
-    if (!file || !hasExpectedChannels()) return samples;
+    if (!file || !hasExpectedChannels()) return {};
     std::int16_t decodedSamples[2 * 5760];  // enough for the longest packet: 120 ms in stereo
     while (samples.size() < maxSamples) {
         const int samplesPerChannel = op_read(file.get(), decodedSamples, std::size(decodedSamples), nullptr);
         if (samplesPerChannel <= 0 || !hasExpectedChannels()) break;
-        const auto count = static_cast<std::size_t>(samplesPerChannel * channels);
-        samples.insert(samples.end(), decodedSamples,
-                       decodedSamples + std::min(count, maxSamples - samples.size()));
+        const auto decodedCount = static_cast<std::size_t>(samplesPerChannel * channels);
+        const std::size_t usedCount = std::min(decodedCount, maxSamples - samples.size());
+        samples.insert(samples.end(), decodedSamples, decodedSamples + usedCount);
     }
     return samples;
 }

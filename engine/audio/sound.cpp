@@ -54,10 +54,10 @@ std::uint32_t CountAfterDecoding(std::size_t count, int rate, int channels) {
                                       channelCount);
 }
 
-// Throws if the lengths of a stored sound are invalid. Both counts include all channels. The limits keep a
-// damaged file from claiming too much memory. The limit for the lead-in, which takes only 40 ms, needn't be
-// exact.
-void CheckSampleCounts(std::uint32_t leadInSampleCount, std::uint32_t sampleCount, std::uint32_t channels) {
+// Throws if a stored sound has an invalid number of channels or an invalid length, so that a damaged file
+// can't claim too much memory. Both sample counts include all channels.
+void ThrowIfInvalid(std::uint32_t channels, std::uint32_t leadInSampleCount, std::uint32_t sampleCount) {
+    if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
     const bool hasSameLengthInAllChannels = sampleCount % channels == 0 && leadInSampleCount % channels == 0;
     const bool isTooLong =
         leadInSampleCount > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
@@ -174,19 +174,17 @@ std::string Sound::ToWav() const {
     return out.bytes;
 }
 
-// Creates a sound from what Write() has returned. The samples stay compressed until the sound is played. The
-// lead-in, or pre-roll, is a copy of the sound's end, which Write() has encoded before the start. Compression
-// changes each sample depending on its neighbours, so without the lead-in, the seam of a loop could be heard.
+// Creates a sound from what Write() has returned. The samples stay compressed until the sound is played.
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadString();
     const auto channels = in.Read<std::uint32_t>();
+    // The lead-in is a copy of the sound's end before its start. It is skipped when the sound plays.
     const auto leadInSampleCount = in.Read<std::uint32_t>();
-    const auto sampleCount = in.Read<std::uint32_t>();  // samples of all channels, without the lead-in
+    const auto sampleCount = in.Read<std::uint32_t>();  // without the lead-in
     const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
-    if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
-    CheckSampleCounts(leadInSampleCount, sampleCount, channels);
+    ThrowIfInvalid(channels, leadInSampleCount, sampleCount);
     return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels),
                                             leadInSampleCount, sampleCount, encoded));
 }

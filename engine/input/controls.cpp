@@ -146,28 +146,30 @@ void Controls::PrepareFingersForNewFrame() {
 }
 
 // Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
-// shortest tap is noticed. If a finger does so again, this event and all later ones of that finger wait for
-// the next frame.
+// shortest tap is noticed.
 void Controls::UpdateFingers() {
     PrepareFingersForNewFrame();
-    std::vector<int> changedFingers;  // the fingers that came down or were lifted in this frame
-    std::vector<int> waitingFingers;  // the fingers with an event that waits for the next frame
+    std::vector<int> fingersDownOrUp;  // those that came down or were lifted in this frame
     const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});
     for (const TouchEvent& event : touchEvents) {
-        // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger. If
-        // several fingers are down, it jumps to the one with the latest event.
+        // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
         pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
-        const bool isChange = event.phase != TouchEvent::Phase::Moved;
-        const bool isSecondChange = isChange && Contains(changedFingers, event.id);
-        if (isSecondChange || Contains(waitingFingers, event.id)) {
-            waitingFingers.push_back(event.id);
+        const bool isDownOrUp = event.phase != TouchEvent::Phase::Moved;
+        const bool isSecondChange = isDownOrUp && Contains(fingersDownOrUp, event.id);
+        if (isSecondChange || HasWaitingTouchEvent(event.id)) {
             queuedTouchEvents_.push_back(event);  // for the next frame
             continue;
         }
-        if (isChange) changedFingers.push_back(event.id);
+        if (isDownOrUp) fingersDownOrUp.push_back(event.id);
         ApplyTouchEvent(event);
     }
+}
+
+// Whether an event of this finger waits for the next frame. Its later events have to wait, too, because their
+// order must not change.
+bool Controls::HasWaitingTouchEvent(int finger) const {
+    return std::ranges::find(queuedTouchEvents_, finger, &TouchEvent::id) != queuedTouchEvents_.end();
 }
 
 // Adds a finger that came down, or updates the one that has moved or was lifted.

@@ -80,6 +80,7 @@ private:
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
     void PrepareFingersForNewFrame();
+    bool HasWaitingTouchEvent(int finger) const;
     void ApplyTouchEvent(const TouchEvent& event);
 
     std::map<int, KeyState> keys_;
