@@ -160,7 +160,7 @@ std::uint32_t PackColour(const Colour& colour) {
 }
 
 std::span<const std::uint32_t> DrawList::Drawable::Indices() const {
-    if (lod == 0 || mesh->lowDetailIndices.empty()) return mesh->indices;
+    if (!HasLowDetail()) return mesh->indices;
     return std::span(mesh->lowDetailIndices)
         .first(lod == 1 ? mesh->lowDetailIndices.size() : mesh->lowDetailBodyIndexCount);
 }

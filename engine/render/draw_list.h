@@ -32,6 +32,7 @@ public:
         int lod = 0;              // the level of detail: 0 has the most, 2 the least
         bool operator==(const Drawable&) const = default;
 
+        bool HasLowDetail() const { return lod > 0 && !mesh->lowDetailIndices.empty(); }
         std::span<const std::uint32_t> Indices() const;  // the mesh's triangles at this level of detail
     };
     // What is different for each copy in a draw call. SceneRenderer passes these values to the shaders.
