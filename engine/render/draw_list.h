@@ -89,7 +89,7 @@ public:
             Drawable drawable;
             bool isMergeable;  // whether the copies differ only in transform and colour
             std::size_t count = 0;
-            // What CreateDrawCalls() adds to the merged mesh for each copy; empty if the copies aren't merged.
+            // What each copy adds to the merged mesh; empty if the copies aren't merged.
             VertexRange mergeableVertices = {};
             std::size_t nextInstanceIndex = 0;  // where the next copy's instance belongs if it isn't merged
 

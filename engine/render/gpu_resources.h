@@ -41,7 +41,7 @@ public:
     // Binds a mesh to the current vertex array: its vertices as attributes 0 to 3, and its indices. The
     // triangles in full detail come first, and then those in low detail.
     void Bind(const std::shared_ptr<const Mesh>& mesh);
-    // Binds the indices for at least `count` quads, which have four vertices each, to the current vertex array.
+    // Binds indices for drawing at least `count` quads, which have four vertices each.
     void BindQuadIndices(std::size_t count);
     // Draws quads with the indices that BindQuadIndices() has bound.
     static void DrawQuads(std::size_t firstQuad, std::size_t quadCount);

@@ -21,8 +21,8 @@ void UploadToBuffer(GLenum target, const std::vector<T>& list) {
     glBufferData(target, static_cast<GLsizeiptr>(list.size() * sizeof(T)), list.data(), GL_STREAM_DRAW);
 }
 
-// Returns a texture of 2 x 2 pixels, so that it has a mipmap, like most other textures. Some drivers compile a
-// shader again when it reads another kind of texture.
+// Returns a texture of 2 x 2 pixels, so that it has a mipmap, like most other textures. Some drivers compile
+// a shader again when it reads another kind of texture.
 std::shared_ptr<const Texture> MakeWhiteTexture() {
     const auto texture = std::make_shared<Texture>(glm::ivec2(2));
     const std::vector<std::uint8_t> whitePixels(16, 255);
@@ -437,8 +437,8 @@ void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& centreTo
     glUniform2i(glGetUniformLocation(program, "gridSize"), gridSize.x, gridSize.y);
 }
 
-// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. If the sun is in view,
-// another variant of the shader calculates its disc for each pixel.
+// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. If the sun is in
+// view, another variant of the shader calculates its disc for each pixel.
 void SceneRenderer::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
     const glm::vec3 sunDirection = SunDirectionInView();
@@ -582,8 +582,8 @@ void SceneRenderer::CreateDynamicVertexArray() {
 }
 
 // Draws an invisible mesh 16 times, each time with other buffers, because some drivers compile all shaders
-// again once the buffers of a vertex array have changed that often. At the start, only one small shader has to
-// be compiled again. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
+// again once the buffers of a vertex array have changed that often. At the start, only one small shader has
+// to be compiled again. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // DrawShadowMap() gives the map its real size later. Neither size is a power of two, because some drivers

@@ -174,8 +174,8 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadowMap() {
     return changedAreas;
 }
 
-// Copies areas of the static shadow map into the shadow map, which removes the shadows of moving objects there.
-// The coordinates of the areas are from 0 to 1.
+// Copies areas of the static shadow map into the shadow map, which removes the shadows of moving objects
+// there. The coordinates of the areas are from 0 to 1.
 void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& uvAreas) {
     constexpr std::size_t kMaxAreasPerDraw = 32;  // the length of the shader's list
     constexpr GLsizei kVerticesPerArea = 6;       // two triangles
@@ -197,6 +197,7 @@ void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& uvAreas) {
         glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
     }
 
+    // The state in which DrawShadowMap() draws shadow casters.
     glDepthFunc(GL_LEQUAL);
     glEnable(GL_CULL_FACE);
     glEnable(GL_POLYGON_OFFSET_FILL);
