@@ -28,8 +28,8 @@ constexpr float kSidestepFraction = 0.7f;
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
-// Returns the direction in which an agent steps aside for another one. `away` points away from the other
-// agent. For that one, it's the opposite direction, so the two step to opposite sides.
+// Returns the direction in which an agent steps aside for another one, which `away` points away from. Two
+// agents that meet step to opposite sides, because `away` is the opposite direction for the other one.
 glm::vec3 SidestepDirection(const glm::vec3& away) { return {away.z, 0, -away.x}; }
 
 // Returns the horizontal direction away from the wall that a path bends around at a corner. If the path is

@@ -631,8 +631,8 @@ float NavPath::Length() const {
 }
 
 // Finds the polygons that a short path crosses. It may not be the shortest, because Detour only estimates the
-// lengths when it chooses the polygons. If the goal can't be reached, the last polygon is the
-// reachable one nearest to the goal. The result is valid until the next call.
+// lengths when it chooses the polygons. If the goal can't be reached, the last polygon is the reachable one
+// nearest to the goal. The result is valid until the next call.
 std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
                                                              NavAreas areas) const {
     static dtPolyRef polygons[kMaxPathPolygons];  // static, because the result refers to this array

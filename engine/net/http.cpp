@@ -117,7 +117,7 @@ private:
     }
 
     // Downloads a file. If the connection breaks, tries again as long as each attempt has loaded a further
-    // part of the file, or if the connection had already been closed before the attempt.
+    // part of the file, or if the server had probably closed an idle connection before the attempt.
     Task<HttpResponse> DownloadWithRetries(HttpRequest request, NetSettings settings) {
         for (;;) {
             Attempt attempt = co_await TryDownload(request, settings);
@@ -131,7 +131,7 @@ private:
         HttpResponse response;
         std::exception_ptr error;         // null if the response is complete
         bool hasLoadedMore = false;       // whether a part of the file came before the connection broke
-        bool wasClosedWhileIdle = false;  // the server had closed the reused connection before the attempt
+        bool wasClosedWhileIdle = false;  // nothing came over a reused connection
     };
 
     // Downloads a file, if possible over an idle connection. Throws if no connection can be opened.

@@ -81,8 +81,8 @@ struct JointState {
     std::unique_ptr<btConeTwistConstraint> constraint;  // null unless the joint's own body is simulated
     const RigidBodyState* body = nullptr;
     const RigidBodyState* simulatedConnectedBody = nullptr;  // null if the connected body isn't simulated
-    Pose
-        anchorInConnectedBody;  // the joint's position and rotation in the space of the connected body's object
+    // The joint's position and rotation in the space of the connected body's object.
+    Pose anchorInConnectedBody;
 };
 
 // The distance between two shapes. If the shapes overlap, the distance is negative, and its absolute value is
