@@ -41,7 +41,7 @@ glm::vec3 DirectionAwayFromWall(const glm::vec3& previous, const glm::vec3& corn
 
 // Moves a point along the mesh by the offset, but not beyond the middle of a narrow passage.
 glm::vec3 MoveUpToMiddleOfPassage(const NavMesh& mesh, const glm::vec3& point, const glm::vec3& offset) {
-    // In a narrow passage, a move by twice the offset ends at the opposite wall, and half of it in the middle.
+    // In a narrow passage, a move by twice the offset ends at the opposite wall, so half of it is the middle.
     const glm::vec3 reachedPosition = mesh.MoveAlongSurface(point, point + 2.0f * offset);
     return (point + reachedPosition) / 2.0f;
 }

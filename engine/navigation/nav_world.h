@@ -31,8 +31,8 @@ public:
     void Remove(NavAgent& agent) { std::erase(agents, &agent); }
 
 private:
-    // If this hasn't changed, the mesh needs no new obstacles. A new NavObstacle::size isn't noticed until any
-    // object moves.
+    // If this hasn't changed, the mesh needs no new obstacles. A new NavObstacle::size isn't noticed until
+    // any object moves.
     struct ObstacleVersion {
         const NavMesh* mesh = nullptr;
         unsigned moveCount = 0;  // Transform::TotalMoveCount()

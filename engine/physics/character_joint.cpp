@@ -53,8 +53,8 @@ void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
 
 }  // namespace
 
-// Keeps the joint's constraint up to date. If the connected body isn't simulated, the joint hangs from a point
-// in the world, which moves along with a kinematic body.
+// Keeps the joint's constraint up to date. If the connected body isn't simulated, the joint hangs from a
+// point in the world, which moves along with a kinematic body.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const simulatedBody = SimulatedBody(joint.Owner().Get<RigidBody>());
