@@ -190,7 +190,8 @@ void Game3rdPlayer::PlayVoice(PlayerVoiceType voiceType) {
     if (now - LastVoicePlayed < kMinInterval) return;
     LastVoicePlayed = now;  // also if the character has no sound for this callout
     const auto sound = Voices.find(voiceType);
-    if (sound == Voices.end()) return QivLog::LogError(std::string("no sound for callout ") + name);
+    if (sound == Voices.end())
+        return QivLog::LogError(std::string("Voices.ContainsKey(voiceType) == false  = ") + name);
     if (!sound->second.empty()) Define::SoundMgr().PlaySound(sound->second, GetTrans(), /*is3rdPlayer=*/true);
 }
 
