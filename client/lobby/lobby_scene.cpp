@@ -396,7 +396,7 @@ void LobbyScene::GoBack() {
 // ---- the menu ----
 
 // The buttons of the lobby's menu call these functions. If the servers have closed a page for all players,
-// OpenPage() tells the player in a dialog, and the other functions in a short notice.
+// OpenPage() tells the player in a dialog, and OpenUnlessClosedByServers() in a short notice.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }

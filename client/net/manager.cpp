@@ -302,8 +302,8 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
-// Sends a request. `onAnswer` receives the server's answer, or a failure if there is none in time. Returns
-// whether the request was sent.
+// Sends a request, or keeps it until the connection is restored. `onAnswer` receives the server's answer, or
+// a failure if there is none in time. Returns false if the request can't be sent at all.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
