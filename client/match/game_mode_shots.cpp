@@ -123,7 +123,8 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const float flatLength = glm::length(flatDirection);
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
-    // Projects the camera onto the path. `flatDirection` is shorter than 1, which the division makes up for.
+    // Projects the camera onto the path. The division is necessary, because `flatDirection` can be shorter
+    // than 1.
     const float distance = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
     return NearestPoint{.distanceFromStart = distance,
                         .horizontalDistance = glm::distance(toCamera, flatDirection * distance),

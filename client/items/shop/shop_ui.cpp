@@ -121,7 +121,8 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
 // Adds the next offer of the shop table to the list, which has only one offer of each item, because the popup
-// shows the others. That is the first offer of the table or, if an item has several permanent ones, the last.
+// shows the others. The first offer stays in the list, but a permanent one is replaced by the next permanent
+// one.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     if (sameItem == list.end()) return list.push_back(&offer);
@@ -323,7 +324,7 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
 // further.
 bool ShopUi::TopCategoryAllows(const Offer& offer) const {
     if (_currentTopCategory == Billing) return SellsCurrency(offer);
-    if (_currentTopCategory == PremiumItem) return true;  // its middle categories only list premium items
+    if (_currentTopCategory == PremiumItem) return true;  // its middle categories select the offers
     const auto* item = GameData::FindItem(offer.GetItemCode);
     const bool isPremium = item && item->IsPremium == 1;
     if (!item || isPremium) return false;
