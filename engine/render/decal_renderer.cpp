@@ -35,24 +35,26 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float halfSize) {
     }
 }
 
-// Appends a polygon to the vertices of a decal. The decal's texture reaches from one side of the decal's box
-// to the other, so the texture coordinates follow from the position in the box. `polygon` and `halfSize` are
-// in the decal's space, and `normal` is the normal of the surface in the world.
+// Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `polygon` and `halfSize`
+// are in the decal's space, and `normal` is the normal of the surface in the world.
 void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decalPose,
                         const glm::vec3& halfSize, const glm::vec3& normal,
                         std::vector<Mesh::Vertex>& vertices) {
     constexpr float kHeightAboveSurface = 0.004f;  // metres; otherwise the surface would hide the decal
-    const auto addVertex = [&](std::size_t corner) {
-        const glm::vec3& position = polygon[std::min(corner, polygon.size() - 1)];
+    const auto addVertex = [&](const glm::vec3& position) {
+        // From 0 to 1 across the box, and v downwards.
+        const glm::vec2 uv(position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2);
         vertices.push_back({.position = decalPose.FromLocal(position) + normal * kHeightAboveSurface,
                             .normal = normal,
-                            .uv = {position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2},
+                            .uv = uv,
                             .colour = 0xffffffff});
     };
-    // The draw list only takes quads, which have four vertices. So the polygon is split into a fan of quads.
-    // If a triangle is left over at the end, its last corner is repeated.
+    // The draw list only takes quads, so the polygon is split into a fan of quads. If a triangle is left over
+    // at the end, its last corner is repeated.
     for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
-        for (const std::size_t i : {std::size_t(0), corner, corner + 1, corner + 2}) addVertex(i);
+        for (const std::size_t i :
+             {std::size_t(0), corner, corner + 1, std::min(corner + 2, polygon.size() - 1)})
+            addVertex(polygon[i]);
 }
 
 // Returns the three corners of the mesh's triangle that starts at `firstIndex`.
@@ -67,6 +69,28 @@ std::vector<glm::vec3> TriangleInDecalSpace(const Mesh& mesh, std::size_t firstI
 // Cuts off what lies outside of the decal's box. Nothing is left of a polygon that doesn't touch the box.
 void ClipToDecalBox(std::vector<glm::vec3>& polygon, const glm::vec3& halfSize) {
     for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
+}
+
+// Returns the normal of a triangle in the world, which is treated as flat.
+glm::vec3 TriangleNormal(const Mesh& mesh, std::size_t firstIndex, const Pose& meshPose) {
+    // Divided by the scale, otherwise the normal wouldn't be perpendicular to a stretched mesh.
+    return Normalised(meshPose.rotation * (mesh.vertices[mesh.indices[firstIndex]].normal / meshPose.scale));
+}
+
+// Appends copies of the mesh's triangles that face the decal, cut off at the sides of the decal's box.
+void ProjectDecalOnto(const MeshRenderer& renderer, const Pose& decalPose, const glm::vec3& halfSize,
+                      std::vector<Mesh::Vertex>& decalVertices) {
+    constexpr float kMinCosine = 0.3f;  // 73 degrees; on steeper triangles, the decal would be stretched
+    const Pose& meshPose = renderer.Owner().WorldPose();
+    const Mesh& mesh = *renderer.mesh;
+    for (std::size_t firstIndex = 0; firstIndex + 2 < mesh.indices.size(); firstIndex += 3) {
+        const glm::vec3 normal = TriangleNormal(mesh, firstIndex, meshPose);
+        const bool isTooSteep = glm::dot(normal, decalPose.Forward()) < kMinCosine;
+        if (isTooSteep) continue;
+        std::vector<glm::vec3> polygon = TriangleInDecalSpace(mesh, firstIndex, meshPose, decalPose);
+        ClipToDecalBox(polygon, halfSize);
+        AppendDecalPolygon(polygon, decalPose, halfSize, normal, decalVertices);
+    }
 }
 
 bool Overlap(const Aabb& a, const Aabb& b) {
@@ -94,33 +118,16 @@ Aabb DecalRenderer::Bounds() const {
     return {pose.position - halfSize, pose.position + halfSize};
 }
 
-// Adds copies of the mesh's triangles that face the decal and lie in its box. The copies are cut off at the
-// box's sides, so that the decal lies on the surface like paint. They are kept in projectedVertices_, because
-// a decal is only projected once. The decal's forward axis points away from the surface, like the normals of
-// the triangles that it is projected onto.
-void DecalRenderer::ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose,
-                                const glm::vec3& halfSize) const {
-    constexpr float kMinCosine = 0.3f;  // 73 degrees; on steeper triangles, the decal would be stretched
-    const Pose& meshPose = renderer.Owner().WorldPose();
-    const Mesh& mesh = *renderer.mesh;
-    for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
-        // The triangle is treated as flat, with the normal of its first vertex. The normal is divided by the
-        // scale, otherwise it wouldn't be perpendicular to a stretched mesh.
-        const glm::vec3& meshNormal = mesh.vertices[mesh.indices[i]].normal;
-        const glm::vec3 normal = Normalised(meshPose.rotation * (meshNormal / meshPose.scale));
-        const bool isTooSteep = glm::dot(normal, decalPose.Forward()) < kMinCosine;
-        if (isTooSteep) continue;
-        std::vector<glm::vec3> polygon = TriangleInDecalSpace(mesh, i, meshPose, decalPose);
-        ClipToDecalBox(polygon, halfSize);
-        AppendDecalPolygon(polygon, decalPose, halfSize, normal, projectedVertices_);
-    }
+// Returns the layers whose surfaces get the decal.
+LayerMask DecalRenderer::ReceivingLayers() const {
+    if (layers.empty()) return kAllLayers;
+    LayerMask mask = 0;
+    for (const std::string& name : layers) mask |= World::current->layers.Mask({name});
+    return mask;
 }
 
-// Projects the decal onto all opaque meshes around it. This is slow, so it is done only once, when the decal
-// is first seen. If a mesh moves or disappears later, the decal stays where it is.
-void DecalRenderer::Project() const {
-    isProjected_ = true;
-    projectedVertices_.clear();
+// Projects the decal onto all opaque meshes around it. Returns the vertices of the decal.
+std::vector<Mesh::Vertex> DecalRenderer::ProjectOntoMeshes() const {
     const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
@@ -128,19 +135,24 @@ void DecalRenderer::Project() const {
     const glm::vec3 halfSize =
         glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(ownerPose.scale), 1e-3f);
     const Aabb bounds = Bounds();
-    LayerMask receivingLayers = layers.empty() ? kAllLayers : 0;
-    for (const std::string& name : layers) receivingLayers |= World::current->layers.Mask({name});
+    const LayerMask receivingLayers = ReceivingLayers();
+    std::vector<Mesh::Vertex> vertices;
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
-        const bool receivesDecals = receivingLayers >> renderer->Owner().layer & 1;
-        if (!renderer->mesh || !receivesDecals || !IsOpaque(*renderer)) continue;
-        if (Overlap(renderer->Bounds(), bounds)) ProjectOnto(*renderer, decalPose, halfSize);
+        const bool receivesDecals =
+            renderer->mesh && IsOpaque(*renderer) && ContainsLayer(receivingLayers, renderer->Owner().layer);
+        if (receivesDecals && Overlap(renderer->Bounds(), bounds))
+            ProjectDecalOnto(*renderer, decalPose, halfSize, vertices);
     }
+    return vertices;
 }
 
 // Draws the projected triangles. The decal fades in the last half second of its life.
 void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!drawList.view.Intersects(Bounds())) return;
-    if (!isProjected_) Project();
+    if (!isProjected_) {  // only once, because it is slow; the decal stays there even if a mesh moves later
+        isProjected_ = true;
+        projectedVertices_ = ProjectOntoMeshes();
+    }
     constexpr float kFadeTime = 0.5f;  // seconds
     const float secondsLeft = life - static_cast<float>(World::current->clock.gameTime - activationTime_);
     Colour fadedColour = colour;

@@ -24,8 +24,8 @@ public:
 private:
     void OnActivated() override;
     void AddDrawCalls(DrawList& drawList) const override;
-    void Project() const;
-    void ProjectOnto(const MeshRenderer& renderer, const Pose& decalPose, const glm::vec3& halfSize) const;
+    LayerMask ReceivingLayers() const;
+    std::vector<Mesh::Vertex> ProjectOntoMeshes() const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees

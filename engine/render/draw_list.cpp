@@ -160,7 +160,7 @@ std::uint32_t PackColour(const Colour& colour) {
 }
 
 std::span<const std::uint32_t> DrawList::Drawable::Indices() const {
-    if (lod == 0 || mesh->lowDetailIndices.empty()) return mesh->indices;
+    if (!HasLowDetail()) return mesh->indices;
     return std::span(mesh->lowDetailIndices)
         .first(lod == 1 ? mesh->lowDetailIndices.size() : mesh->lowDetailBodyIndexCount);
 }
@@ -471,8 +471,8 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
         if (isVisible) opaque.Add({mesh, material->texture, transform.isMirrored, LodOf(box)}, instance);
         return;
     }
-    // While a character fades in or out, it is transparent with all that it wears and holds. Other transparent
-    // objects, such as glass, cast no shadow.
+    // While a character fades in or out, it is transparent with all that it wears and holds. Other
+    // transparent objects, such as glass, cast no shadow.
     const auto fadingCharacter = isAdditive ? nullptr : renderer.Owner().FindInAncestors<SkinnedRenderer>();
     if (fadingCharacter && castsShadow)
         AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(*fadingCharacter, opacity));
@@ -683,8 +683,8 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Returns all smoke particles in front of the camera. Every quad that fades out in front of surfaces and isn't
-// additive counts as smoke.
+// Returns all smoke particles in front of the camera. Every quad that fades out in front of surfaces and
+// isn't additive counts as smoke.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     const glm::vec2 projectionScales = ProjectionScales(view);

@@ -32,6 +32,7 @@ public:
         int lod = 0;              // the level of detail: 0 has the most, 2 the least
         bool operator==(const Drawable&) const = default;
 
+        bool HasLowDetail() const { return lod > 0 && !mesh->lowDetailIndices.empty(); }
         std::span<const std::uint32_t> Indices() const;  // the mesh's triangles at this level of detail
     };
     // What is different for each copy in a draw call. SceneRenderer passes these values to the shaders.
@@ -88,7 +89,7 @@ public:
             Drawable drawable;
             bool isMergeable;  // whether the copies differ only in transform and colour
             std::size_t count = 0;
-            // What CreateDrawCalls() adds to the merged mesh for each copy; empty if the copies aren't merged.
+            // What each copy adds to the merged mesh; empty if the copies aren't merged.
             VertexRange mergeableVertices = {};
             std::size_t nextInstanceIndex = 0;  // where the next copy's instance belongs if it isn't merged
 

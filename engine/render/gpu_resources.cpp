@@ -68,8 +68,10 @@ void UnpremultiplyAlpha(std::vector<std::uint8_t>& pixels) {
     }
 }
 
-// Uploads one byte for each pixel, which shaders read as red, green, blue and alpha.
+// Uploads one byte for each pixel, which shaders read as red, green, blue and alpha. Such textures are for
+// text, which is drawn in the size of its texture, so they need no mipmaps.
 void UploadAlphaTexture(const Texture& texture) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     for (const GLenum channel :
          {GL_TEXTURE_SWIZZLE_R, GL_TEXTURE_SWIZZLE_G, GL_TEXTURE_SWIZZLE_B, GL_TEXTURE_SWIZZLE_A})
         glTexParameteri(GL_TEXTURE_2D, channel, GL_RED);
@@ -112,6 +114,7 @@ void AppendHalvedStrip(std::vector<std::uint8_t>& strip, glm::ivec2 stripSize,
 void UploadColourTexture(const Texture& texture) {
     constexpr int kStripHeight = 16;  // rows; an even number, because the mipmap combines two rows into one
     const glm::ivec2& size = texture.Size();
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_NEAREST);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
     std::vector<std::uint8_t> strip, firstMipmap;
     for (int row = 0; row < size.y; row += kStripHeight) {
@@ -123,6 +126,16 @@ void UploadColourTexture(const Texture& texture) {
         if (!isSingleLastRow) AppendHalvedStrip(strip, {size.x, rowCount}, firstMipmap);
     }
     UploadMipmaps(firstMipmap, glm::max(size / 2, 1));
+}
+
+// Uploads a texture into the bound one.
+void UploadTexture(const Texture& texture) {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+    if (texture.format == Texture::Format::Rgba)
+        UploadColourTexture(texture);
+    else
+        UploadAlphaTexture(texture);
 }
 
 template <class T>
@@ -172,6 +185,11 @@ void SetTextureFilter(GLint filter) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 }
 
+void SetScissor(const glm::ivec2& begin, const glm::ivec2& end) {
+    const glm::ivec2 size = glm::max(end - begin, 0);
+    glScissor(begin.x, begin.y, size.x, size.y);
+}
+
 // Creates a framebuffer without colours, for shadow maps and copies of depths.
 GLuint CreateDepthFramebuffer(GLuint texture) {
     GLuint framebuffer = 0;
@@ -187,7 +205,6 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 }
 
 // Binds the copy of a texture on the graphics card. Uploads the texture first if it is new or has changed.
-// After the upload, the texture frees its own pixels if it can decode them again from its PNG file.
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     GpuTexture& gpuTexture = textures_[texture.get()];
     if (!gpuTexture.texture) {
@@ -195,20 +212,10 @@ void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
         glGenTextures(1, &gpuTexture.texture);
     }
     glBindTexture(GL_TEXTURE_2D, gpuTexture.texture);
-    const bool isUpToDate = gpuTexture.revision == texture->Revision();  // never if the copy is new
-    if (isUpToDate) return;
+    if (gpuTexture.revision == texture->Revision()) return;
     gpuTexture.revision = texture->Revision();
-    // Only colour textures have mipmaps. Textures with only alpha are for text, which is drawn in the size of
-    // its texture.
-    const bool hasMipmaps = texture->format == Texture::Format::Rgba;
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, hasMipmaps ? GL_LINEAR_MIPMAP_NEAREST : GL_LINEAR);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-    if (hasMipmaps)
-        UploadColourTexture(*texture);
-    else
-        UploadAlphaTexture(*texture);
-    texture->FreePixels();
+    UploadTexture(*texture);
+    texture->FreePixels();  // only if they can be decoded again from the texture's PNG file
 }
 
 // Tells the shaders where the members of Mesh::Vertex are in the bound buffer. The indices are the locations
@@ -237,8 +244,7 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     glBindBuffer(GL_ARRAY_BUFFER, gpuMesh.vertexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, gpuMesh.indexBuffer);
     SetVertexAttributes();
-    const bool isUpToDate = gpuMesh.revision == mesh->Revision();  // never if the copy is new
-    if (isUpToDate) return;
+    if (gpuMesh.revision == mesh->Revision()) return;
     gpuMesh.revision = mesh->Revision();
     UploadBuffer(GL_ARRAY_BUFFER, mesh->vertices);
     std::vector<std::uint32_t> indices = mesh->indices;
@@ -246,19 +252,30 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
-// Binds indices that split each of `count` rectangles into two triangles. All rectangles share one buffer,
-// which grows when needed.
+namespace {
+
+constexpr std::size_t kIndicesPerQuad = 6;  // for two triangles
+
+}  // namespace
+
+// Binds the index buffer that all quads share. It grows when needed.
 void GpuResources::BindQuadIndices(std::size_t count) {
-    constexpr std::uint32_t kVertices = 4, kIndices = 6;  // each rectangle is drawn as two triangles
+    constexpr std::uint32_t kVertices = 4;
     if (!quadIndexBuffer_) glGenBuffers(1, &quadIndexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, quadIndexBuffer_);
     if (count <= quadCount_) return;
     quadCount_ = count * 2;  // with room to grow
     std::vector<std::uint32_t> indices;
-    indices.reserve(quadCount_ * kIndices);
+    indices.reserve(quadCount_ * kIndicesPerQuad);
     for (std::uint32_t first = 0; first < quadCount_ * kVertices; first += kVertices)
         for (const std::uint32_t corner : {0, 1, 2, 2, 3, 0}) indices.push_back(first + corner);
     UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
+}
+
+void GpuResources::DrawQuads(std::size_t firstQuad, std::size_t quadCount) {
+    const std::size_t firstByte = firstQuad * kIndicesPerQuad * sizeof(std::uint32_t);
+    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(quadCount * kIndicesPerQuad), GL_UNSIGNED_INT,
+                   reinterpret_cast<const void*>(firstByte));
 }
 
 // Frees the copies of textures and meshes that have been destroyed. Called before each draw, so that a new

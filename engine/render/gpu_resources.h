@@ -27,6 +27,9 @@ void SetUniform(GLuint program, const char* name, const glm::mat4& value);
 // Sets the filter of the bound texture, and repeats its outermost pixels beyond the edge.
 void SetTextureFilter(GLint filter);
 
+// Limits drawing and clearing to these pixels. `end` is the first pixel beyond them.
+void SetScissor(const glm::ivec2& begin, const glm::ivec2& end);
+
 // Creates and binds a framebuffer that only writes depths, into this texture.
 GLuint CreateDepthFramebuffer(GLuint texture);
 
@@ -38,8 +41,10 @@ public:
     // Binds a mesh to the current vertex array: its vertices as attributes 0 to 3, and its indices. The
     // triangles in full detail come first, and then those in low detail.
     void Bind(const std::shared_ptr<const Mesh>& mesh);
-    // Binds indices for drawing at least `count` rectangles, which have four vertices each.
+    // Binds indices for drawing at least `count` quads, which have four vertices each.
     void BindQuadIndices(std::size_t count);
+    // Draws quads with the indices that BindQuadIndices() has bound.
+    static void DrawQuads(std::size_t firstQuad, std::size_t quadCount);
     void FreeUnused();  // frees the copies of textures and meshes that don't exist any more
 
     // Sets attributes 0 to 3 of the current vertex array to the Mesh::Vertex data in the bound buffer.
@@ -61,7 +66,7 @@ private:
     std::unordered_map<const Asset*, GpuTexture> textures_;
     std::unordered_map<const Asset*, GpuMesh> meshes_;
     GLuint quadIndexBuffer_ = 0;
-    std::size_t quadCount_ = 0;  // the number of rectangles for which quadIndexBuffer_ has indices
+    std::size_t quadCount_ = 0;  // the number of quads for which quadIndexBuffer_ has indices
 };
 
 // A framebuffer with colours and depth. Shaders can read its colours as a texture. A multisampled target has

@@ -95,13 +95,10 @@ void Particles::OnActivated() {
 }
 
 void Particles::StartEmitting() {
-    // EmitDuring() emits the first burst when the delay runs out, so there is a tiny delay even if `delay` is
-    // 0.
+    // Even without a `delay`, the effect starts a moment before its first cycle, which begins with a burst.
+    // With a negative `delay`, it starts in the middle of the cycle, without the burst.
     constexpr float kShortestDelay = 1e-6f;  // seconds
-    remainingDelay_ = delay + kShortestDelay;
-    // With a negative `delay`, the effect starts in the middle of its first cycle. Otherwise EmitDuring()
-    // overwrites this value when the delay is over.
-    cycleTime_ = -remainingDelay_;
+    cycleTime_ = -(delay + kShortestDelay);
     fractionOfNextParticle_ = 0;
     isPlaying_ = isEmitting_ = isFirstFrame_ = true;
 }
@@ -150,24 +147,18 @@ void Particles::MoveParticles(float timeStep) {
 }
 
 // Emits the particles that are due in a time step: a burst at the start of each cycle, and `emissionRate`
-// particles per second. The first burst is emitted when the delay is over. Even an effect without a delay has
-// a tiny one, see StartEmitting().
+// particles per second.
 void Particles::EmitDuring(float timeStep) {
-    if (remainingDelay_ > 0) {  // waiting for the first cycle
-        remainingDelay_ -= timeStep;
-        if (remainingDelay_ > 0) return;
-        cycleTime_ = -remainingDelay_;  // the rest of the time step belongs to the first cycle
-        Emit(burstCount);
-    } else {
-        cycleTime_ += timeStep;
-    }
-    const bool isCycleOver = cycleTime_ >= duration;
-    if (isCycleOver) EndCycle();
+    const bool wasDelayed = cycleTime_ < 0;
+    cycleTime_ += timeStep;
+    const bool isDelayed = cycleTime_ < 0;
+    if (isDelayed) return;
+    if (wasDelayed) Emit(burstCount);
+    if (cycleTime_ >= duration) StartNextCycleOrStop();
     if (isEmitting_) EmitSteadily(timeStep);
 }
 
-// Starts the next cycle with a burst or, if the effect doesn't loop, stops emitting particles.
-void Particles::EndCycle() {
+void Particles::StartNextCycleOrStop() {
     if (!loops) {
         isEmitting_ = false;
     } else if (duration > 0) {  // otherwise the effect has no cycles, and only emits steadily

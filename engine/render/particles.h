@@ -74,7 +74,7 @@ private:
     void StartEmitting();
     void Emit(int count);
     void EmitDuring(float timeStep);
-    void EndCycle();
+    void StartNextCycleOrStop();
     void EmitSteadily(float timeStep);
     void MoveParticles(float timeStep);
     glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
@@ -91,8 +91,7 @@ private:
     bool isPlaying_ = false;
     bool isEmitting_ = false;
     bool isFirstFrame_ = false;
-    float remainingDelay_ = 0;  // seconds until the first cycle of emission starts
-    float cycleTime_ = 0;       // seconds since the current cycle of emission started
+    float cycleTime_ = 0;  // seconds since the current cycle of emission started; negative before the first
     // The fraction of a particle that is due, but not emitted yet, because only whole particles are emitted.
     float fractionOfNextParticle_ = 0;
 };

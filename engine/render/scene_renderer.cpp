@@ -21,6 +21,15 @@ void UploadToBuffer(GLenum target, const std::vector<T>& list) {
     glBufferData(target, static_cast<GLsizeiptr>(list.size() * sizeof(T)), list.data(), GL_STREAM_DRAW);
 }
 
+// Returns a texture of 2 x 2 pixels, so that it has a mipmap, like most other textures. Some drivers compile
+// a shader again when it reads another kind of texture.
+std::shared_ptr<const Texture> MakeWhiteTexture() {
+    const auto texture = std::make_shared<Texture>(glm::ivec2(2));
+    const std::vector<std::uint8_t> whitePixels(16, 255);
+    texture->WritePixels({0, 0}, {2, 2}, whitePixels);
+    return texture;
+}
+
 // Returns the position of an index in the bound index buffer, in the form that OpenGL expects.
 const void* IndexOffset(std::size_t firstIndex) {
     return reinterpret_cast<const void*>(firstIndex * sizeof(std::uint32_t));
@@ -48,12 +57,12 @@ void UploadStaticTriangles(const StaticBatch::Triangles& triangles, std::size_t 
 }
 
 // Returns into how many columns and rows the sky is divided. Near the sun, the sky's colour changes more,
-// which needs a finer grid. `sunCosine` is the cosine of the angle between the sun and the centre of the
-// view.
-glm::ivec2 ChooseSkyGrid(float sunCosine) {
+// which needs a finer grid. `sunDirection` is relative to the camera.
+glm::ivec2 ChooseSkyGrid(const glm::vec3& sunDirection) {
     constexpr glm::ivec2 kFineGrid(24, 32), kCoarseGrid(6, 20);
-    constexpr float kMinSunCosine = 0.3f;  // 73 degrees
-    return sunCosine > kMinSunCosine ? kFineGrid : kCoarseGrid;
+    constexpr float kMinSunCosine = 0.3f;         // 73 degrees
+    const float cosineToCentre = sunDirection.z;  // of the angle between the sun and the centre of the view
+    return cosineToCentre > kMinSunCosine ? kFineGrid : kCoarseGrid;
 }
 
 // Whether the sky shows nothing but haze in a direction, which may have any length. Haze fills the sky from a
@@ -73,6 +82,12 @@ StaticBatch::LightMap BlackLightMap() {
     return {.area = {}, .size = {3, 3}, .pixels = std::vector<std::uint32_t>(9)};
 }
 
+// Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
+bool HasFadingSmoke(const std::vector<DrawList::Instance>& instances) {
+    return std::ranges::any_of(
+        instances, [](const DrawList::Instance& instance) { return instance.depthFadeDistance > 0; });
+}
+
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
     // The direction to the sun in worlds without a sun. A sun below the horizon adds no glow to the sky.
     constexpr glm::vec3 kBelowHorizon(0, -1, 0);
@@ -86,20 +101,13 @@ void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
 
 }  // namespace
 
-// Creates the buffers that get new content in each frame, a white texture for objects without a texture, and
-// a mesh without an area, which is drawn only to make drivers compile shaders early.
 SceneRenderer::SceneRenderer(GpuResources& resources)
-    : resources_(resources),
-      // With 2 x 2 pixels, the texture has a mipmap, like most other textures. Some drivers compile a shader
-      // again when it reads another kind of texture.
-      whiteTexture_(std::make_shared<Texture>(glm::ivec2(2))),
-      invisibleMesh_(std::make_shared<Mesh>()) {
-    const std::vector<std::uint8_t> whitePixels(16, 255);
-    whiteTexture_->WritePixels({0, 0}, {2, 2}, whitePixels);
+    : resources_(resources), whiteTexture_(MakeWhiteTexture()), invisibleMesh_(std::make_shared<Mesh>()) {
     invisibleMesh_->vertices.resize(4);
     invisibleMesh_->indices = {0, 0, 0};
 
-    for (GLuint* buffer : {&instanceBuffer_, &quadVertexBuffer_, &mergedVertexBuffer_, &mergedIndexBuffer_})
+    for (GLuint* buffer :
+         {&instanceBuffer_, &transparentVertexBuffer_, &mergedVertexBuffer_, &mergedIndexBuffer_})
         glGenBuffers(1, buffer);
     glGenVertexArrays(1, &emptyVertexArray_);
     glGenSamplers(1, &repeatingSampler_);
@@ -109,35 +117,43 @@ SceneRenderer::SceneRenderer(GpuResources& resources)
     glSamplerParameteri(repeatingSampler_, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
 }
 
-// Draws one camera's view: first the shadow map, then opaque objects, the sky and flashes, and transparent
-// objects over all of them. The view model, which is the player's own hands and weapon, has a pass of its
-// own. The world behind it is drawn already, and isn't drawn again.
+// Draws one camera's view. The view model, which is the player's own hands and weapon, is drawn over the
+// finished world.
 void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
+    BeginDraw(drawList, target);
+    DrawShadowMap();
+    BeginView(target);
+    WaitForShadowMap();
+    ClearView();
+    DrawOpaqueObjects();
+    if (!drawList.isViewModelPass) DrawEnvironment(target);
+    if (!drawList.transparentDraws.empty()) DrawTransparentObjects(target);
+    ResetState();
+}
+
+// Sets the OpenGL state, and uploads what has changed since the last draw.
+void SceneRenderer::BeginDraw(const DrawList& drawList, const RenderTarget& target) {
     drawList_ = &drawList;
     canReadDepth_ = CanReadDepth(target);
     programsWithUniforms_.clear();
     resources_.FreeUnused();
-    SetOpaqueState();  // also for the shadow map
+    SetOpaqueState();
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
-    UploadFrameData();
-    DrawShadowMap();
+    UploadInstances(
+        {&drawList.opaque.instances, &drawList.shadowCasters.instances, &drawList.transparentInstances});
+    UploadTransparentVertices();
+    UploadStaticBatchIfChanged();
+}
 
-    BeginView(target);
-    // With some drivers, the view is drawn faster if the shadow map is finished first. This also gives the
-    // surface shader the size of the view, so BeginView() has to come before.
-    WaitForShadowMap();
-    ClearView();
-    DrawOpaqueObjects();
-    if (!drawList.isViewModelPass) DrawStaticBatch();
-    const bool hasSky = drawList.camera->clear == Camera::Clear::Everything && drawList.sky;
+// Draws what surrounds the moving objects: the static objects, the sky, and the light of flashes.
+void SceneRenderer::DrawEnvironment(const RenderTarget& target) {
+    DrawStaticBatch();
+    const bool hasSky = drawList_->camera->clear == Camera::Clear::Everything && drawList_->sky;
     if (hasSky) DrawSky();
-    const bool hasFlashes = !drawList.isViewModelPass && !drawList.flashes.empty();
-    if (hasFlashes && canReadDepth_) {
+    if (!drawList_->flashes.empty() && canReadDepth_) {
         CopyDepthBuffer(target);
         DrawFlashLights();
     }
-    if (!drawList.transparentDraws.empty()) DrawTransparentObjects(target);
-    ResetState();
 }
 
 // Whether shaders get a copy of the target's depth buffer, for flashes and smoke. The depth buffer of the
@@ -157,15 +173,13 @@ void SceneRenderer::SetOpaqueState() {
     glEnable(GL_CULL_FACE);
 }
 
-// Uploads what changes in each frame. The static batch, a single mesh of static objects without textures, is
-// only uploaded when it has changed.
-void SceneRenderer::UploadFrameData() {
-    UploadInstances({&drawList_->opaque.instances, &drawList_->shadowCasters.instances,
-                     &drawList_->transparentInstances});
-    if (!drawList_->transparentVertices.empty()) {
-        glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
-        UploadToBuffer(GL_ARRAY_BUFFER, drawList_->transparentVertices);
-    }
+void SceneRenderer::UploadTransparentVertices() {
+    if (drawList_->transparentVertices.empty()) return;
+    glBindBuffer(GL_ARRAY_BUFFER, transparentVertexBuffer_);
+    UploadToBuffer(GL_ARRAY_BUFFER, drawList_->transparentVertices);
+}
+
+void SceneRenderer::UploadStaticBatchIfChanged() {
     const StaticBatch& staticBatch = drawList_->staticBatch;
     if (staticBatch.IsEmpty() || uploadedBatchVersion_ == staticBatch.Version()) return;
     uploadedBatchVersion_ = staticBatch.Version();
@@ -187,8 +201,8 @@ void SceneRenderer::BeginView(const RenderTarget& target) {
 }
 
 // Makes the driver finish the shadow map before the view is drawn, by drawing an invisible triangle whose
-// shader reads the map. Some drivers that render with the processor would otherwise wait for the map in the
-// middle of drawing the view, which would be slower.
+// shader reads the map. Some drivers would otherwise wait for the map in the middle of the view, which is
+// slower. The shader needs the size of the view, so BeginView() has to come first.
 void SceneRenderer::WaitForShadowMap() {
     const unsigned shadowFlags = ShadowFlags();
     if (!(shadowFlags & Shadows)) return;
@@ -234,8 +248,10 @@ void SceneRenderer::DrawOpaqueObjects() {
         DrawMergedMesh(drawList_->opaque);
     }
     for (const auto& draw : drawList_->opaque.draws) {
-        UseSurfaceProgram(draw.drawable.texture ? shadowFlags | Textured : shadowFlags);
-        DrawMesh(draw, kFirstOpaqueInstance);
+        const auto& texture = draw.drawable.texture;
+        UseSurfaceProgram(texture ? shadowFlags | Textured : shadowFlags);
+        if (texture) resources_.Bind(texture);
+        DrawMesh(draw.drawable, kFirstOpaqueInstance + draw.firstInstance, draw.instanceCount);
     }
 }
 
@@ -247,7 +263,7 @@ void SceneRenderer::DrawStaticBatch() {
     for (const auto& indices : triangles) indexCount += indices.size();
     if (drawList_->staticBatch.IsEmpty() || indexCount == 0) return;
     glBindVertexArray(staticVertexArray_);
-    glFrontFace(GL_CW);  // like all meshes, clockwise as seen from outside; reset by ResetState()
+    glFrontFace(GL_CW);
     UploadStaticTriangles(triangles, indexCount);
 
     const std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags = StaticBatchShaderFlags();
@@ -275,22 +291,18 @@ std::array<unsigned, StaticBatch::kSurfaceKinds> SceneRenderer::StaticBatchShade
     return shaderFlags;
 }
 
-// Draws all copies of a mesh at once. `draw.firstInstance` is an index in one of the draw list's lists of
-// instances. `listFirstInstance` is where that list starts in the instance buffer. For a mesh without a
-// texture, the caller has to choose a shader that reads none, or to bind whiteTexture_.
-void SceneRenderer::DrawMesh(const DrawList::DrawCall& draw, std::size_t listFirstInstance) {
-    const DrawList::Drawable& drawable = draw.drawable;
-    if (drawable.texture) resources_.Bind(drawable.texture);
+// Draws all copies of a mesh at once, with the texture that is bound. `firstInstance` is an index in the
+// instance buffer.
+void SceneRenderer::DrawMesh(const DrawList::Drawable& drawable, std::size_t firstInstance,
+                             std::size_t instanceCount) {
     glBindVertexArray(dynamicVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetInstanceAttributes(listFirstInstance + draw.firstInstance);
-    // Triangles are clockwise as seen from outside.
+    SetInstanceAttributes(firstInstance);
     glFrontFace(drawable.isMirrored ? GL_CCW : GL_CW);
     // In the index buffer, the triangles in low detail follow those in full detail.
-    const bool isLowDetail = drawable.lod > 0 && !drawable.mesh->lowDetailIndices.empty();
-    const std::size_t firstIndex = isLowDetail ? drawable.mesh->indices.size() : 0;
+    const std::size_t firstIndex = drawable.HasLowDetail() ? drawable.mesh->indices.size() : 0;
     glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(drawable.Indices().size()), GL_UNSIGNED_INT,
-                            IndexOffset(firstIndex), static_cast<GLsizei>(draw.instanceCount));
+                            IndexOffset(firstIndex), static_cast<GLsizei>(instanceCount));
 }
 
 // Draws the mesh into which DrawList has merged small meshes, because a draw call for each would take longer.
@@ -302,10 +314,9 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     GpuResources::SetVertexAttributes();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mergedIndexBuffer_);
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
-    // The default instance changes nothing. But without any instance, the vertices would have another layout,
-    // for which some drivers would compile the shader again.
+    // This instance changes nothing. Without it, some drivers would compile the shader again.
     SetInstanceAttributes(kDefaultInstanceIndex);
-    glFrontFace(GL_CW);  // like all meshes, clockwise as seen from outside; reset by ResetState()
+    glFrontFace(GL_CW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
@@ -335,24 +346,20 @@ void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
 // ---- transparent objects ----
 
 // Draws particles, glass and other transparent objects from far to near, which is the order of the draw list.
-// Smoke fades out in front of surfaces, so its shader needs a copy of the depth buffer. Afterwards, Draw()
-// calls ResetState(), which resets the OpenGL state that this function sets.
 void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
     SetUniform(program, "hasDepthTexture", canReadDepth_);
-    const auto fadesNearSurfaces = [](const DrawList::Instance& instance) {
-        return instance.depthFadeDistance > 0;
-    };
-    if (canReadDepth_ && std::ranges::any_of(drawList_->transparentInstances, fadesNearSurfaces))
-        CopyDepthBuffer(target);
+    if (canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances)) CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDraws) {
-        if (!draw.drawable.texture) resources_.Bind(whiteTexture_);  // the shader always reads a texture
-        SetTransparentState(draw.depthOnly);  // the depths of fading characters come first
+        resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
+        SetTransparentState(draw.depthOnly);
+        const std::size_t firstInstance = FirstTransparentInstance() + draw.firstInstance;
         if (draw.drawable.mesh)
-            DrawMesh(draw, FirstTransparentInstance());
+            DrawMesh(draw.drawable, firstInstance, draw.instanceCount);
         else
-            DrawQuads(draw);
+            DrawQuads(draw.firstVertex / kVerticesPerQuad, draw.vertexCount / kVerticesPerQuad,
+                      firstInstance);
     }
 }
 
@@ -367,21 +374,17 @@ void SceneRenderer::SetTransparentState(bool depthOnly) {
     glDepthMask(depthOnly);
 }
 
-// Draws particles, trails, decals or sprites, which are quads of two triangles each. They are visible from
-// both sides. All quads of a draw call share one instance.
-void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw) {
-    constexpr std::size_t kIndicesPerQuad = 6;
-    const std::size_t firstQuad = draw.firstVertex / kVerticesPerQuad;
-    const std::size_t quadCount = draw.vertexCount / kVerticesPerQuad;
-    if (draw.drawable.texture) resources_.Bind(draw.drawable.texture);
+// Draws particles, trails, decals or sprites, which are visible from both sides. All these quads share one
+// instance.
+void SceneRenderer::DrawQuads(std::size_t firstQuad, std::size_t quadCount, std::size_t instance) {
     glBindVertexArray(dynamicVertexArray_);
-    resources_.BindQuadIndices(firstQuad + quadCount);
-    glBindBuffer(GL_ARRAY_BUFFER, quadVertexBuffer_);
+    const std::size_t endQuad = firstQuad + quadCount;
+    resources_.BindQuadIndices(endQuad);
+    glBindBuffer(GL_ARRAY_BUFFER, transparentVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    SetInstanceAttributes(FirstTransparentInstance() + draw.firstInstance);
+    SetInstanceAttributes(instance);
     glDisable(GL_CULL_FACE);
-    glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(quadCount * kIndicesPerQuad), GL_UNSIGNED_INT,
-                   IndexOffset(firstQuad * kIndicesPerQuad));
+    GpuResources::DrawQuads(firstQuad, quadCount);
     glEnable(GL_CULL_FACE);
 }
 
@@ -425,61 +428,61 @@ glm::vec3 SceneRenderer::SunDirectionInView() const {
             glm::dot(directionToSun, drawList_->forward)};
 }
 
-// Sets which directions the sky's grid covers, and its number of columns and rows. `halfRight` and `halfUp`
-// reach from the centre of the view to its edges.
-void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& halfRight, const glm::vec3& halfUp,
-                                       const glm::ivec2& gridSize) const {
-    SetUniform(program, "right", halfRight);
-    SetUniform(program, "up", halfUp);
+// Sets which directions the sky's grid covers, and its number of columns and rows.
+void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& centreToRightEdge,
+                                       const glm::vec3& centreToUpperEdge, const glm::ivec2& gridSize) const {
+    SetUniform(program, "right", centreToRightEdge);
+    SetUniform(program, "up", centreToUpperEdge);
     SetUniform(program, "forward", drawList_->forward);
     glUniform2i(glGetUniformLocation(program, "gridSize"), gridSize.x, gridSize.y);
 }
 
-// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. The grid is too
-// coarse for the sun's disc. If the sun is in view, another variant of the shader calculates the disc for
-// each pixel.
+// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. If the sun is in
+// view, another variant of the shader calculates its disc for each pixel.
 void SceneRenderer::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
-    const glm::vec2 halfViewSize = HalfViewSizeAtOneMetre();
-    const glm::vec3 halfRight = drawList_->right * halfViewSize.x, halfUp = drawList_->up * halfViewSize.y;
     const glm::vec3 sunDirection = SunDirectionInView();
+    const glm::vec2 halfViewSize = HalfViewSizeAtOneMetre();
     const bool showsSun = lighting.sunLight && IsSunInView(sunDirection, halfViewSize);
-    // The cosine of the angle between the sun and the centre of the view.
-    const float sunCosine = sunDirection.z;
-    // The grid is finer near the sun, where the colours change more.
-    const glm::ivec2 gridSize = ChooseSkyGrid(sunCosine);
+    const glm::ivec2 gridSize = ChooseSkyGrid(sunDirection);
+    const glm::vec3 centreToRightEdge = drawList_->right * halfViewSize.x;
+    const glm::vec3 centreToUpperEdge = drawList_->up * halfViewSize.y;
 
     const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
     glUseProgram(program);
-    SetSkyGridUniforms(program, halfRight, halfUp, gridSize);
+    SetSkyGridUniforms(program, centreToRightEdge, centreToUpperEdge, gridSize);
     SetSkyUniforms(program, *drawList_->sky, lighting);
-    // The lowest rows show only haze. They are skipped, because ClearView() has already filled the view with
-    // the colour of the haze.
-    const int firstRow = CountHazeRows(halfRight, halfUp, gridSize.y);
-    glFrontFace(GL_CCW);  // the sky's triangles are anticlockwise; each mesh sets its own order
+    // ClearView() has already filled the view with the colour of the haze.
+    DrawSkyRows(CountHazeRows(centreToRightEdge, centreToUpperEdge, gridSize.y), gridSize);
+}
+
+// Draws the sky's grid from one row upwards. The shader calculates the corners of the grid.
+void SceneRenderer::DrawSkyRows(int firstRow, const glm::ivec2& gridSize) const {
+    const int verticesPerRow = gridSize.x * 6;  // two triangles for each rectangle
+    glFrontFace(GL_CCW);
     glDepthMask(GL_FALSE);
     glBindVertexArray(emptyVertexArray_);
-    const int rowVertices = gridSize.x * 6;  // two triangles for each rectangle
-    glDrawArrays(GL_TRIANGLES, firstRow * rowVertices, (gridSize.y - firstRow) * rowVertices);
+    glDrawArrays(GL_TRIANGLES, firstRow * verticesPerRow, (gridSize.y - firstRow) * verticesPerRow);
     glDepthMask(GL_TRUE);
 }
 
-// Returns how many rows at the bottom of the sky's grid show nothing but haze, so that DrawSky() can skip
-// them. `halfRight` and `halfUp` reach from the centre of the view to its edges.
-int SceneRenderer::CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const {
+// Returns how many rows at the bottom of the sky's grid show nothing but haze.
+int SceneRenderer::CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
+                                 int rowCount) const {
     const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
-    // Whether the view shows only haze along an edge between two rows. Edge 0 is the lowest. It is enough to
-    // check both ends and the middle, because the sun's glow is too wide to fit between these points.
-    const auto isEdgeHaze = [&](int edge) {
+    // It is enough to check both ends and the middle of an edge between two rows, because the sun's glow is
+    // too wide to fit between these points.
+    const auto isEdgeHaze = [&](int edgeIndex) {
         // From -1 at the lower edge of the view to 1 at the upper edge.
-        const float ndcY = 2 * static_cast<float>(edge) / static_cast<float>(rows) - 1;
-        const glm::vec3 centre = drawList_->forward + halfUp * ndcY;
-        return ShowsOnlyHaze(centre - halfRight, directionToSun) && ShowsOnlyHaze(centre, directionToSun) &&
-               ShowsOnlyHaze(centre + halfRight, directionToSun);
+        const float heightInView = 2 * static_cast<float>(edgeIndex) / static_cast<float>(rowCount) - 1;
+        const glm::vec3 middle = drawList_->forward + centreToUpperEdge * heightInView;
+        return ShowsOnlyHaze(middle - centreToRightEdge, directionToSun) &&
+               ShowsOnlyHaze(middle, directionToSun) &&
+               ShowsOnlyHaze(middle + centreToRightEdge, directionToSun);
     };
-    int hazeRows = 0;  // a row shows only haze if both its lower and its upper edge do
-    while (hazeRows < rows && isEdgeHaze(hazeRows) && isEdgeHaze(hazeRows + 1)) ++hazeRows;
-    return hazeRows;
+    int hazeEdges = 0;
+    while (hazeEdges <= rowCount && isEdgeHaze(hazeEdges)) ++hazeEdges;
+    return std::max(hazeEdges - 1, 0);  // a row lies between two edges
 }
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
@@ -578,14 +581,13 @@ void SceneRenderer::CreateDynamicVertexArray() {
     WarmUpDynamicVertexArray();
 }
 
-// Draws an invisible mesh 16 times, because some drivers compile all shaders again once the buffers of a
-// vertex array have changed that often. Now there is only one small shader, but in a match, the game would
-// stutter. The empty scissor rectangle and the framebuffer stay set, until Draw() sets its own.
+// Draws an invisible mesh 16 times, each time with other buffers, because some drivers compile all shaders
+// again once the buffers of a vertex array have changed that often. At the start, only one small shader has
+// to be compiled again. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
-    // The shader for depths needs a shadow map to draw into. DrawShadowMap() gives the map its real size
-    // later. Neither size is a power of two, because some drivers would compile shaders again for such a
-    // size.
+    // DrawShadowMap() gives the map its real size later. Neither size is a power of two, because some drivers
+    // would compile shaders again for such a size.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glEnable(GL_SCISSOR_TEST);
@@ -594,8 +596,7 @@ void SceneRenderer::WarmUpDynamicVertexArray() {
     const std::vector<DrawList::Instance> instances(kDrawsUntilRecompilation);
     UploadInstances({&instances});
     for (std::size_t i = 0; i < kDrawsUntilRecompilation; ++i)
-        DrawMesh({.drawable = {invisibleMesh_, nullptr}, .firstInstance = i, .instanceCount = 1},
-                 kFirstOpaqueInstance);
+        DrawMesh({invisibleMesh_, nullptr}, kFirstOpaqueInstance + i, 1);
 }
 
 // Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a

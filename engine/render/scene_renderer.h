@@ -54,7 +54,9 @@ private:
 
     // ---- scene_renderer.cpp ----
 
-    void UploadFrameData();
+    void BeginDraw(const DrawList& drawList, const RenderTarget& target);
+    void UploadTransparentVertices();
+    void UploadStaticBatchIfChanged();
     void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
     void BeginView(const RenderTarget& target);
     void WaitForShadowMap();
@@ -63,14 +65,17 @@ private:
     void ResetState();
 
     void DrawOpaqueObjects();
+    void DrawEnvironment(const RenderTarget& target);
     void DrawStaticBatch();
     std::array<unsigned, StaticBatch::kSurfaceKinds> StaticBatchShaderFlags() const;
     glm::vec2 HalfViewSizeAtOneMetre() const;
     glm::vec3 SunDirectionInView() const;
-    void SetSkyGridUniforms(GLuint program, const glm::vec3& halfRight, const glm::vec3& halfUp,
-                            const glm::ivec2& gridSize) const;
+    void SetSkyGridUniforms(GLuint program, const glm::vec3& centreToRightEdge,
+                            const glm::vec3& centreToUpperEdge, const glm::ivec2& gridSize) const;
     void DrawSky();
-    int CountHazeRows(const glm::vec3& halfRight, const glm::vec3& halfUp, int rows) const;
+    void DrawSkyRows(int firstRow, const glm::ivec2& gridSize) const;
+    int CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
+                      int rowCount) const;
     void DrawFlashLights();
     static void SetFlashBlending();
     static void ResetFlashBlending();
@@ -89,8 +94,8 @@ private:
         return FirstShadowCasterInstance() + drawList_->shadowCasters.instances.size();
     }
 
-    void DrawMesh(const DrawList::DrawCall& draw, std::size_t listFirstInstance);
-    void DrawQuads(const DrawList::DrawCall& draw);
+    void DrawMesh(const DrawList::Drawable& drawable, std::size_t firstInstance, std::size_t instanceCount);
+    void DrawQuads(std::size_t firstQuad, std::size_t quadCount, std::size_t instance);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t firstInstance);
     void CreateDynamicVertexArray();
@@ -111,14 +116,13 @@ private:
     void RedrawStaticShadows(const Rect& uvArea);
     void DrawStaticShadowCasters(const Rect& uvArea);
     bool MustRedrawAllStaticShadows() const;
-    std::vector<Rect> UpdateStaticShadows();
-    std::vector<Rect> RedrawChangedStaticShadows();
-    void CopyStaticShadows(const std::vector<Rect>& uvAreas);
-    void DrawCopiedShadowAreas(const std::vector<Rect>& uvAreas);
+    std::vector<Rect> UpdateStaticShadowMap();
+    void RestoreStaticShadows(const std::vector<Rect>& uvAreas);
     void BindStaticShadowMap();
 
     // ---- scene_renderer_shaders.cpp ----
 
+    static std::string ShaderDefinitions(unsigned flags);
     GLuint ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags);
     static void SetTextureUnits(GLuint program);
     GLuint UseSurfaceProgram(unsigned flags);
@@ -142,16 +146,16 @@ private:
     void DrawInvisibleTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;
-    const DrawList* drawList_ = nullptr;  // the draw list of the current Draw()
-    glm::ivec2 viewportSize_{1, 1};       // pixels
-    std::shared_ptr<Texture> whiteTexture_;
-    std::shared_ptr<Mesh> invisibleMesh_;  // a single triangle without an area
+    const DrawList* drawList_ = nullptr;           // the draw list of the current Draw()
+    glm::ivec2 viewportSize_{1, 1};                // pixels
+    std::shared_ptr<const Texture> whiteTexture_;  // for transparent objects without a texture
+    std::shared_ptr<Mesh> invisibleMesh_;          // a single triangle without an area
     // Compiled shader variants by vertex shader and flags. Each vertex shader has only one fragment shader.
     std::map<std::pair<const char*, unsigned>, GLuint> programs_;
     std::vector<GLuint> programsWithUniforms_;  // programs whose uniforms are set for this draw list
 
     // For all objects that aren't in the static batch.
-    GLuint dynamicVertexArray_ = 0, instanceBuffer_ = 0, quadVertexBuffer_ = 0;
+    GLuint dynamicVertexArray_ = 0, instanceBuffer_ = 0, transparentVertexBuffer_ = 0;
     GLuint mergedVertexBuffer_ = 0, mergedIndexBuffer_ = 0;
     GLuint emptyVertexArray_ = 0;  // for shaders that calculate their vertices
     GLuint repeatingSampler_ = 0;  // repeats textures of surfaces beyond their edges

@@ -40,12 +40,8 @@ std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::
 
 }  // namespace
 
-// Returns a variant of a shader, which is compiled when it is first needed. Each flag becomes a #define, so
-// that a variant contains only what its objects need. A vertex shader always has the same fragment shader, so
-// the vertex shader and the flags are enough to find a compiled variant.
-GLuint SceneRenderer::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
-    GLuint& program = programs_[{vertexShader, flags}];
-    if (program) return program;
+// Returns a #define for each flag, so that a shader variant contains only what its objects need.
+std::string SceneRenderer::ShaderDefinitions(unsigned flags) {
     constexpr std::pair<unsigned, const char*> kFlagNames[] = {{InStaticBatch, "STATIC_BATCH"},
                                                                {GroundShader, "GROUND"},
                                                                {Textured, "TEXTURED"},
@@ -61,9 +57,17 @@ GLuint SceneRenderer::ShaderVariant(const char* vertexShader, const char* fragme
     std::string definitions;
     for (const auto& [flag, name] : kFlagNames)
         if (flags & flag) definitions += std::string("#define ") + name + "\n";
-    program = LinkProgram(definitions + vertexShader, definitions + fragmentShader);
-    SetTextureUnits(program);
-    return program;
+    return definitions;
+}
+
+// Returns a variant of a shader, which is compiled when it is first needed.
+GLuint SceneRenderer::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
+    GLuint& cachedProgram = programs_[{vertexShader, flags}];
+    if (cachedProgram) return cachedProgram;
+    const std::string definitions = ShaderDefinitions(flags);
+    cachedProgram = LinkProgram(definitions + vertexShader, definitions + fragmentShader);
+    SetTextureUnits(cachedProgram);
+    return cachedProgram;
 }
 
 // Tells a shader from which texture unit it reads each of its textures.
@@ -327,23 +331,19 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {flash, 0, FlashPass}};
 }
 
-// Makes the driver compile one shader before a match needs it. Drivers compile a shader when they first draw
-// with it, which takes up to a tenth of a second, and a match would stutter. So an invisible triangle is
-// drawn with the textures and the OpenGL state of a match. `pipelineIndex` is an index in Pipeline::All().
-// Returns false if it is too large.
+// Makes the driver compile one shader before a match needs it, because the match would stutter. An invisible
+// triangle is drawn with the textures and the OpenGL state of a match. `pipelineIndex` is an index in
+// Pipeline::All(). Returns false if it is too large.
 bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
                                  const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
-    CreateWarmUpTextures(worldTarget);  // also creates shadowMap_; comes first, because it binds framebuffers
-
-    BindWarmUpTarget(pipeline, worldTarget, menuTarget);
+    CreateWarmUpTextures(worldTarget);
     SetWarmUpState(pipeline);
-    // Only needed for the first pipeline. It has to be one that draws into the shadow map, because
-    // CreateDynamicVertexArray() binds that map.
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
-    const std::vector<DrawList::Instance> instances(1);  // for DrawInvisibleTriangle()
+    BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because the others bind the shadow map
+    const std::vector<DrawList::Instance> instances(1);   // for DrawInvisibleTriangle()
     UploadInstances({&instances});
     const GLuint program =
         ShaderVariant(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
@@ -370,7 +370,7 @@ void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuin
 }
 
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
-// both shadow maps, and the copy of the depth buffer.
+// both shadow maps, and the copy of the depth buffer. Some of these functions bind framebuffers.
 void SceneRenderer::CreateWarmUpTextures(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffers();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
@@ -414,8 +414,8 @@ void SceneRenderer::DrawInvisibleStaticTriangle() {
 void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {
-        DrawMesh({.drawable = {invisibleMesh_, whiteTexture_}, .firstInstance = 0, .instanceCount = 1},
-                 kFirstOpaqueInstance);  // uploaded by WarmUpShader()
+        resources_.Bind(whiteTexture_);
+        DrawMesh({invisibleMesh_, whiteTexture_}, kFirstOpaqueInstance, 1);  // uploaded by WarmUpShader()
     } else if (vertexSource == Pipeline::StaticBatchMesh) {
         DrawInvisibleStaticTriangle();
     } else {  // the shader calculates its vertices itself, and the scissor rectangle hides them

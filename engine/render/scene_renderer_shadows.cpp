@@ -18,6 +18,17 @@ glm::ivec2 ShadowMapSize(const glm::vec2& areaSize) {
     return glm::round(exactSize);
 }
 
+struct PixelRect {
+    glm::ivec2 begin, end;
+};
+
+// Returns the pixels of a shadow map that an area touches, and one more on each side, so that no rest of an
+// old shadow stays at its edge. The coordinates of the area are from 0 to 1.
+PixelRect PixelsAround(const Rect& uvArea, const glm::vec2& mapSize) {
+    return {glm::clamp(glm::floor(uvArea.min * mapSize) - 1.0f, glm::vec2(0), mapSize),
+            glm::clamp(glm::ceil(uvArea.max * mapSize) + 1.0f, glm::vec2(0), mapSize)};
+}
+
 }  // namespace
 
 // Returns the flags for the variant of the surface shader that draws the current kind of shadows.
@@ -59,15 +70,17 @@ void SceneRenderer::ResizeShadowMap() {
 void SceneRenderer::DrawShadowMap() {
     if (!UsesShadowMap()) return;
     ResizeShadowMap();
-    glEnable(GL_SCISSOR_TEST);  // the border of the map has to stay empty, see DrawMovingShadows()
+    glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
     if (drawList_->staticBatch.IsEmpty()) {
         ClearShadowMap();
     } else {
-        // Where static shadows have changed, and where moving objects had their shadows in the last frame.
-        const std::vector<Rect> outdatedAreas = UpdateStaticShadows();
-        CopyStaticShadows(outdatedAreas);
+        std::vector<Rect> outdatedAreas = UpdateStaticShadowMap();
+        outdatedAreas.insert(outdatedAreas.end(), lastMovingShadowAreas_.begin(),
+                             lastMovingShadowAreas_.end());
+        lastMovingShadowAreas_ = drawList_->movingShadowAreas;
+        RestoreStaticShadows(outdatedAreas);
     }
     DrawMovingShadows();
     glDisable(GL_POLYGON_OFFSET_FILL);
@@ -83,7 +96,8 @@ void SceneRenderer::DrawMovingShadows() {
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
     DrawMergedMesh(drawList_->shadowCasters);
-    for (const auto& draw : drawList_->shadowCasters.draws) DrawMesh(draw, FirstShadowCasterInstance());
+    for (const auto& draw : drawList_->shadowCasters.draws)
+        DrawMesh(draw.drawable, FirstShadowCasterInstance() + draw.firstInstance, draw.instanceCount);
 }
 
 // Removes all shadows from the shadow map, in worlds without a static batch.
@@ -96,7 +110,7 @@ void SceneRenderer::ClearShadowMap() {
 }
 
 // Gives the static shadow map the same size as shadowMap_, because its content is copied into shadowMap_ in
-// each frame. If the size changes, the map is new, and UpdateStaticShadows() draws all of it again.
+// each frame. If the size changes, the map is new, and UpdateStaticShadowMap() draws all of it again.
 void SceneRenderer::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsVersion_ = 0;  // the map contains no shadows yet
@@ -105,23 +119,17 @@ void SceneRenderer::ResizeStaticShadowMap() {
     SetTextureFilter(GL_NEAREST);
 }
 
-// Draws one area of the static shadow map again, because a static object in it has appeared or disappeared.
-// The coordinates of the area are from 0 to 1. The area is enlarged by a pixel on each side, so that no rest
-// of an old shadow stays at its edge. DrawShadowMap() has set the viewport and enabled the scissor test.
+// Draws one area of the static shadow map again. The coordinates of the area are from 0 to 1. DrawShadowMap()
+// has set the viewport and enabled the scissor test.
 void SceneRenderer::RedrawStaticShadows(const Rect& uvArea) {
     const glm::vec2 mapSize(staticShadowMap_.size);
-    const glm::ivec2 minPixel = glm::clamp(glm::floor(uvArea.min * mapSize) - 1.0f, glm::vec2(0), mapSize);
-    const glm::ivec2 maxPixel = glm::clamp(glm::ceil(uvArea.max * mapSize) + 1.0f, glm::vec2(0), mapSize);
-    const auto setScissor = [](const glm::ivec2& min, const glm::ivec2& max) {
-        const glm::ivec2 areaSize = glm::max(max - min, 0);
-        glScissor(min.x, min.y, areaSize.x, areaSize.y);
-    };
+    const auto [begin, end] = PixelsAround(uvArea, mapSize);
     glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
-    setScissor(minPixel, maxPixel);
+    SetScissor(begin, end);
     glClear(GL_DEPTH_BUFFER_BIT);
     // The border of the map stays empty, so that surfaces outside the map have no shadow.
-    setScissor(glm::max(minPixel, 1), glm::min(maxPixel, staticShadowMap_.size - 1));
-    DrawStaticShadowCasters({glm::vec2(minPixel) / mapSize, glm::vec2(maxPixel) / mapSize});
+    SetScissor(glm::max(begin, 1), glm::min(end, staticShadowMap_.size - 1));
+    DrawStaticShadowCasters({glm::vec2(begin) / mapSize, glm::vec2(end) / mapSize});
 }
 
 // Draws the depth of all static objects that touch an area of the shadow map, whose coordinates are from 0 to
@@ -148,64 +156,35 @@ bool SceneRenderer::MustRedrawAllStaticShadows() const {
     return isMapOutdated || staticBatch.ShadowChanges().size() - appliedShadowChangeCount_ > kManyChanges;
 }
 
-// Brings the static shadow map up to date. This map keeps the shadows of static objects, so that they needn't
-// be drawn in each frame. Returns the areas that have to be copied from the static shadow map into the shadow
-// map again: where the shadows of moving objects were in the last frame, and where static shadows have
-// changed.
-std::vector<Rect> SceneRenderer::UpdateStaticShadows() {
-    const StaticBatch& staticBatch = drawList_->staticBatch;
-    ResizeStaticShadowMap();
-    std::vector<Rect> areasToCopy = std::move(lastMovingShadowAreas_);  // copying removes these shadows
-    lastMovingShadowAreas_ = drawList_->movingShadowAreas;
-    if (MustRedrawAllStaticShadows()) {
-        staticShadowsVersion_ = staticBatch.Version();
-        const Rect wholeMap{{0, 0}, {1, 1}};
-        areasToCopy = {wholeMap};
-        RedrawStaticShadows(wholeMap);
-    } else {
-        const std::vector<Rect> changedAreas = RedrawChangedStaticShadows();
-        areasToCopy.insert(areasToCopy.end(), changedAreas.begin(), changedAreas.end());
-    }
-    appliedShadowChangeCount_ = staticBatch.ShadowChanges().size();  // later changes are added at the end
-    return areasToCopy;
-}
-
-// Draws the static shadow map again where static objects have appeared or disappeared since the last frame.
-// Returns these areas.
-std::vector<Rect> SceneRenderer::RedrawChangedStaticShadows() {
+// Draws the static shadow map again where static objects have appeared or disappeared. Returns these areas,
+// whose coordinates are from 0 to 1.
+std::vector<Rect> SceneRenderer::UpdateStaticShadowMap() {
     const StaticBatch& staticBatch = drawList_->staticBatch;
     const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
+    ResizeStaticShadowMap();
     std::vector<Rect> changedAreas;
-    for (std::size_t i = appliedShadowChangeCount_; i < changes.size(); ++i) {
-        changedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
-        RedrawStaticShadows(changedAreas.back());
-    }
+    if (MustRedrawAllStaticShadows())
+        changedAreas.push_back({{0, 0}, {1, 1}});
+    else
+        for (std::size_t i = appliedShadowChangeCount_; i < changes.size(); ++i)
+            changedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
+    for (const Rect& area : changedAreas) RedrawStaticShadows(area);
+    staticShadowsVersion_ = staticBatch.Version();
+    appliedShadowChangeCount_ = changes.size();
     return changedAreas;
 }
 
-// Copies areas of the static shadow map into the shadow map, which removes the shadows that moving objects
-// had in the last frame. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
+// Copies areas of the static shadow map into the shadow map, which removes the shadows of moving objects
+// there. The coordinates of the areas are from 0 to 1.
+void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& uvAreas) {
+    constexpr std::size_t kMaxAreasPerDraw = 32;  // the length of the shader's list
+    constexpr GLsizei kVerticesPerArea = 6;       // two triangles
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
-    glDisable(GL_SCISSOR_TEST);  // the rectangle is from an earlier draw, and would cut off the areas
+    glDisable(GL_SCISSOR_TEST);
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
-    glDepthFunc(GL_ALWAYS);  // the copied depths replace those of moving objects, even if they are farther
-    DrawCopiedShadowAreas(uvAreas);
-    // Restores the OpenGL state that DrawShadowMap() has set, because it draws the shadows of moving objects
-    // next.
-    glDepthFunc(GL_LEQUAL);
-    glEnable(GL_CULL_FACE);
-    glEnable(GL_POLYGON_OFFSET_FILL);
-    glEnable(GL_SCISSOR_TEST);
-}
+    glDepthFunc(GL_ALWAYS);  // replaces the depths of moving objects, even if the copied ones are farther
 
-// Copies areas from the static shadow map into the shadow map, whose framebuffer is bound. For each area, a
-// rectangle is drawn whose shader copies the depths. One draw call copies many areas. Needs the depth test
-// GL_ALWAYS, so that all old depths are replaced. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& uvAreas) {
-    constexpr std::size_t kMaxAreasPerDraw = 32;  // see kRestoreShadowsVertexShader
-    constexpr GLsizei kVerticesPerArea = 6;       // two triangles
     const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
     glUseProgram(program);
     BindStaticShadowMap();
@@ -217,6 +196,12 @@ void SceneRenderer::DrawCopiedShadowAreas(const std::vector<Rect>& uvAreas) {
         glUniform4fv(glGetUniformLocation(program, "areas"), count, &uvAreas[first].min.x);
         glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
     }
+
+    // The state in which DrawShadowMap() draws shadow casters.
+    glDepthFunc(GL_LEQUAL);
+    glEnable(GL_CULL_FACE);
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glEnable(GL_SCISSOR_TEST);
 }
 
 void SceneRenderer::BindStaticShadowMap() {

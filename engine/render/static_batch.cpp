@@ -294,8 +294,8 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
     std::ranges::sort(objectsInView_, {}, &ObjectInView::distance);
 }
 
-// Lists all triangles that a camera may see, the nearest objects first. Each kind of surface has a list of its
-// own, because it is drawn with another variant of the shader.
+// Lists all triangles that a camera may see, the nearest objects first. Each kind of surface has a list of
+// its own, because it is drawn with another variant of the shader.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float viewportHeight, Triangles& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
@@ -405,8 +405,8 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& o
     return volume;
 }
 
-// Whether a single large occluder hides the whole box from the camera. An occluder never hides its own object,
-// because the front of the object's box isn't behind the occluder.
+// Whether a single large occluder hides the whole box from the camera. An occluder never hides its own
+// object, because the front of the object's box isn't behind the occluder.
 bool StaticBatch::IsOccluded(const Aabb& box) const {
     // A box is hidden if even its outermost corner is on the hidden side of every plane.
     const auto hidesBox = [&](const OcclusionVolume& volume) {

@@ -1,6 +1,10 @@
 // The mesh of all static objects, with baked light. Most light is stored per vertex, and the light of the
 // ground in a light map. Baking takes long, so it runs on a thread of its own: this class uses neither the
 // world nor a graphics library.
+//
+// An object has a body, and decorations on it, such as ribs, handles or signs. The lowest level of detail
+// leaves out all decorations. Flat decorations are details, which the other levels leave out while they look
+// too low.
 #pragma once
 
 #include <algorithm>
@@ -58,8 +62,7 @@ public:
         std::uint32_t first = 0, count = 0;
     };
 
-    // Triangles that are drawn or culled together. Details are small decorations, such as ribs on a wall, and
-    // are culled when they look too low.
+    // Triangles that are drawn or culled together.
     struct CullingGroup {
         SurfaceKind surfaceKind;
         Range triangles;
@@ -124,13 +127,13 @@ private:
     };
     struct Triangles {  // indices in vertices_
         std::vector<std::uint32_t> bodyIndices;
-        std::vector<std::uint32_t> decorationIndices;  // ribs, handles or signs on the body
+        std::vector<std::uint32_t> decorationIndices;
     };
     struct Surface {  // the baked triangles of an object
         std::map<CullingKey, Triangles, std::greater<>> trianglesByKey;
         float maxDetailHeight = 0;  // metres; 0 without details
     };
-    struct GroupLists {
+    struct GroupLists {  // the same groups with and without the triangles of decorations
         std::vector<CullingGroup> withDecorations, withoutDecorations;
         void Add(CullingGroup group, std::size_t decorationIndexCount);
     };

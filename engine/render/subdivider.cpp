@@ -167,40 +167,36 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
 }
 
 // Returns how bright the light is at a position on a surface, by the same calculation as
-// PointLight::LightAt(). `heightAboveSurface` is the light's distance from the plane of the surface, and 0 if
-// the surface faces away.
-float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition,
-                                            float heightAboveSurface) const {
+// PointLight::LightAt(). `lampHeight` is the lamp's distance from the plane of the surface, and 0 if the
+// surface faces away.
+float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition, float lampHeight) const {
     const float distance = std::max(glm::distance(surfacePosition, position), 1e-3f);
     const float attenuation = std::max(1 - distance / range, 0.0f);
-    const float diffuse =
-        Lighting::kMinPointLight + Lighting::kFacingPointLight * heightAboveSurface / distance;
+    const float diffuse = Lighting::kMinPointLight + Lighting::kFacingPointLight * lampHeight / distance;
     return brightness * attenuation * attenuation * diffuse;
 }
 
 // Returns by how much the light at a point of an edge differs from what is interpolated between the ends of
-// the edge. `fraction` is where the point lies: 0 at `a` and 1 at `b`.
-float Subdivider::NearbyLight::InterpolationError(const glm::vec3& a, const glm::vec3& b, float fraction,
-                                                  float heightAboveSurface) const {
-    const float start = BrightnessAt(a, heightAboveSurface), end = BrightnessAt(b, heightAboveSurface);
-    const float actual = BrightnessAt(glm::mix(a, b, fraction), heightAboveSurface);
-    return std::abs(actual - glm::mix(start, end, fraction));
+// the edge. `positionOnEdge` is 0 at `a` and 1 at `b`.
+float Subdivider::NearbyLight::InterpolationError(const glm::vec3& a, const glm::vec3& b,
+                                                  float positionOnEdge, float lampHeight) const {
+    const float start = BrightnessAt(a, lampHeight), end = BrightnessAt(b, lampHeight);
+    const float actual = BrightnessAt(glm::mix(a, b, positionOnEdge), lampHeight);
+    return std::abs(actual - glm::mix(start, end, positionOnEdge));
 }
 
-// Whether an edge has to be divided, because the light of a lamp along it differs visibly from what would be
-// interpolated between its ends. The light is compared at the point nearest to the lamp, and in the middle.
+// Whether the light of a lamp along an edge differs visibly from what is interpolated between its ends.
 bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const {
-    const float nearestFraction = NearestFraction(a, b, light.position);
-    const float nearestDistance = glm::distance(glm::mix(a, b, nearestFraction), light.position);
+    const float nearestPositionOnEdge = NearestFraction(a, b, light.position);
+    const float nearestDistance = glm::distance(glm::mix(a, b, nearestPositionOnEdge), light.position);
     if (nearestDistance >= light.range) return false;
-    // The surface's angle to the light isn't known here, so both extremes are checked. If the surface faces
-    // the lamp, the lamp is straight above the nearest point. If the light only grazes the surface, the lamp
-    // has no height above it.
-    const float grazingHeight = 0, facingHeight = nearestDistance;
-    for (const float heightAboveSurface : {grazingHeight, facingHeight})
-        for (const float fraction : {nearestFraction, 0.5f})
-            if (light.InterpolationError(a, b, fraction, heightAboveSurface) > maxLightError_) return true;
-    return false;
+    const auto isErrorVisible = [&](float lampHeight) {
+        return light.InterpolationError(a, b, nearestPositionOnEdge, lampHeight) > maxLightError_ ||
+               light.InterpolationError(a, b, 0.5f, lampHeight) > maxLightError_;
+    };
+    // The surface's angle to the lamp isn't known here, so both extremes are checked.
+    const float lampHeightIfGrazing = 0, lampHeightIfFacing = nearestDistance;
+    return isErrorVisible(lampHeightIfGrazing) || isErrorVisible(lampHeightIfFacing);
 }
 
 }  // namespace engine
