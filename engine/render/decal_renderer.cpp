@@ -126,8 +126,9 @@ LayerMask DecalRenderer::ReceivingLayers() const {
     return mask;
 }
 
-// Projects the decal onto all opaque meshes around it. Returns the vertices of the decal.
-std::vector<Mesh::Vertex> DecalRenderer::ProjectOntoMeshes() const {
+// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it.
+void DecalRenderer::ProjectOntoMeshes() const {
+    projectedVertices_.clear();
     const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
@@ -136,14 +137,12 @@ std::vector<Mesh::Vertex> DecalRenderer::ProjectOntoMeshes() const {
         glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(ownerPose.scale), 1e-3f);
     const Aabb bounds = Bounds();
     const LayerMask receivingLayers = ReceivingLayers();
-    std::vector<Mesh::Vertex> vertices;
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
         const bool receivesDecals =
-            renderer->mesh && IsOpaque(*renderer) && ContainsLayer(receivingLayers, renderer->Owner().layer);
+            renderer->mesh && ContainsLayer(receivingLayers, renderer->Owner().layer) && IsOpaque(*renderer);
         if (receivesDecals && Overlap(renderer->Bounds(), bounds))
-            ProjectDecalOnto(*renderer, decalPose, halfSize, vertices);
+            ProjectDecalOnto(*renderer, decalPose, halfSize, projectedVertices_);
     }
-    return vertices;
 }
 
 // Draws the projected triangles. The decal fades in the last half second of its life.
@@ -151,7 +150,7 @@ void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
     if (!drawList.view.Intersects(Bounds())) return;
     if (!isProjected_) {  // only once, because it is slow; the decal stays there even if a mesh moves later
         isProjected_ = true;
-        projectedVertices_ = ProjectOntoMeshes();
+        ProjectOntoMeshes();
     }
     constexpr float kFadeTime = 0.5f;  // seconds
     const float secondsLeft = life - static_cast<float>(World::current->clock.gameTime - activationTime_);

@@ -25,7 +25,7 @@ private:
     void OnActivated() override;
     void AddDrawCalls(DrawList& drawList) const override;
     LayerMask ReceivingLayers() const;
-    std::vector<Mesh::Vertex> ProjectOntoMeshes() const;
+    void ProjectOntoMeshes() const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees

@@ -581,7 +581,7 @@ void SceneRenderer::CreateDynamicVertexArray() {
     WarmUpDynamicVertexArray();
 }
 
-// Draws an invisible mesh 16 times, each time with other buffers, because some drivers compile all shaders
+// Draws an invisible mesh 16 times, and sets the buffers each time, because some drivers compile all shaders
 // again once the buffers of a vertex array have changed that often. At the start, only one small shader has
 // to be compiled again. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
 void SceneRenderer::WarmUpDynamicVertexArray() {

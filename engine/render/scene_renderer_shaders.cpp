@@ -342,7 +342,7 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
     CreateWarmUpTextures(worldTarget);
     SetWarmUpState(pipeline);
     if (!dynamicVertexArray_) CreateDynamicVertexArray();
-    BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because the others bind the shadow map
+    BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because the others bind framebuffers
     const std::vector<DrawList::Instance> instances(1);   // for DrawInvisibleTriangle()
     UploadInstances({&instances});
     const GLuint program =

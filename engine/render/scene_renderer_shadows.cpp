@@ -163,11 +163,13 @@ std::vector<Rect> SceneRenderer::UpdateStaticShadowMap() {
     const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
     ResizeStaticShadowMap();
     std::vector<Rect> changedAreas;
-    if (MustRedrawAllStaticShadows())
+    if (MustRedrawAllStaticShadows()) {
         changedAreas.push_back({{0, 0}, {1, 1}});
-    else
+        lastMovingShadowAreas_.clear();  // the whole map contains them
+    } else {
         for (std::size_t i = appliedShadowChangeCount_; i < changes.size(); ++i)
             changedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
+    }
     for (const Rect& area : changedAreas) RedrawStaticShadows(area);
     staticShadowsVersion_ = staticBatch.Version();
     appliedShadowChangeCount_ = changes.size();
