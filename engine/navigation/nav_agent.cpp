@@ -28,23 +28,32 @@ constexpr float kSidestepFraction = 0.7f;
 
 glm::vec3 Horizontal(const glm::vec3& v) { return {v.x, 0, v.z}; }
 
-// Returns where to move a path's corner, so that the corner is up to `maxClearance` away from the wall that
-// the path goes around, but not beyond the middle of a narrow passage.
+// Returns the direction in which an agent steps aside for another one, which `away` points away from. Two
+// agents that meet step to opposite sides, because `away` is the opposite direction for the other one.
+glm::vec3 SidestepDirection(const glm::vec3& away) { return {away.z, 0, -away.x}; }
+
+// Returns the horizontal direction away from the wall that a path bends around at a corner. If the path is
+// straight there, returns 0.
+glm::vec3 DirectionAwayFromWall(const glm::vec3& previous, const glm::vec3& corner, const glm::vec3& next) {
+    // The wall is on the inside of the bend, which is the side of both neighbours.
+    return Normalised(Normalised(Horizontal(corner - previous)) + Normalised(Horizontal(corner - next)));
+}
+
+// Moves a point along the mesh by the offset, but not beyond the middle of a narrow passage.
+glm::vec3 MoveUpToMiddleOfPassage(const NavMesh& mesh, const glm::vec3& point, const glm::vec3& offset) {
+    // In a narrow passage, a move by twice the offset ends at the opposite wall, so half of it is the middle.
+    const glm::vec3 reachedPosition = mesh.MoveAlongSurface(point, point + 2.0f * offset);
+    return (point + reachedPosition) / 2.0f;
+}
+
+// Returns where a path's corner should be, so that it's up to `maxClearance` away from its wall.
 glm::vec3 PositionOffWall(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
                           const glm::vec3& next, float maxClearance) {
-    const glm::vec3 fromPrevious = Horizontal(corner - previous);
-    const glm::vec3 fromNext = Horizontal(corner - next);
     // Each corner moves by at most half of the distance to its neighbours, so that none passes another.
-    const float clearance =
-        std::min({maxClearance, glm::length(fromPrevious) / 2, glm::length(fromNext) / 2});
-    // A path bends around a wall, so the sum of the directions from both neighbours to this corner points
-    // away from the wall. If the path is straight here, the sum is almost 0. Normalised() then returns 0, and
-    // the corner doesn't move.
-    const glm::vec3 offset = clearance * Normalised(Normalised(fromPrevious) + Normalised(fromNext));
-    // Tries twice the offset, and takes half of the result. That is the full offset if there is room, and the
-    // middle of a narrow passage if the opposite wall stops the movement.
-    const glm::vec3 farthest = mesh.MoveAlongSurface(corner, corner + 2.0f * offset);
-    return (corner + farthest) / 2.0f;
+    const float clearance = std::min({maxClearance, glm::length(Horizontal(corner - previous)) / 2,
+                                      glm::length(Horizontal(corner - next)) / 2});
+    const glm::vec3 offset = clearance * DirectionAwayFromWall(previous, corner, next);
+    return MoveUpToMiddleOfPassage(mesh, corner, offset);
 }
 
 // Returns `target` as the new position of a path's corner, or a position halfway to it if the path would
@@ -91,13 +100,13 @@ float BrakingSpeed(float acceleration, float distance) {
 }  // namespace
 
 void NavAgent::OnActivated() {
-    NavWorld::Add(&NavWorld::agents, this);
+    NavWorld::Instance().Add(*this);
     position_ = goal_ = lastObjectPosition_ = Owner().WorldPose().position;
     path_ = {};
 }
 
 void NavAgent::OnDeactivated() {
-    NavWorld::Remove(&NavWorld::agents, this);
+    NavWorld::Instance().Remove(*this);
     velocity = {0, 0, 0};
 }
 
@@ -144,23 +153,18 @@ void NavAgent::MatchSideOfSharedPath(const glm::vec3& sharedStart, const glm::ve
     path_ = JoinAtFirstTurn(std::move(pathToTurn), sharedPath);
 }
 
-// Moves the path's corners away from the walls that the path goes around, because the corners touch them at
-// first. Each corner moves by up to `cornerClearance`, but not beyond the middle of a narrow passage, and
-// only if the path stays free.
+// A new path touches the walls at its corners. Moves each corner away from its wall by up to
+// `cornerClearance`, as far as the path stays free.
 void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
     const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path
-    // The directions away from the walls are calculated from the corners' original positions, so the loop
-    // reads those from a copy.
     const auto originalCorners = path_.corners;
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
-        const bool isLinkEnd = path_.linksByCorner.contains(i) || path_.linksByCorner.contains(i - 1);
-        if (isLinkEnd) continue;
+        if (path_.IsLinkEnd(i)) continue;  // agents have to jump or climb from exactly this point
         const glm::vec3& previous = originalCorners[i - 1];
         const glm::vec3& corner = originalCorners[i];
         const glm::vec3& next = originalCorners[i + 1];
         const glm::vec3 target = PositionOffWall(mesh, previous, corner, next, cornerClearance);
-        // The loop has already moved the previous corner, and the path has to be free from its new position.
         const glm::vec3& movedPrevious = path_.corners[i - 1];
         path_.corners[i] = FreePositionTowards(mesh, movedPrevious, corner, next, target);
     }
@@ -303,11 +307,11 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distanceLeft) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
     const float step = std::min(distanceLeft, distanceToCorner);
-    const float coveredFraction = StepTowards(corner, step, mesh);
+    const float coveredFraction = StepAndGetCoveredFraction(corner, step, mesh);
     distanceLeft -= step;
 
     constexpr float kArrivalDistance = 0.01f;
-    // The last step to a corner completes it, even if something slows the agent in that step.
+    // The corner counts as reached even if something has slowed the agent in its last step.
     const bool isLastStep = distanceToCorner - step <= kArrivalDistance;
     if (isLastStep) {
         isSlowed_ = false;
@@ -315,12 +319,11 @@ bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distanceLeft) {
         return true;
     }
 
-    // Other agents or a wall may slow the agent. It then looks for a new path once, not in every frame.
     const bool hasTriedNewPath = RepathIfJustSlowed(coveredFraction);
+    if (hasTriedNewPath) return false;
     const bool isStuck = coveredFraction <= kStuckFraction;
-    const bool givesUpCorner = isStuck && !hasTriedNewPath;
-    if (givesUpCorner) ++nextCorner_;
-    return givesUpCorner;
+    if (isStuck) ++nextCorner_;
+    return isStuck;
 }
 
 // Looks for another path when other agents or a wall begin to slow this agent, because they may have pushed
@@ -336,7 +339,7 @@ bool NavAgent::RepathIfJustSlowed(float coveredFraction) {
 
 // Moves the agent along the ground, by `step` towards the target. Returns which fraction of the step the
 // agent has covered: 1 if nothing is in the way.
-float NavAgent::StepTowards(const glm::vec3& target, float step, const NavMesh& mesh) {
+float NavAgent::StepAndGetCoveredFraction(const glm::vec3& target, float step, const NavMesh& mesh) {
     const glm::vec3 start = position_;
     const glm::vec3 offset = Horizontal(target - position_);
     const float distanceToTarget = glm::length(offset);
@@ -351,16 +354,30 @@ void NavAgent::SeparateFromAgents(float deltaTime) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
     const float maxStep = speed * deltaTime;
-    glm::vec3 push(0);  // the sum of the pushes from all overlapping agents
-    for (const auto& other : NavWorld::Instance().agents)
-        if (other && other != this) AddPushFrom(*other, maxStep, push);  // a sidestep depends on maxStep
-
+    const glm::vec3 push = PushFromOverlappingAgents(maxStep);
+    const float pushLength = glm::length(push);
     constexpr float kMinPush = 0.001f;
-    const float length = glm::length(push);
-    if (length < kMinPush) return;
-    const float fraction = std::min(1.0f, maxStep / length);
-    position_ = mesh->MoveAlongSurface(position_, position_ + push * fraction);
+    if (pushLength < kMinPush) return;
+    const float possibleFraction = std::min(1.0f, maxStep / pushLength);
+    position_ = mesh->MoveAlongSurface(position_, position_ + push * possibleFraction);
     if (updatesPosition) MoveObject();
+}
+
+// Returns the sum of the offsets by which all agents that overlap this one push it away. `maxStep` is how far
+// this agent can walk in the frame.
+glm::vec3 NavAgent::PushFromOverlappingAgents(float maxStep) const {
+    constexpr float kMinOverlap = 0.01f;
+    glm::vec3 push(0);
+    for (const auto& other : NavWorld::Instance().agents) {
+        if (!other || other == this) continue;
+        const float overlap = OverlapWith(*other);
+        if (overlap <= kMinOverlap) continue;
+        const glm::vec3 away = DirectionAwayFrom(*other);
+        // If the other agent avoids agents, too, each of the two moves half of the distance.
+        push += away * (other->avoidsAgents ? overlap / 2 : overlap);
+        if (IsWalkingAgainst(away)) push += SidestepDirection(away) * (maxStep * kSidestepFraction);
+    }
+    return push;
 }
 
 // Returns by how many metres two agents overlap. The result is negative if there is a gap between them, and 0
@@ -383,28 +400,11 @@ glm::vec3 NavAgent::DirectionAwayFrom(const NavAgent& other) const {
     return distance > kMinDistance ? offset / distance : glm::vec3(1, 0, 0);
 }
 
-// If this agent overlaps `other`, adds an offset away from `other` to `push`, and a sidestep if `other` is in
-// this agent's way. `maxStep` is how far this agent can walk in the frame.
-void NavAgent::AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const {
-    constexpr float kMinOverlap = 0.01f;
-    const float overlap = OverlapWith(other);
-    if (overlap <= kMinOverlap) return;
-    const glm::vec3 away = DirectionAwayFrom(other);
-    // If the other agent avoids agents, too, each of the two moves half of the distance.
-    push += away * (other.avoidsAgents ? overlap / 2 : overlap);
-    AddSidestep(away, maxStep, push);
-}
-
-// Adds a sidestep to `push` if this agent walks towards the agent that it overlaps. Otherwise two agents that
-// meet head-on would block each other for ever. `away` is the direction away from the other agent.
-void NavAgent::AddSidestep(const glm::vec3& away, float maxStep, glm::vec3& push) const {
+// Whether the agent's path leads against this direction, which points away from another agent. If two agents
+// meet head-on, they have to step aside, because they would block each other for ever otherwise.
+bool NavAgent::IsWalkingAgainst(const glm::vec3& away) const {
     const bool hasNextCorner = nextCorner_ < path_.corners.size();
-    if (!hasNextCorner) return;
-    const bool isOtherAhead = glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
-    if (!isOtherAhead) return;
-    // `away` points in opposite directions for the two agents, so they also step to opposite sides.
-    const glm::vec3 sideways(away.z, 0, -away.x);
-    push += sideways * (maxStep * kSidestepFraction);
+    return hasNextCorner && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
 }
 
 }  // namespace engine

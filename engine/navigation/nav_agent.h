@@ -80,12 +80,12 @@ private:
     bool WalkToNextCorner(const NavMesh& mesh, float& distanceLeft);
     bool RepathIfJustSlowed(float coveredFraction);
     void CrossLink(float& distanceLeft);
-    float StepTowards(const glm::vec3& target, float step, const NavMesh& mesh);
+    float StepAndGetCoveredFraction(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float deltaTime);
+    glm::vec3 PushFromOverlappingAgents(float maxStep) const;
     float OverlapWith(const NavAgent& other) const;
     glm::vec3 DirectionAwayFrom(const NavAgent& other) const;
-    void AddPushFrom(const NavAgent& other, float maxStep, glm::vec3& push) const;
-    void AddSidestep(const glm::vec3& away, float maxStep, glm::vec3& push) const;
+    bool IsWalkingAgainst(const glm::vec3& away) const;
     void SyncPositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float deltaTime);

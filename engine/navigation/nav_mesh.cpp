@@ -106,6 +106,12 @@ struct NavMesh::DetourMesh {
         dtPolyRef polygon = 0;  // 0 if there is no ground
         glm::vec3 point{0, 0, 0};
     };
+    // Returns the point of a polygon that is nearest to `point`.
+    glm::vec3 ClosestPointOn(dtPolyRef polygon, const glm::vec3& point) const {
+        glm::vec3 closest = point;
+        query->closestPointOnPoly(polygon, &point.x, &closest.x, nullptr);
+        return closest;
+    }
     // Finds the point of the mesh that is nearest to `point`, at most `maxOffset` away on each axis.
     Position FindNearest(const glm::vec3& point, const glm::vec3& maxOffset) const {
         Position nearest;
@@ -624,8 +630,9 @@ float NavPath::Length() const {
     return length;
 }
 
-// Finds the polygons that a short path crosses. If the goal can't be reached, the last polygon is the
-// reachable one nearest to the goal. The result is valid until the next call.
+// Finds the polygons that a short path crosses. It may not be the shortest, because Detour only estimates the
+// lengths when it chooses the polygons. If the goal can't be reached, the last polygon is the reachable one
+// nearest to the goal. The result is valid until the next call.
 std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
                                                              NavAreas areas) const {
     static dtPolyRef polygons[kMaxPathPolygons];  // static, because the result refers to this array
@@ -669,13 +676,11 @@ void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& sta
 }
 
 // Finds a path between two points. If the goal can't be reached, the path ends at the reachable point nearest
-// to the goal. Detour first finds the polygons that the path crosses, and then the corners where the path
-// changes its direction. Another path may be slightly shorter, because Detour only estimates the lengths when
-// it chooses the polygons.
+// to the goal.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& detour = WaitForBuild();  // blocks the game while the mesh is still being built
-    const float snapRadius = std::max(2 * agent_.radius, kMinSnapRadius);
     // The ends of the path may be a little beside the mesh.
+    const float snapRadius = std::max(2 * agent_.radius, kMinSnapRadius);
     const glm::vec3 maxOffset{snapRadius, 2 * agent_.height, snapRadius};
     const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
     const bool areBothOnMesh = start.polygon && end.polygon;
@@ -684,11 +689,10 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
     const std::span<const dtPolyRef> polygons = detour.FindPolygons(start, end, areas);
     if (polygons.empty()) return {};
 
+    const bool isGoalReached = polygons.back() == end.polygon;
+    const glm::vec3 goal = isGoalReached ? end.point : detour.ClosestPointOn(polygons.back(), end.point);
     NavPath path;
-    path.status = polygons.back() == end.polygon ? NavPath::Complete : NavPath::Partial;
-    glm::vec3 goal = end.point;
-    if (path.status == NavPath::Partial)
-        detour.query->closestPointOnPoly(polygons.back(), &end.point.x, &goal.x, nullptr);
+    path.status = isGoalReached ? NavPath::Complete : NavPath::Partial;
     detour.SetCornersAndLinks(path, start.point, goal, polygons);
     return path;
 }

@@ -30,6 +30,10 @@ struct NavPath {
     // next corner. The value is the link's index in the list that was passed to NavMesh::SetLinks().
     std::map<std::size_t, int> linksByCorner;
 
+    // Whether a link begins or ends at this corner.
+    bool IsLinkEnd(std::size_t corner) const {
+        return linksByCorner.contains(corner) || linksByCorner.contains(corner - 1);
+    }
     float Length() const;
 };
 

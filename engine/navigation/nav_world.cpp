@@ -59,18 +59,11 @@ Aabb BoundsOf(const NavObstacle& obstacle) {
 
 }  // namespace
 
-// Cuts the boxes of all obstacles out of the mesh. Is called in each frame, and returns early unless the
-// mesh, the number of obstacles or the pose of any object has changed. Until such a change, a new
-// NavObstacle::size has no effect, nor has an obstacle that replaces another one in the same frame. If all
-// boxes are the same as before, SetObstacles() doesn't rebuild the mesh.
+// Cuts the boxes of all obstacles out of the mesh, unless nothing has changed since the last frame.
 void NavWorld::UpdateObstacles(NavMesh& mesh) {
-    const unsigned moveCount = Transform::TotalMoveCount();
-    const bool isUpToDate =
-        lastMesh_ == &mesh && lastMoveCount_ == moveCount && lastObstacleCount_ == obstacles.size();
-    if (isUpToDate) return;
-    lastMesh_ = &mesh;
-    lastMoveCount_ = moveCount;
-    lastObstacleCount_ = obstacles.size();
+    const ObstacleVersion version{&mesh, Transform::TotalMoveCount(), obstacles.size()};
+    if (version == obstacleVersion_) return;
+    obstacleVersion_ = version;
     std::vector<Aabb> boxes;
     for (const auto& obstacle : obstacles)
         if (obstacle) boxes.push_back(BoundsOf(*obstacle));

@@ -21,30 +21,36 @@ public:
 
     NavMesh* Mesh() const;  // the mesh of the NavGround that was activated last, or null
 
-    // Adds an activated component to one of the lists above, and makes sure that Update() is called in each
-    // frame. `list` is a pointer to the member, for example &NavWorld::agents.
-    template <class T>
-    static void Add(std::vector<Ref<T>> NavWorld::* list, T* component) {
-        NavWorld& world = Instance();
-        World::current->onNavigate.Add({&world, &NavWorld::Update});
-        (world.*list).push_back(component);
-    }
-    // Removes a deactivated component from its list.
-    template <class T>
-    static void Remove(std::vector<Ref<T>> NavWorld::* list, T* component) {
-        std::erase(Instance().*list, component);
-    }
+    void Add(NavGround& ground) { AddTo(grounds, ground); }
+    void Add(NavObstacle& obstacle) { AddTo(obstacles, obstacle); }
+    void Add(NavLink& link) { AddTo(links, link); }
+    void Add(NavAgent& agent) { AddTo(agents, agent); }
+    void Remove(NavGround& ground) { std::erase(grounds, &ground); }
+    void Remove(NavObstacle& obstacle) { std::erase(obstacles, &obstacle); }
+    void Remove(NavLink& link) { std::erase(links, &link); }
+    void Remove(NavAgent& agent) { std::erase(agents, &agent); }
 
 private:
+    // If this hasn't changed, the mesh needs no new obstacles. A new NavObstacle::size isn't noticed until
+    // any object moves.
+    struct ObstacleVersion {
+        const NavMesh* mesh = nullptr;
+        unsigned moveCount = 0;  // Transform::TotalMoveCount()
+        std::size_t obstacleCount = 0;
+        bool operator==(const ObstacleVersion&) const = default;
+    };
+
+    // Adds a component to its list, and makes sure that the current World calls Update() in each frame.
+    template <class T>
+    void AddTo(std::vector<Ref<T>>& list, T& component) {
+        World::current->onNavigate.Add({this, &NavWorld::Update});
+        list.push_back(&component);
+    }
     void Update();
     void UpdateLinks(NavMesh& mesh);
     void UpdateObstacles(NavMesh& mesh);
 
-    // The state of the world when UpdateObstacles() last set the mesh's obstacles. If one of these values has
-    // changed, the obstacles are set again.
-    const NavMesh* lastMesh_ = nullptr;
-    unsigned lastMoveCount_ = 0;  // Transform::TotalMoveCount()
-    std::size_t lastObstacleCount_ = 0;
+    ObstacleVersion obstacleVersion_;  // when UpdateObstacles() last set the mesh's obstacles
 };
 
 }  // namespace engine

@@ -13,16 +13,16 @@ REGISTER_COMPONENT(NavGround)
 REGISTER_COMPONENT(NavObstacle)
 REGISTER_COMPONENT(NavLink)
 
-void NavGround::OnActivated() { NavWorld::Add(&NavWorld::grounds, this); }
-void NavGround::OnDeactivated() { NavWorld::Remove(&NavWorld::grounds, this); }
+void NavGround::OnActivated() { NavWorld::Instance().Add(*this); }
+void NavGround::OnDeactivated() { NavWorld::Instance().Remove(*this); }
 
-void NavObstacle::OnActivated() { NavWorld::Add(&NavWorld::obstacles, this); }
-void NavObstacle::OnDeactivated() { NavWorld::Remove(&NavWorld::obstacles, this); }
+void NavObstacle::OnActivated() { NavWorld::Instance().Add(*this); }
+void NavObstacle::OnDeactivated() { NavWorld::Instance().Remove(*this); }
 
-void NavLink::OnActivated() { NavWorld::Add(&NavWorld::links, this); }
-void NavLink::OnDeactivated() { NavWorld::Remove(&NavWorld::links, this); }
+void NavLink::OnActivated() { NavWorld::Instance().Add(*this); }
+void NavLink::OnDeactivated() { NavWorld::Instance().Remove(*this); }
 
-// Returns an empty path if no NavGround with a mesh is active. Waits if the mesh is still being built.
+// Returns the path on the map's navigation mesh, or an empty one if the map has no mesh.
 NavPath FindPath(const glm::vec3& from, const glm::vec3& to) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     return mesh ? mesh->FindPath(from, to) : NavPath{};

@@ -302,20 +302,24 @@ std::optional<float> Progress(const ResponseParser& parser, const PartialFile* p
     return static_cast<float>(loaded) / static_cast<float>(loadedBefore + bodySize);
 }
 
-// Adds the received part of an interrupted response to `partialFile`, so that the next request can continue
+// Returns the received part of a response that begins with the file's first byte. Returns an empty part if a
+// later request can't continue the download.
+PartialFile StartPartialFile(http::response<http::string_body>& response) {
+    const auto etag = response[http::field::etag];
+    // Weak etags, which don't begin with a quotation mark, don't prove that the file is still the same.
+    const bool canBeContinued = response.result() == http::status::ok && etag.starts_with('"');
+    if (!canBeContinued) return {};
+    return {std::string(etag), std::move(response.body())};
+}
+
+// Keeps the received part of an interrupted response in `partialFile`, so that the next request can continue
 // the download.
 void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
     if (!parser.is_header_done()) return;
-    auto& response = parser.get();
-    if (IsRestOfFile(parser, &partialFile)) {
-        partialFile.bytes += response.body();
-        return;
-    }
-    const auto etag = response[http::field::etag];
-    // Only a strong etag, which begins with a quotation mark, proves that the file is still the same when the
-    // next request continues the download.
-    const bool canContinue = response.result() == http::status::ok && etag.starts_with('"');
-    partialFile = canContinue ? PartialFile{std::string(etag), std::move(response.body())} : PartialFile();
+    if (IsRestOfFile(parser, &partialFile))
+        partialFile.bytes += parser.get().body();
+    else
+        partialFile = StartPartialFile(parser.get());
 }
 
 // Puts the beginning of a file, which earlier requests have loaded, before the rest in the response. The
@@ -488,6 +492,7 @@ struct HttpConnection::State {
     bool hasReceivedData = false;
     SteadyClock::time_point lastResponseTime{};
 
+    Task<> SendRequest(std::string request, Milliseconds timeout);
     Task<> ReceiveResponse(ResponseParser* parser, Milliseconds idleTimeout, PartialFile* partialFile,
                            std::function<void(float)> onProgress);
 };
@@ -519,31 +524,32 @@ SteadyClock::duration HttpConnection::IdleTime() const {
 void HttpConnection::Close() { state_->stream.Close(); }
 
 // Sends a request and receives the response. If `partialFile` contains the beginning of the file, only the
-// rest of the file is downloaded. If the connection breaks, ReceiveResponse() adds the received part to
-// `partialFile`.
+// rest of the file is downloaded.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds idleTimeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
-    state.isReusable = false;  // until the response is complete
-    state.hasReceivedData = false;
-    const std::string request = FormatRequest(method, target, state.server, partialFile);
-    // For sending. ReceiveResponse() sets the timeout again for each received part.
-    state.stream.SetTimeout(idleTimeout);
-    co_await asio::async_write(state.stream, asio::buffer(request), asio::use_awaitable);
+    co_await state.SendRequest(FormatRequest(method, target, state.server, partialFile), idleTimeout);
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeaderSize);
     parser.body_limit(RemainingSizeLimit(maxSize, partialFile));
     co_await state.ReceiveResponse(&parser, idleTimeout, partialFile, std::move(onProgress));
 
-    const bool isRestOfFile = IsRestOfFile(parser, partialFile);
+    // The server may have sent the whole file, although only the rest was requested.
+    if (IsRestOfFile(parser, partialFile)) PrependLoadedPart(parser.get(), *partialFile);
     auto response = parser.release();
     state.isReusable = response.keep_alive();
-    if (isRestOfFile) PrependLoadedPart(response, *partialFile);
     co_return HttpResponse{.status = static_cast<int>(response.result_int()),
                            .headers = ToHeaders(response),
                            .body = std::move(response.body())};
+}
+
+Task<> HttpConnection::State::SendRequest(std::string request, Milliseconds timeout) {
+    isReusable = false;  // until the response is complete
+    hasReceivedData = false;
+    stream.SetTimeout(timeout);
+    co_await asio::async_write(stream, asio::buffer(request), asio::use_awaitable);
 }
 
 // Reads from the connection until the response is complete. If the connection breaks, adds the received part

@@ -73,25 +73,26 @@ private:
             if (runningJobCount_ >= std::min(maxDownloads, maxJobsForThisSpeed_)) return;
             ++runningJobCount_;
             auto firstJob = waitingJobs_.extract(waitingJobs_.begin());  // has the highest priority
-            asio::co_spawn(io_, Run(shared_from_this(), std::move(firstJob.mapped())), asio::detached);
+            asio::co_spawn(io_, RunJob(shared_from_this(), std::move(firstJob.mapped())), asio::detached);
         }
     }
 
     // Downloads a file, hands the result to the main thread, and starts the next job. The parameter `self`
     // keeps the queue alive while this coroutine runs.
-    static Task<> Run(std::shared_ptr<DownloadQueue> self, Job job) {
+    static Task<> RunJob(std::shared_ptr<DownloadQueue> self, Job job) {
         Result result{job.id, {}};
         try {
             const bool hasTimeout = job.request.timeout > job.request.timeout.zero();
-            if (hasTimeout)  // reuses no idle connection, because that could be dead and use up the timeout
+            if (hasTimeout)
                 result.response = co_await DownloadWithTimeout(job.request, job.settings);
             else
-                result.response = co_await self->Download(job.request, job.settings);
+                result.response = co_await self->DownloadWithRetries(job.request, job.settings);
             Validate(job.request, result.response);
+        } catch (const CertificateDateError& error) {
+            result.response.error = ErrorText(error);
+            result.response.hasCertificateDateError = true;
         } catch (const std::exception& error) {
             result.response.error = ErrorText(error);
-            // The game then tells the player that the date of this device seems wrong.
-            result.response.hasCertificateDateError = dynamic_cast<const CertificateDateError*>(&error);
         }
         self->AddResult(std::move(result));
         --self->runningJobCount_;
@@ -115,28 +116,32 @@ private:
         co_return co_await RequestOnce("GET", request.url, request.maxSize, settings);
     }
 
-    // Downloads a file, if possible over an idle connection. If the connection breaks, tries again as long as
-    // each attempt has loaded a further part of the file.
-    Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
-        const Url url = Url::Parse(request.url);
+    // Downloads a file. If the connection breaks, tries again as long as each attempt has loaded a further
+    // part of the file, or if the server had probably closed an idle connection before the attempt.
+    Task<HttpResponse> DownloadWithRetries(HttpRequest request, NetSettings settings) {
         for (;;) {
-            const auto [connection, isReused] = co_await TakeConnection(url, settings);
-            Attempt attempt = co_await TryDownload(connection, request, settings);
-            // If nothing came over a reused connection, the server had probably closed it while it was idle.
-            // HasReceivedData() is called before Release(), because that may destroy the connection.
-            const bool wasClosedWhileIdle = isReused && !connection->HasReceivedData();
-            Release(connection, url);
-            if (!attempt.error) {
-                // Over a slow connection, fewer files are loaded at once.
-                if (attempt.secondsForWholeFile)
-                    AdjustParallelDownloads(attempt.response.body.size(), *attempt.secondsForWholeFile,
-                                            settings);
-                co_return std::move(attempt.response);
-            }
-            // The loop also ends when TakeConnection() throws, because no new connection can be opened.
-            const bool isWorthRetrying = attempt.hasLoadedMore || wasClosedWhileIdle;
+            Attempt attempt = co_await TryDownload(request, settings);
+            if (!attempt.error) co_return std::move(attempt.response);
+            const bool isWorthRetrying = attempt.hasLoadedMore || attempt.wasClosedWhileIdle;
             if (!isWorthRetrying) std::rethrow_exception(attempt.error);
         }
+    }
+
+    struct Attempt {
+        HttpResponse response;
+        std::exception_ptr error;         // null if the response is complete
+        bool hasLoadedMore = false;       // whether a part of the file came before the connection broke
+        bool wasClosedWhileIdle = false;  // nothing came over a reused connection
+    };
+
+    // Downloads a file, if possible over an idle connection. Throws if no connection can be opened.
+    Task<Attempt> TryDownload(HttpRequest request, NetSettings settings) {
+        const Url url = Url::Parse(request.url);
+        const auto [connection, isReused] = co_await TakeConnection(url, settings);
+        Attempt attempt = co_await DownloadOver(connection, request, settings);
+        attempt.wasClosedWhileIdle = isReused && !connection->HasReceivedData();
+        Release(connection, url);
+        co_return attempt;
     }
 
     struct TakenConnection {
@@ -180,20 +185,12 @@ private:
             busyConnections_.erase(connection);
     }
 
-    struct Attempt {
-        HttpResponse response;
-        std::exception_ptr error;    // null if the response is complete
-        bool hasLoadedMore = false;  // whether a part of the file came before the connection broke
-        // Null if the download has failed, or has only loaded the rest of a file. The time for a rest says
-        // nothing about the speed, because the response contains the whole file.
-        std::optional<double> secondsForWholeFile;
-    };
-
     // Adds the progress of one download to the total progress of all running downloads, and measures how long
     // the download takes after the first data has arrived.
     class ProgressTracker {
     public:
         explicit ProgressTracker(std::atomic<float>& total) : total_(total) {}
+        ~ProgressTracker() { Set(0); }  // the total only contains running downloads
         void Set(float progress) {
             const bool isFirstData = progress_ == 0;  // the time until the server responds doesn't count
             if (isFirstData) loadingSince_ = SteadyClock::now();
@@ -201,8 +198,6 @@ private:
             total_ = total_ + progress - progress_;
             progress_ = progress;
         }
-        // Is called when the download has ended.
-        void RemoveFromTotal() { Set(0); }
         double LoadingSeconds() const {
             return std::chrono::duration<double>(SteadyClock::now() - loadingSince_).count();
         }
@@ -215,7 +210,7 @@ private:
 
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. If the connection
     // breaks, keeps the loaded part for the next attempt.
-    Task<Attempt> TryDownload(Connections::iterator connection, HttpRequest request, NetSettings settings) {
+    Task<Attempt> DownloadOver(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
         PartialFile partialFile = TakePartialFile(request.url);
         const std::size_t sizeBefore = partialFile.bytes.size();
@@ -225,21 +220,24 @@ private:
             attempt.response = co_await connection->Request(
                 "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
-            const bool isWholeFile = sizeBefore == 0;
-            if (isWholeFile) attempt.secondsForWholeFile = progress.LoadingSeconds();
-            partialFiles_.erase(request.url);  // TakePartialFile() has left an empty entry
+            const bool wasLoadedAtOnce = sizeBefore == 0;  // otherwise the time doesn't fit the file's size
+            if (wasLoadedAtOnce)
+                AdjustParallelDownloads(attempt.response.body.size(), progress.LoadingSeconds(), settings);
+            partialFiles_.erase(request.url);  // another download of this file may have stored a part
         } catch (...) {
             attempt.error = std::current_exception();
             attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
             StorePartialFile(request.url, std::move(partialFile));
         }
-        progress.RemoveFromTotal();  // the total only contains running downloads
         co_return attempt;
     }
 
-    // Returns what earlier attempts have loaded of a file, or an empty part. Leaves an empty entry in
-    // partialFiles_, so that a second download of the same URL doesn't continue the same part.
-    PartialFile TakePartialFile(const std::string& url) { return std::exchange(partialFiles_[url], {}); }
+    // Removes what earlier attempts have loaded of a file from partialFiles_, and returns it. The result is
+    // empty if there is nothing.
+    PartialFile TakePartialFile(const std::string& url) {
+        auto entry = partialFiles_.extract(url);
+        return entry ? std::move(entry.mapped()) : PartialFile();
+    }
 
     // Stores the loaded part of a file for the next attempt. If the part is empty, removes the file's entry.
     void StorePartialFile(const std::string& url, PartialFile partialFile) {

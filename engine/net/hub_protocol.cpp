@@ -59,21 +59,9 @@ HubTransport::Event ReadMessage(const element& message) {
             .message = {ReadString(message["M"]), ReadArguments(message["A"])}};
 }
 
-// Adds the answer to a call as the packet's last event. An error without a call id concerns the whole
-// connection, and ends it. Packets with neither an id nor an error answer no call, and get no event here.
-void AddAnswer(HubPacket& packet, HubTransport::Event answer, std::optional<std::uint64_t> callId) {
-    if (callId) {
-        answer.callId = *callId;
-        packet.events.push_back(std::move(answer));
-    } else if (answer.type == EventType::Failure) {
-        packet.closesConnection = true;
-        packet.closeReason = answer.text;
-    }
-}
-
-// Reads a value that doesn't belong to the answer to a call: a message, or a change of the connection.
-// HubPacket's members explain these values. The server only sends "S", "D" and "T" when they are true.
-void ReadPacketValue(HubPacket& packet, std::string_view key, const element& value) {
+// Reads the value of a key that isn't part of the answer to a call. The SignalR protocol gives the keys. The
+// server only sends "S", "D" and "T" when they are true.
+void ReadOtherKey(HubPacket& packet, std::string_view key, const element& value) {
     if (key == "C") {
         packet.messageId = ReadString(value);
     } else if (key == "G") {
@@ -91,9 +79,8 @@ void ReadPacketValue(HubPacket& packet, std::string_view key, const element& val
 
 }  // namespace
 
-// Reads what the server has sent in the SignalR protocol: a JSON object whose keys are single letters. Three
-// of them are the answer to a call: "I" is the call's id, "R" the result, which is missing if the method
-// returns nothing, and "E" an error.
+// Reads what the server has sent in the SignalR protocol: messages, or the answer to a call. An answer has
+// the call's id in "I", and an error in "E" or a result in "R", unless the method returns nothing.
 HubPacket HubPacket::Parse(std::string_view text) {
     HubPacket packet;
     std::optional<std::uint64_t> callId;
@@ -106,9 +93,15 @@ HubPacket HubPacket::Parse(std::string_view text) {
         else if (key == "E")
             answer = {.type = EventType::Failure, .text = ReadAny(value)};
         else
-            ReadPacketValue(packet, key, value);
+            ReadOtherKey(packet, key, value);
     }
-    AddAnswer(packet, std::move(answer), callId);
+    if (callId) {
+        answer.callId = *callId;
+        packet.events.push_back(std::move(answer));
+    } else if (answer.type == EventType::Failure) {  // concerns the whole connection, not a call
+        packet.closesConnection = true;
+        packet.closeReason = answer.text;
+    }
     return packet;
 }
 

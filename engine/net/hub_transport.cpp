@@ -118,7 +118,7 @@ private:
         std::uint64_t id;
         std::shared_ptr<const std::string> json;
         bool isUnreliable;
-        int lastSocketNumber = 0;  // the last socket that the call was sent over; 0: not sent yet
+        int sentOverSocket = 0;  // the last socket that the call was sent over; 0: not sent yet
     };
 
     // Connects to the server, and restores the connection whenever it breaks, until one side closes it. The
@@ -127,8 +127,8 @@ private:
         std::string closeReason;
         try {
             co_await self->Retry(&HubSession::Connect, self->settings_.hubConnectTimeout);
-            self->AddEvents({{.type = EventType::Connected}});
-            while (!self->isClosed_) {
+            for (;;) {
+                self->AddEvents({{.type = EventType::Connected}});
                 self->SendNextCall();  // continues the queue, which stops while the connection is broken
                 co_await self->ReceiveUntilInterrupted();
                 if (self->isClosed_) break;
@@ -136,7 +136,6 @@ private:
                 // The server only allows a reconnect within its DisconnectTimeout.
                 co_await self->Retry(&HubSession::Reconnect,
                                      ToMilliseconds(self->connectionParameters_.DisconnectTimeout));
-                self->AddEvents({{.type = EventType::Connected}});
             }
             closeReason = self->closeReason_;
         } catch (const std::exception& error) {
@@ -179,9 +178,7 @@ private:
     // "/connect" opens the WebSocket, and "/start" completes the connection.
     Task<> Connect() {
         SendAbort();  // the server may still keep the connection of the previous attempt open
-        connectionParameters_ = {};
-        lastMessageId_.clear();  // this and the groups token would restore the previous connection
-        groupsToken_.clear();
+        ForgetPreviousConnection();
         // Connects the socket while the server negotiates over another connection, because that saves time if
         // the server is far away.
         const Url server = Url::Parse(url_);
@@ -189,13 +186,19 @@ private:
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
         co_await Negotiate(http);
 
-        const std::string transportParameter = "&tid=" + RandomTransportId();  // required by the protocol
-        const Socket connectedSocket = co_await pendingSocket.Wait();
-        // Until "/start" is answered, the socket may be idle for as long as the server may take to answer.
-        const Milliseconds idleTimeoutUntilStarted = ChooseIdleTimeout(settings_.readTimeout);
-        co_await CompleteHandshake(connectedSocket, "/connect?", transportParameter, idleTimeoutUntilStarted);
+        const Socket socket = co_await pendingSocket.Wait();
+        co_await CompleteHandshake(socket, "/connect?", "&tid=" + RandomTransportId(),
+                                   ChooseIdleTimeout(settings_.readTimeout));
         co_await RequestStart(http);
+        // The longer idle timeout was only needed until the server had answered "/start".
         socket_->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
+    }
+
+    // Clears what requests would contain to restore the previous connection.
+    void ForgetPreviousConnection() {
+        connectionParameters_ = {};
+        lastMessageId_.clear();
+        groupsToken_.clear();
     }
 
     // Asks the server for the parameters of a new connection.
@@ -212,7 +215,7 @@ private:
         while (!packet.isReadyForStart) packet = co_await ReadPacket();
         co_await Request(http, RequestUrl("/start?"));
         ThrowIfClosed();
-        eventsWhileConnecting_ = std::move(packet.events);  // ReceiveUntilInterrupted() reports them
+        eventsOfFirstPacket_ = std::move(packet.events);  // ReceiveUntilInterrupted() reports them
     }
 
     // Returns the parameter "tid" of the request. The protocol expects a random number from 0 to 10.
@@ -232,20 +235,27 @@ private:
                                    ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
 
-    // Completes the WebSocket's handshake, and makes this socket the current one.
-    Task<> CompleteHandshake(Socket socket, std::string requestPath, std::string parameters,
+    // Completes the WebSocket's handshake, and makes this socket the current one. The connection is given up
+    // when the server is silent for `idleTimeout`.
+    Task<> CompleteHandshake(Socket socket, std::string requestPath, std::string queryParameters,
                              Milliseconds idleTimeout) {
-        // If the server deduplicates calls, a silent connection is given up early, because sending calls
-        // again does no harm. The server then has to answer pings, so that only dead connections are silent.
+        const Url url = Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + queryParameters));
+        // The idle timeout is short if the server deduplicates calls; see ChooseIdleTimeout(). Pings, which
+        // the server has to answer, then keep a living connection from being silent.
         const bool sendsPings = ServerDeduplicatesCalls();
-        co_await socket->Handshake(Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + parameters)),
-                                   {.handshakeTimeout = HandshakeTimeout(),
-                                    .idleTimeout = idleTimeout,
-                                    .sendsPings = sendsPings,
-                                    .maxMessageSize = kMaxPacketSize});
+        co_await socket->Handshake(url, {.handshakeTimeout = HandshakeTimeout(),
+                                         .idleTimeout = idleTimeout,
+                                         .sendsPings = sendsPings,
+                                         .maxMessageSize = kMaxPacketSize});
         ThrowIfClosed();
-        socket_ = socket;
-        ++currentSocketNumber_;  // makes SendNextCall() send all calls that are still in the queue
+        UseSocket(socket);
+    }
+
+    // Sends and receives over this socket from now on. SendNextCall() sends all calls that are still in the
+    // queue again, because the socket has a new number.
+    void UseSocket(Socket socket) {
+        socket_ = std::move(socket);
+        ++currentSocketNumber_;
         isConnected_ = true;
     }
 
@@ -304,18 +314,16 @@ private:
 
     // Receives packets until the socket breaks, or until either side closes the connection.
     Task<> ReceiveUntilInterrupted() {
-        // The first packet came before the connection was complete, so its events are reported only now.
-        AddEvents(std::exchange(eventsWhileConnecting_, {}));
+        AddEvents(std::exchange(eventsOfFirstPacket_, {}));
         try {
-            bool isInterrupted = false;
-            while (!isInterrupted && !isClosed_) {
+            while (!isClosed_) {
                 HubPacket packet = co_await ReadPacket();
                 AddEvents(std::move(packet.events));
-                isInterrupted = packet.requestsReconnect;
                 if (packet.closesConnection) {
                     isClosed_ = true;
                     closeReason_ = packet.closeReason;
                 }
+                if (packet.requestsReconnect) break;
             }
         } catch (const std::exception&) {
             // The socket broke. The error doesn't matter, because the connection will be restored.
@@ -397,7 +405,7 @@ private:
     // Returns the first call in the queue that hasn't been sent over the current socket yet, or null.
     QueuedCall* FindUnsentCall() {
         const auto call = std::ranges::find_if(
-            calls_, [this](const QueuedCall& each) { return each.lastSocketNumber != currentSocketNumber_; });
+            calls_, [this](const QueuedCall& each) { return each.sentOverSocket != currentSocketNumber_; });
         return call != calls_.end() ? &*call : nullptr;
     }
 
@@ -408,15 +416,12 @@ private:
         if (isSending_ || !isConnected_) return;
         QueuedCall* const call = FindUnsentCall();
         if (!call) return;
-        call->lastSocketNumber = currentSocketNumber_;
+        call->sentOverSocket = currentSocketNumber_;
         isSending_ = true;  // until OnCallSent() is called
         const bool staysInQueue = MustKeepUntilAnswered(*call);
-        // A reconnect may replace the socket before the call is sent, so OnCallSent() gets the number of the
-        // socket that was used.
         socket_->Write(call->json, [self = shared_from_this(), usedSocketNumber = currentSocketNumber_,
                                     id = call->id, staysInQueue](bool isSent) {
-            const bool isDone = isSent && !staysInQueue;
-            if (isDone) self->RemoveCall(id);
+            if (isSent && !staysInQueue) self->RemoveCall(id);
             self->OnCallSent(isSent, usedSocketNumber);
         });
     }
@@ -458,8 +463,8 @@ private:
     NegotiateResponse connectionParameters_;
     Socket socket_;                // the current socket; while reconnecting, the broken one
     int currentSocketNumber_ = 0;  // 1 for the session's first socket, 2 for the next one
-    std::vector<HubTransport::Event> eventsWhileConnecting_;  // are reported after `Connected`
-    std::string lastMessageId_, groupsToken_;                 // the last ones from the server; see HubPacket
+    std::vector<HubTransport::Event> eventsOfFirstPacket_;  // are reported after `Connected`
+    std::string lastMessageId_, groupsToken_;               // the last ones from the server; see HubPacket
     std::string closeReason_;
     bool hasReportedInvalidPacket_ = false;  // only the first invalid packet is reported
     std::deque<QueuedCall> calls_;           // calls that aren't sent yet, or may have to be sent again

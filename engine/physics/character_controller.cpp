@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "engine/core/maths.h"
 #include "engine/physics/physics_world.h"
@@ -13,8 +14,8 @@ namespace {
 constexpr float kSkinWidth = 0.015f;   // the distance that a moving capsule keeps to obstacles
 constexpr float kMinDistance = 0.01f;  // an obstacle that is nearer than this pushes the capsule away
 constexpr float kMinMove = 1e-4f;      // shorter moves are ignored
-// An offset may lead this far into a surface, because of rounding errors.
-constexpr float kMaxPenetration = 1e-4f;
+// An offset along a surface may lead this far into it, because of rounding errors.
+constexpr float kTolerance = 1e-4f;
 // If the normal at an edge has a smaller y, the edge touches the capsule's side and can't hold it.
 constexpr float kMinEdgeNormalY = 0.3f;
 constexpr float kNormalTolerance = 1e-3f;  // lets characters stand on slopes exactly at their limit
@@ -68,13 +69,13 @@ public:
         // two of them.
         std::vector<glm::vec3> normals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
-            const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
-            if (makesNoProgress) return;
+            const bool wouldMoveBack = glm::dot(remaining, offset) <= 0;
+            if (wouldMoveBack) return;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) return;
             if (CanStandOn(move.obstacle)) return;
             normals.push_back(move.obstacle.normal);
-            remaining = SlideAlong(move.remaining, normals);
+            remaining = SlideAlong(move.remainingOffset, normals);
         }
     }
 
@@ -96,7 +97,7 @@ private:
 
     struct StraightMove {
         float distance = 0;  // how far the capsule has moved
-        glm::vec3 remaining{0, 0, 0};
+        glm::vec3 remainingOffset{0, 0, 0};
         bool isBlocked = false;  // the obstacle has stopped the capsule before the end of the move
         Hit obstacle;
     };
@@ -149,9 +150,9 @@ private:
         return std::clamp(obstacle.distance - kSkinWidth / cosine, 0.0f, maxDistance);
     }
 
-    // Returns the first obstacle on the way, or right behind its end, because the capsule must keep the
-    // distance kSkinWidth from that one, too.
-    Hit SweepBeyond(const glm::vec3& offset, const glm::vec3& direction) const {
+    // Returns the first obstacle on the way of a move, or right behind its end, because the capsule must keep
+    // the distance kSkinWidth from that one, too.
+    Hit FindObstacle(const glm::vec3& offset, const glm::vec3& direction) const {
         // If the capsule moves at an angle of 30 degrees to a wall, it comes nearer than kSkinWidth when it
         // still has to move 2 * kSkinWidth to the wall. At flatter angles, the sweep can miss the wall.
         // ResolveOverlaps() then corrects the distance before the next move.
@@ -165,11 +166,10 @@ private:
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
-        move.obstacle = SweepBeyond(offset, direction);
+        move.obstacle = FindObstacle(offset, direction);
         move.distance = move.obstacle ? DistanceBeforeContact(move.obstacle, direction, length) : length;
-        // An obstacle behind the end of the move may be far enough away not to block it.
-        move.isBlocked = move.obstacle && move.distance < length;
-        move.remaining = offset - direction * move.distance;
+        move.isBlocked = move.distance < length;
+        move.remainingOffset = offset - direction * move.distance;
         centre_ += direction * move.distance;
         return move;
     }
@@ -186,8 +186,8 @@ private:
         return floorBehind && floorBehind.normal.y >= minFloorNormalY_;
     }
 
-    // Slides along walls and up slopes. Each surface changes the direction of the remaining movement, which
-    // may then hit another surface. Returns whether a wall or a slope that is too steep was in the way.
+    // Moves the capsule by the offset, and lets it slide along walls and up slopes. Returns whether a wall or
+    // a slope that is too steep was in the way.
     bool MoveAndSlide(const glm::vec3& offset) {
         glm::vec3 remaining = offset;
         // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
@@ -195,22 +195,19 @@ private:
         std::vector<glm::vec3> normals;
         bool hasHitSteepSurface = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
-            const bool makesNoProgress = glm::dot(remaining, offset) <= 0;
-            if (makesNoProgress) break;
+            const bool wouldMoveBack = glm::dot(remaining, offset) <= 0;
+            if (wouldMoveBack) break;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) break;
 
             const glm::vec3& normal = move.obstacle.normal;
-            if (CanClimbSlope(move.obstacle)) {
-                normals.push_back(normal);
-                // Characters are as fast uphill as on level ground.
-                remaining = KeepHorizontalLength(SlideAlong(move.remaining, normals), move.remaining);
-            } else {
+            const bool canClimb = CanClimbSlope(move.obstacle);
+            normals.push_back(canClimb ? normal : AsVerticalWall(normal));
+            remaining = SlideAlong(move.remainingOffset, normals);
+            if (canClimb)
+                remaining = KeepHorizontalLength(remaining, move.remainingOffset);
+            else
                 hasHitSteepSurface = true;
-                // The capsule slides along the surface sideways. It would slide up on it otherwise.
-                normals.push_back(AsVerticalWall(normal));
-                remaining = SlideAlong(move.remaining, normals);
-            }
         }
         return hasHitSteepSurface;
     }
@@ -237,8 +234,8 @@ private:
     }
 
     // Moves the capsule from `start` up, forward by the horizontal `offset`, which mustn't be 0, and down
-    // onto a step. Returns false if the capsule doesn't get farther than `positionAfterSliding`, or can't
-    // stand there. The caller then has to move the capsule back.
+    // onto a step. Returns false if there is no step, or if the capsule gets no farther than by sliding. It
+    // then leaves the capsule anywhere on the way.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
                          const glm::vec3& positionAfterSliding) {
         centre_ = start;
@@ -246,13 +243,13 @@ private:
         const bool hasClimbed = climbedHeight > kMinMove;
         if (!hasClimbed) return false;
 
-        MoveOverStepEdge(offset);  // moves at least so far that the capsule doesn't roll off the step
+        MoveOverStepEdge(offset);
         const glm::vec3 direction = offset / glm::length(offset);
-        const bool isFarther = glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
-        if (!isFarther) return false;
+        const bool isFartherThanBySliding = glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
+        if (!isFartherThanBySliding) return false;
 
         const bool standsOnFloor = LowerOntoFloor(climbedHeight);
-        const bool isHigherThanBefore = centre_.y > start.y;  // otherwise there was no step
+        const bool isHigherThanBefore = centre_.y > start.y;
         return standsOnFloor && isHigherThanBefore;
     }
 
@@ -275,21 +272,22 @@ private:
         return true;
     }
 
-    // Removes from an offset what leads into the surfaces with these normals. The result leads along the last
-    // surface, which the capsule touches now. If an earlier surface blocks that direction, the result leads
-    // along the crease between the two surfaces. If all directions are blocked, the result is 0.
+    // Whether a movement leads into none of the surfaces with these normals.
+    static bool IsFree(const glm::vec3& movement, const std::vector<glm::vec3>& normals) {
+        return std::ranges::all_of(
+            normals, [&](const glm::vec3& normal) { return glm::dot(movement, normal) > -kTolerance; });
+    }
+
+    // Changes an offset so that it leads along the surface that the capsule touches now, whose normal is the
+    // last one. If an earlier surface is in the way, the result leads along the crease between the two. If
+    // all directions are blocked, the result is 0.
     static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
-        const auto isFree = [&](const glm::vec3& movement) {  // the movement leads into none of the surfaces
-            return std::all_of(normals.begin(), normals.end(), [&](const glm::vec3& normal) {
-                return glm::dot(movement, normal) > -kMaxPenetration;
-            });
-        };
-        const glm::vec3& last = normals.back();
-        const glm::vec3 alongLast = ProjectOnSurface(offset, last);
-        if (isFree(alongLast)) return alongLast;
-        for (std::size_t i = 0; i + 1 < normals.size(); ++i) {
-            const glm::vec3 alongCrease = ProjectOnCrease(offset, normals[i], last);
-            if (isFree(alongCrease)) return alongCrease;
+        const glm::vec3& touchedNormal = normals.back();
+        const glm::vec3 alongSurface = ProjectOnSurface(offset, touchedNormal);
+        if (IsFree(alongSurface, normals)) return alongSurface;
+        for (const glm::vec3& earlierNormal : std::span(normals).first(normals.size() - 1)) {
+            const glm::vec3 alongCrease = ProjectOnCrease(offset, earlierNormal, touchedNormal);
+            if (IsFree(alongCrease, normals)) return alongCrease;
         }
         return {0, 0, 0};
     }

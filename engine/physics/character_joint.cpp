@@ -47,26 +47,28 @@ namespace {
 // Moves the end of the constraint that is attached to a kinematic body to where the body is now. Bullet
 // doesn't do that, because kinematic bodies aren't in Bullet's world.
 void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
-    const Pose anchor = kinematicBody.Owner().WorldPose().FromLocal(state.connectedAnchor);
+    const Pose anchor = kinematicBody.Owner().WorldPose().FromLocal(state.anchorInConnectedBody);
     state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
 }
 
 }  // namespace
 
-// Keeps the joint's constraint up to date. A new one is needed when one of the two bodies becomes simulated
-// or kinematic. Without a connected body, the joint hangs from a fixed point in the world.
+// Keeps the joint's constraint up to date. If the connected body isn't simulated, the joint hangs from a
+// point in the world, which moves along with a kinematic body.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
-    RigidBodyState* const body = SimulatedBody(joint.Owner().Get<RigidBody>());
+    RigidBodyState* const simulatedBody = SimulatedBody(joint.Owner().Get<RigidBody>());
+    if (!simulatedBody) {
+        RemoveConstraint(state);
+        return;
+    }
     RigidBodyState* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
-    if (!body) return RemoveConstraint(state);
-
-    const bool isUpToDate =
-        state.constraint && state.body == body && state.simulatedConnectedBody == simulatedConnectedBody;
-    if (!isUpToDate) return CreateConstraint(joint, *body, simulatedConnectedBody);
-
-    const bool hangsFromKinematicBody = joint.connectedBody && !simulatedConnectedBody;
-    if (hangsFromKinematicBody) FollowKinematicBody(state, *joint.connectedBody);
+    const bool connectsSameBodies =
+        state.body == simulatedBody && state.simulatedConnectedBody == simulatedConnectedBody;
+    if (!state.constraint || !connectsSameBodies)
+        ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
+    else if (joint.connectedBody && !simulatedConnectedBody)
+        FollowKinematicBody(state, *joint.connectedBody);
 }
 
 namespace {
@@ -88,13 +90,14 @@ btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
 
 // Connects a simulated body with the joint's connected body at the joint's anchor. If the connected body is
 // missing or not simulated, `simulatedConnectedBody` is null, and the body hangs from a point in the world.
-void PhysicsWorld::CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
-                                    RigidBodyState* simulatedConnectedBody) {
+void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, RigidBodyState& body,
+                                     RigidBodyState* simulatedConnectedBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
     const Pose anchor = AnchorInWorld(joint);
-    // If the connected body is kinematic, UpdateJoint() moves that point along with the body.
-    if (joint.connectedBody) state.connectedAnchor = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
+    // For FollowKinematicBody(), which moves the joint along with a connected body that isn't simulated.
+    if (joint.connectedBody)
+        state.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
     state.body = &body;
     state.simulatedConnectedBody = simulatedConnectedBody;
 

@@ -234,6 +234,13 @@ RigidBodyState::RigidBodyState(RigidBody& component)
     bulletBody.setFlags(BT_DISABLE_WORLD_GRAVITY);  // CopyFieldsToBullet() sets each body's gravity
 }
 
+void RigidBodyState::RemoveCollider(const ColliderState& collider) {
+    const auto removedCount = std::erase_if(
+        colliders, [&](const BodyCollider& bodyCollider) { return bodyCollider.collider == &collider; });
+    const bool wasSolid = removedCount > 0;  // triggers aren't in the list
+    if (wasSolid) hasLostCollider = true;
+}
+
 RigidBody::RigidBody() = default;
 RigidBody::~RigidBody() = default;
 void RigidBody::OnActivated() { PhysicsWorld::Instance().Add(*this); }
@@ -293,23 +300,22 @@ void PhysicsWorld::AddToBulletWorld(ColliderState& collider) {
     bulletWorld_.addCollisionObject(&collider.bulletObject, kColliderGroup, kRigidBodyGroup);
 }
 
-// Removes a deactivated collider from Bullet's world, from the lists of colliders, and from its rigid body.
-// Its pairs in contacts_ and triggerOverlaps_ stay until the next step, but NotifyPairs() skips them.
+// Removes a deactivated collider from the simulation.
 void PhysicsWorld::Remove(Collider& collider) {
     if (!collider.state_) return;
     ColliderState& state = *collider.state_;
     bulletWorld_.removeCollisionObject(&state.bulletObject);
-    // Moves the last collider of the list to the free position, because moving all others would be slower.
-    colliders_[state.indexInColliders] = colliders_.back();
-    colliders_[state.indexInColliders]->indexInColliders = state.indexInColliders;
-    colliders_.pop_back();
-    std::erase(collidersToSync_, &state);
-    if (RigidBodyState* const body = state.rigidBody) {
-        const auto removedCount = std::erase_if(
-            body->colliders, [&](const auto& bodyCollider) { return bodyCollider.collider == &state; });
-        if (removedCount > 0) body->hasLostCollider = true;  // the next step builds the body's shape again
-    }
+    RemoveFromLists(state);
+    if (state.rigidBody) state.rigidBody->RemoveCollider(state);
     collider.state_ = nullptr;
+}
+
+void PhysicsWorld::RemoveFromLists(ColliderState& collider) {
+    // Moves the last collider of the list to the free position, because moving all others would be slower.
+    colliders_[collider.indexInColliders] = colliders_.back();
+    colliders_[collider.indexInColliders]->indexInColliders = collider.indexInColliders;
+    colliders_.pop_back();
+    std::erase(collidersToSync_, &collider);
 }
 
 // Adds an activated rigid body. The next physics step gives the body its shape, and simulates the
@@ -405,16 +411,16 @@ void PhysicsWorld::Step() {
     NotifyPairs(stayed, &Component::OnTriggerStay);
 }
 
-// Moves all rigid bodies by one step, and their objects with them. Bodies may have gained or lost colliders
-// since the last step, so PrepareBody() assigns the colliders again.
+// Moves all rigid bodies by one step, and their objects with them.
 void PhysicsWorld::SimulateRigidBodies() {
-    // Static colliders that belong to no body aren't in this list, because Step() removes them.
+    // Colliders may have changed their body since the last step. PrepareBody() assigns them again.
     for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
-    // With 0 as the last argument, Bullet simulates exactly this time, instead of dividing it into steps.
-    if (!rigidBodies_.empty())
-        bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), 0);
+    if (rigidBodies_.empty()) return;
+
+    constexpr int kMaxSubsteps = 0;  // simulates exactly this time, instead of dividing it into steps
+    bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), kMaxSubsteps);
     for (RigidBodyState* body : rigidBodies_) {
         if (!body->isSimulated) continue;
         if (body->component.hasContinuousCollision) PreventTunnelling(*body);
@@ -672,7 +678,7 @@ void AddShapesAround(const btVector3& centre, const std::vector<PlacedShape>& sh
 }  // namespace
 
 // Combines the shapes of the body's colliders into the single shape that a body has in Bullet. The centre of
-// their bounding box becomes the body's centre of mass, and SweepInnerSphere() relies on that.
+// their bounding box becomes the body's centre of mass.
 void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     RemoveAllShapes(body);
     const std::vector<PlacedShape> shapes = PlaceShapes(body);
@@ -683,8 +689,8 @@ void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     // In Bullet, the centre of mass is always the compound shape's origin.
     AddShapesAround(centre, shapes, body.compoundShape);
     body.centreOfMass = FromBullet(centre);
-    body.minHalfExtent = halfSize[halfSize.minAxis()];
-    body.lastMoveCount = 0;  // makes FollowObject() move the body, because its centre has changed
+    body.innerSphereRadius = halfSize[halfSize.minAxis()];
+    body.RequestMoveToObject();  // because Bullet moves the centre of mass, which has changed
 }
 
 namespace {
@@ -701,7 +707,7 @@ bool CanBodyHit(const RigidBodyState& body, const ColliderState& other) {
 // body stands for all of its shapes, because Bullet can only sweep a single convex one.
 Hit SweepInnerSphere(const RigidBodyState& body, const btTransform& start, const glm::vec3& offset) {
     constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
-    const btSphereShape innerSphere(body.minHalfExtent * kSphereScale);
+    const btSphereShape innerSphere(body.innerSphereRadius * kSphereScale);
     const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
     // Colliders that the sphere touches at its start don't count. Otherwise they could hold the body there.
     return SweepShape(innerSphere, start, offset, /*includesStart=*/false, canHit);
@@ -719,7 +725,7 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
     btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::vec3 offset = FromBullet(transform.getOrigin() - start);
     // A slower body still overlaps the wall after the step, so Bullet finds the collision itself.
-    const bool isFast = glm::length(offset) > body.minHalfExtent;
+    const bool isFast = glm::length(offset) > body.innerSphereRadius;
     if (!isFast) return;
 
     const Hit wall = SweepInnerSphere(body, transformBeforeStep, offset);
@@ -728,12 +734,10 @@ void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
 
 namespace {
 
-// Limits the angular velocity to maxAngularVelocity. The next physics step copies the result to Bullet's
-// body.
-void LimitAngularVelocity(RigidBody& body) {
-    const float angularSpeed = glm::length(body.angularVelocity);
-    if (angularSpeed > body.maxAngularVelocity)
-        body.angularVelocity *= body.maxAngularVelocity / angularSpeed;
+// Returns the velocity, or a slower one in the same direction if it's faster than `maxSpeed`.
+glm::vec3 LimitSpeed(const glm::vec3& velocity, float maxSpeed) {
+    const float speed = glm::length(velocity);
+    return speed > maxSpeed ? velocity * (maxSpeed / speed) : velocity;
 }
 
 }  // namespace
@@ -743,18 +747,20 @@ void LimitAngularVelocity(RigidBody& body) {
 void PhysicsWorld::MoveObjectToBody(RigidBodyState& body) {
     const btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::quat rotation = FromBullet(transform.getRotation());
+    // Bullet's origin of a body is its centre of mass. The object's origin can be elsewhere.
     const glm::vec3 position = FromBullet(transform.getOrigin()) - rotation * body.centreOfMass;
     if (!IsFinite(position)) return;      // after a huge force, for example; the object stays where it is
     body.previousPose = body.latestPose;  // Interpolate() shows the body between these two poses
     body.latestPose = {position, rotation};
 
     RigidBody& component = body.component;
-    component.Owner().SetPosition(position);
-    component.Owner().SetRotation(rotation);
-    body.lastMoveCount = component.Owner().MoveCount();  // makes FollowObject() ignore this move
+    SceneObject& object = component.Owner();
+    object.SetPosition(position);
+    object.SetRotation(rotation);
+    body.lastMoveCount = object.MoveCount();  // makes FollowObject() ignore this move
     component.velocity = FromBullet(body.bulletBody.getLinearVelocity());
-    component.angularVelocity = FromBullet(body.bulletBody.getAngularVelocity());
-    LimitAngularVelocity(component);
+    component.angularVelocity =
+        LimitSpeed(FromBullet(body.bulletBody.getAngularVelocity()), component.maxAngularVelocity);
 }
 
 // Shows interpolated bodies between their last two poses, so that they move smoothly in frames between two
@@ -852,22 +858,30 @@ bool PhysicsWorld::IsActive(const ColliderPair& pair) {
     return true;
 }
 
-// Calls the callback on the objects of both colliders, and on the objects of their rigid bodies. If one of
-// the callbacks deactivates or destroys a collider, the remaining callbacks for its pair aren't called.
+namespace {
+
+// Returns the object of the collider's rigid body. Returns null if the collider belongs to no body, or is on
+// the body's object itself.
+Ref<SceneObject> SeparateBodyObject(const ColliderState& collider) {
+    if (!collider.rigidBody) return nullptr;
+    SceneObject& bodyObject = collider.rigidBody->component.Owner();
+    return &bodyObject != &collider.component.Owner() ? &bodyObject : nullptr;
+}
+
+}  // namespace
+
+// Calls the callback on the objects of both colliders, and on the objects of their rigid bodies. Skips pairs
+// with an inactive collider, also if a callback has just deactivated it.
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
     for (const ColliderPair& pair : pairs) {
         for (int side : {0, 1}) {
-            if (!IsActive(pair)) break;  // OnTriggerExit isn't called for deactivated colliders
-            // Both objects are looked up before the first callback, because that may destroy the collider.
+            if (!IsActive(pair)) break;
             const Collider& collider = *pair.colliders[side];
             Collider& otherCollider = *pair.colliders[1 - side];
-            const Ref<SceneObject> object = &collider.Owner();
-            const RigidBodyState* rigidBody = collider.state_->rigidBody;
-            const Ref<SceneObject> bodyObject = rigidBody ? &rigidBody->component.Owner() : nullptr;
-
-            object->Notify(callback, otherCollider);
-            if (bodyObject && bodyObject != object && IsActive(pair))
-                bodyObject->Notify(callback, otherCollider);
+            // Is looked up before the first callback, because that may destroy the collider.
+            const Ref<SceneObject> bodyObject = SeparateBodyObject(*collider.state_);
+            collider.Owner().Notify(callback, otherCollider);
+            if (bodyObject && IsActive(pair)) bodyObject->Notify(callback, otherCollider);
         }
     }
 }

@@ -57,6 +57,10 @@ struct RigidBodyState {
     };
 
     explicit RigidBodyState(RigidBody& component);
+    // Removes a deactivated collider. The next physics step then builds the body's shape again.
+    void RemoveCollider(const ColliderState& collider);
+    // Makes the next physics step move the body to where its object is.
+    void RequestMoveToObject() { lastMoveCount = 0; }
 
     RigidBody& component;
     std::vector<BodyCollider> colliders;
@@ -66,7 +70,7 @@ struct RigidBodyState {
     btCompoundShape compoundShape;
     btRigidBody bulletBody;
     glm::vec3 centreOfMass{0, 0, 0};  // in the space of the object
-    float minHalfExtent = 0;          // half the body's size along its shortest axis
+    float innerSphereRadius = 0;      // half the body's size along its shortest axis
     unsigned lastMoveCount = 0;       // the object's MoveCount() when the simulation last moved it
     Pose previousPose, latestPose;    // after the last two physics steps
     bool isSimulated = false;         // false for kinematic bodies
@@ -77,7 +81,8 @@ struct JointState {
     std::unique_ptr<btConeTwistConstraint> constraint;  // null unless the joint's own body is simulated
     const RigidBodyState* body = nullptr;
     const RigidBodyState* simulatedConnectedBody = nullptr;  // null if the connected body isn't simulated
-    Pose connectedAnchor;  // the joint's position and rotation in the space of the connected body's object
+    // The joint's position and rotation in the space of the connected body's object.
+    Pose anchorInConnectedBody;
 };
 
 // The distance between two shapes. If the shapes overlap, the distance is negative, and its absolute value is
@@ -137,6 +142,7 @@ private:
 
     void EnsureWorldCallsStep();
     void AddToLists(ColliderState& collider);
+    void RemoveFromLists(ColliderState& collider);
     void AddToBulletWorld(ColliderState& collider);
     void Step();
     void SimulateRigidBodies();
@@ -157,8 +163,8 @@ private:
 
     static RigidBodyState* SimulatedBody(const Ref<RigidBody>& body);
     void UpdateJoint(CharacterJoint& joint);
-    void CreateConstraint(CharacterJoint& joint, RigidBodyState& body,
-                          RigidBodyState* simulatedConnectedBody);
+    void ReplaceConstraint(CharacterJoint& joint, RigidBodyState& body,
+                           RigidBodyState* simulatedConnectedBody);
     void RemoveConstraint(JointState& joint);
     void RemoveConstraints(const RigidBodyState& body);
 
