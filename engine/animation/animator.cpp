@@ -328,6 +328,8 @@ double Animator::StateDuration(const Layer& layer, std::size_t state) const {
 // started in this frame don't advance.
 void Animator::Update(double deltaTime) {
     RebindIfControllerChanged();
+    hasPosedBones_ = false;
+    if (!controller) return;
     const double animationTime = AnimationTime(deltaTime);
     PendingCallbacks callbacks;
     for (Layer& layer : layers_) AdvanceLayer(layer, layer.HasNewState() ? 0 : animationTime, callbacks);
@@ -339,6 +341,8 @@ void Animator::Update(double deltaTime) {
 // by `deltaTime`, even those that Play() has just started.
 void Animator::UpdateNow(double deltaTime) {
     RebindIfControllerChanged();
+    hasPosedBones_ = false;
+    if (!controller) return;
     const double animationTime = AnimationTime(deltaTime);
     PendingCallbacks callbacks;
     for (Layer& layer : layers_) AdvanceLayer(layer, animationTime, callbacks);
@@ -578,10 +582,10 @@ bool Animator::IsVisible() const {
 
 // Poses the bones, unless no camera sees the object.
 void Animator::PoseBonesIfVisible(double animationTime) {
-    hasPosedBones_ = controller && IsVisible();
-    if (!hasPosedBones_) return;
+    if (!IsVisible()) return;
     ApplyPose(animationTime);
     ApplyLookAt();
+    hasPosedBones_ = true;
 }
 
 // Blends the pose of this layer's clips over `blendedPose`, the pose of the layers below. For a short time

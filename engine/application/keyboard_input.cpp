@@ -111,8 +111,7 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
 }
 
 // If an input method (IME) has finished its composition with the pressed key, types the composed text before
-// the key takes effect. Otherwise, Return would submit a text without its last syllable. Without a text
-// field, the composed text is only forgotten.
+// the key takes effect. Otherwise, Return would submit a text without its last syllable.
 void KeyboardInput::TypeOrForgetFinishedComposition(const Ref<TextInput>& textField) {
     const bool isComposing = textField && textField->IsComposing(), isCommitQueued = IsCommitQueued();
     if (isComposing && isCommitQueued) textField->Type(composition_);

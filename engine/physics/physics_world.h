@@ -57,9 +57,9 @@ struct RigidBodyState {
     };
 
     explicit RigidBodyState(RigidBody& component);
-    // Removes a deactivated collider. The next physics step then builds the body's shape again.
+    // Removes a deactivated collider. If it was solid, the next physics step builds the body's shape again.
     void RemoveCollider(const ColliderState& collider);
-    // Makes the next physics step move the body to where its object is.
+    // Makes FollowObject() move the body to where its object is, even if the object hasn't moved.
     void RequestMoveToObject() { lastMoveCount = 0; }
 
     RigidBody& component;
