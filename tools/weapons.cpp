@@ -135,9 +135,8 @@ private:
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);
         AddIconAndModelColumns(row);
         if (HasGunSound()) AddSoundColumns(row);
-        if (IsDualWielded())
-            row["GVDualWeaponModel"] =
-                AssetNameWithPrefix(kThirdPersonPrefix);  // the same model in each hand
+        // Both hands hold the same model.
+        if (IsDualWielded()) row["GVDualWeaponModel"] = AssetNameWithPrefix(kThirdPersonPrefix);
         AddInheritedColumns(row);
         return row;
     }
@@ -445,8 +444,8 @@ private:
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
         sound["shot"] = ShotDescription(gunSound);
-        sound["tempo"] =
-            JsonNode::MakeNumber(kOneBeatPerSecond);  // notes under "play" are counted in seconds
+        // So the lengths of notes under "play" are in seconds.
+        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         return sound;
     }
 
