@@ -106,6 +106,10 @@ std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector
 
 }  // namespace
 
+std::vector<Bundle::AssetToPack> ToStoredAssets(const std::vector<ContentBuilder::Asset>& assets) {
+    return {assets.begin(), assets.end()};
+}
+
 std::string LayoutName(const ContentBuilder::SourceFile& file) {
     return fs::path(file.contentPath).lexically_relative("layouts").replace_extension("");
 }
@@ -283,17 +287,14 @@ std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bund
 // Makes a file from each bundle, and adds the asset table and the manifest, by which clients find and load
 // the bundles. WriteFiles() writes all these files later.
 void ContentBuilder::PackBundles() {
-    CopyDependenciesIntoBuiltInBundle();  // first, because this changes a bundle
+    CopyDependenciesIntoBuiltInBundle();
     for (const auto& [bundle, assets] : bundles_) {
-        // Copies the assets without the members that only the packer needs.
-        const std::vector<Bundle::AssetToPack> assetsToPack(assets.begin(), assets.end());
-        std::string bytes = Bundle::Write(assetsToPack, Bundle::Compression::Deflate);
+        std::string bytes = Bundle::Write(ToStoredAssets(assets), Bundle::Compression::Deflate);
         if (bundle == kBuiltInBundle)  // part of the program, so clients don't download this bundle
             AddLocalFile(kBuiltInFile, std::move(bytes));
         else
             AddDownload(bundle, std::move(bytes));
     }
-    // The table and the manifest leave out the built-in bundle, because it is part of the program.
     AddAssetTable();
     AddManifest();
 }

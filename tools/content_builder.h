@@ -129,6 +129,9 @@ private:
 extern const char* const kGeneratorHash;
 extern const char* const kRendererHash;
 
+// Returns the assets as bundles store them, without the members that only the packer needs.
+std::vector<engine::Bundle::AssetToPack> ToStoredAssets(const std::vector<ContentBuilder::Asset>& assets);
+
 // Returns the name by which other layouts include the layout in a source, like "parts/button".
 std::string LayoutName(const ContentBuilder::SourceFile& file);
 

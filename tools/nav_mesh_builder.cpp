@@ -23,36 +23,36 @@ struct Triangles {
     std::vector<std::uint32_t> indices;
 };
 
-// Returns the position of one of the eight corners of a horizontal slice of a box. The slice's
-// bottom and top are given as fractions of the box's height. In the corner's index, bit 0 is set if the
-// corner is at the upper end of the x axis, bit 1 for the y axis, and bit 2 for the z axis.
-glm::vec3 CornerPosition(const BoxCollider& box, int corner, float bottomFraction, float topFraction) {
-    const bool isAtUpperX = corner & 1, isAtTop = corner & 2, isAtUpperZ = corner & 4;
-    const float height = isAtTop ? topFraction : bottomFraction;
-    // The corner's position in a box that reaches from -1 to 1 on each axis.
-    const glm::vec3 cornerInUnitBox(isAtUpperX ? 1 : -1, 2 * height - 1, isAtUpperZ ? 1 : -1);
-    const glm::vec3 localPosition = box.centre + box.size / 2.0f * cornerInUnitBox;
-    return box.Owner().WorldPose().FromLocal(localPosition);
+// Returns the world's position of a point in a box. The point's coordinates go from -1 to 1 on each axis.
+glm::vec3 PositionInBox(const BoxCollider& box, const glm::vec3& point) {
+    return box.Owner().WorldPose().FromLocal(box.centre + box.size / 2.0f * point);
 }
 
-// Adds a quadrilateral as two triangles. The corners are indices of vertices.
+// Adds a quadrilateral as two triangles. The corners are indices of vertices, in their order around it.
 void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, Triangles& triangles) {
-    triangles.indices.insert(triangles.indices.end(), {a, c, b, a, d, c});
+    triangles.indices.insert(triangles.indices.end(), {a, c, d, a, b, c});
 }
 
 // Adds the six faces of a horizontal slice of a box to the triangles from which the navigation mesh is built.
-// The slice's bottom and top are given as fractions of the box's height. The vertices of each triangle are
-// clockwise as seen from outside. AddBox() says why boxes are cut into slices.
+// The slice's bottom and top are given as fractions of the box's height.
 void AddBoxSlice(const BoxCollider& box, float bottomFraction, float topFraction, Triangles& triangles) {
-    // The indices of each face's four corners. In an index, bit 0 is set for a corner at the upper end of the
-    // x axis, bit 1 for the y axis, and bit 2 for the z axis.
+    // A corner's number has these bits for the axes at whose upper end the corner is.
+    constexpr std::uint32_t X = 1, Y = 2, Z = 4;
+    // Clockwise as seen from outside, if x points to the right, y up and z forwards.
     static constexpr std::uint32_t kFaceCorners[6][4] = {
-        {0, 1, 3, 2}, {4, 6, 7, 5},   // lower and upper end of the z axis
-        {0, 4, 5, 1}, {2, 3, 7, 6},   // bottom and top
-        {0, 2, 6, 4}, {1, 5, 7, 3}};  // lower and upper end of the x axis
+        {0, Y, X | Y, X},              // back
+        {Z, X | Z, X | Y | Z, Y | Z},  // front
+        {0, X, X | Z, Z},              // bottom
+        {Y, Y | Z, X | Y | Z, X | Y},  // top
+        {0, Z, Y | Z, Y},              // left
+        {X, X | Y, X | Y | Z, X | Z},  // right
+    };
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
-    for (int corner = 0; corner < 8; ++corner)
-        triangles.vertices.push_back(CornerPosition(box, corner, bottomFraction, topFraction));
+    for (std::uint32_t corner = 0; corner < 8; ++corner) {
+        const float heightFraction = corner & Y ? topFraction : bottomFraction;
+        triangles.vertices.push_back(
+            PositionInBox(box, {corner & X ? 1 : -1, 2 * heightFraction - 1, corner & Z ? 1 : -1}));
+    }
     for (const auto& [a, b, c, d] : kFaceCorners)
         AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, triangles);
 }

@@ -38,15 +38,13 @@ std::vector<glm::vec3> CollectVerticesOfActiveMeshes(SceneObject& scene) {
     return vertices;
 }
 
-// The rectangle that vertices take up in a camera's image. x and y are distances from the image's centre,
-// measured on a plane that is one unit in front of the camera.
+// The rectangle that vertices take up in a camera's image. "Projected" positions and sizes are measured on a
+// plane that is one unit in front of the camera, from the image's centre.
 struct ProjectedBounds {
     glm::vec2 min, max;
     float nearestDepth;  // depth of the vertex that is closest to the camera
 };
 
-// Returns the rectangle of the image that the vertices take up. FitCameraToModels() moves the camera until
-// this rectangle is at the image's centre and fills the image.
 ProjectedBounds FindProjectedBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
     ProjectedBounds bounds{.min = glm::vec2(kFarAway), .max = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
@@ -66,33 +64,28 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
     return bounds;
 }
 
-// Returns how far the camera has to move forwards until the models have the right size in the image. `depth`
-// is how far they are in front of the camera now, and `sizeRatio` is their present size in the image, divided
-// by the right one. The size in the image is inversely proportional to the distance. So if the models look
-// twice as large as wanted, the camera moves back by `depth`, which doubles the distance.
-float ForwardDistanceToTargetSize(float depth, float sizeRatio) { return depth * (1 - sizeRatio); }
-
-// Returns how far the camera has to move along its own axes (right, up, forwards) until the models are at the
-// image's centre and fill the image. The result isn't exact, because the movement changes the perspective, so
-// FitCameraToModels() repeats this. Sizes that are called "projected" are measured in the image, which is a
-// plane one unit in front of the camera.
-glm::vec3 FindFramingOffset(const Pose& camera, const std::vector<glm::vec3>& vertices,
-                            const glm::vec3& modelCentre, const glm::vec2& projectedTargetHalfSize) {
-    const auto [min, max, nearestDepth] = FindProjectedBounds(vertices, camera);
-    const glm::vec2 projectedCentre = (min + max) / 2.0f, projectedHalfSize = (max - min) / 2.0f;
-    const glm::vec2 sizeRatios = projectedHalfSize / projectedTargetHalfSize;
-    // The larger ratio counts, so that the models fit into the image in both directions.
-    const float sizeRatio = std::max(sizeRatios.x, sizeRatios.y);
-    const float depth = camera.ToLocal(modelCentre).z;
-    const float maxForward = nearestDepth * 0.9f;  // keeps the camera out of the models
-    const float forward = std::min(ForwardDistanceToTargetSize(depth, sizeRatio), maxForward);
-    // What is one unit wide in the image is `depth` units wide at the distance of the models.
-    const glm::vec2 rightAndUp = projectedCentre * depth;
-    return {rightAndUp, forward};
+// Returns how far the camera has to move forwards until the models fill the image. `centreDepth` is how far
+// their centre is in front of the camera.
+float ForwardDistance(const ProjectedBounds& models, float centreDepth,
+                      const glm::vec2& projectedTargetHalfSize) {
+    const glm::vec2 projectedHalfSize = (models.max - models.min) / 2.0f;
+    const glm::vec2 sizeComparedToTarget = projectedHalfSize / projectedTargetHalfSize;  // 2: twice too large
+    // Models that look twice as large as wanted have to be twice as far away.
+    const float distance = centreDepth * (1 - std::max(sizeComparedToTarget.x, sizeComparedToTarget.y));
+    const float maxDistance = models.nearestDepth * 0.9f;  // keeps the camera out of the models
+    return std::min(distance, maxDistance);
 }
 
-// Returns half the width and height that the models should have in the image, which is a plane one unit in
-// front of the camera.
+// Returns how far the camera has to move along its own axes (right, up, forwards) until the models are at the
+// image's centre and fill the image. The result isn't exact, because the movement changes the perspective.
+glm::vec3 FindFramingOffset(const ProjectedBounds& models, float centreDepth,
+                            const glm::vec2& projectedTargetHalfSize) {
+    const glm::vec2 projectedCentre = (models.min + models.max) / 2.0f;
+    const glm::vec2 rightAndUp = projectedCentre * centreDepth;
+    return {rightAndUp, ForwardDistance(models, centreDepth, projectedTargetHalfSize)};
+}
+
+// Returns half the width and height that the models should have in the image.
 glm::vec2 ProjectedTargetHalfSize(const ScreenshotSettings& settings) {
     const float halfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
     const float halfWidth =
@@ -114,8 +107,11 @@ Pose FitCameraToModels(const ScreenshotSettings& settings, const glm::quat& rota
 
     constexpr int kSteps = 8;
     const glm::vec2 targetHalfSize = ProjectedTargetHalfSize(settings);
-    for (int step = 0; step < kSteps; ++step)
-        camera.position += rotation * FindFramingOffset(camera, vertices, bounds.Centre(), targetHalfSize);
+    for (int step = 0; step < kSteps; ++step) {
+        const float centreDepth = camera.ToLocal(bounds.Centre()).z;
+        const ProjectedBounds models = FindProjectedBounds(vertices, camera);
+        camera.position += rotation * FindFramingOffset(models, centreDepth, targetHalfSize);
+    }
     return camera;
 }
 
@@ -150,8 +146,10 @@ void AppendPixel(const glm::vec4& pixel, std::vector<std::uint8_t>& bytes) {
 // Makes the screenshot from the rendered image, which is `supersamplingFactor` times as wide and high.
 // Averaging the pixels of the large image smooths the edges. If the settings ask for it, fills the models'
 // silhouette with a single colour, and fades out the lower edge.
-std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const ScreenshotSettings& settings,
-                                               int supersamplingFactor) {
+std::shared_ptr<Texture> PostProcessScreenshot(const std::shared_ptr<Texture>& image,
+                                               const ScreenshotSettings& settings, int supersamplingFactor) {
+    const bool changesPixels = settings.silhouetteColour || settings.fadedFraction > 0;
+    if (supersamplingFactor == 1 && !changesPixels) return image;
     const glm::ivec2 size = settings.size;
     std::vector<std::uint8_t> pixels;
     pixels.reserve(static_cast<std::size_t>(size.x * size.y) * 4);
@@ -159,7 +157,7 @@ std::shared_ptr<Texture> PostProcessScreenshot(const Texture& image, const Scree
         const float opacity = RowOpacity(settings, y);
         for (int x = 0; x < size.x; ++x) {
             glm::vec4 pixel =
-                AveragePixels(image, glm::ivec2(x, y) * supersamplingFactor, supersamplingFactor);
+                AveragePixels(*image, glm::ivec2(x, y) * supersamplingFactor, supersamplingFactor);
             if (const auto& colour = settings.silhouetteColour)
                 pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
             pixel.a *= opacity;
@@ -244,43 +242,40 @@ void CheckScreenshotSize(const std::string& file, const JsonNode& source, const 
                           "the \"size\" has to be from 1 to 4096 pixels in both directions");
 }
 
-// Returns the list of numbers under a key, or an empty list if the key is missing.
-std::vector<double> ReadNumbers(const std::string& file, const JsonNode& source, const char* key,
-                                std::size_t count) {
-    const JsonNode* value = source.Find(key);
-    if (!value) return {};
-    const auto numbers = value->Numbers();
-    if (numbers.size() != count)
-        throw SourceError(file, value->line,
-                          '"' + std::string(key) + "\" needs " + std::to_string(count) + " numbers");
-    return numbers;
+// Returns null if the key is missing.
+template <class Vector>
+std::optional<Vector> ReadVectorIfPresent(const std::string& file, const JsonNode& source, const char* key) {
+    const JsonNode* list = source.Find(key);
+    if (!list) return std::nullopt;
+    const std::vector<double> numbers = list->Numbers();
+    if (numbers.size() != Vector::length())
+        throw SourceError(
+            file, list->line,
+            '"' + std::string(key) + "\" needs " + std::to_string(Vector::length()) + " numbers");
+    Vector vector;
+    for (int i = 0; i < Vector::length(); ++i)
+        vector[i] = static_cast<typename Vector::value_type>(numbers[static_cast<std::size_t>(i)]);
+    return vector;
 }
 
-float ReadClamped(const JsonNode& source, const char* key, float fallback, double min, double max) {
-    return static_cast<float>(std::clamp(source.Number(key, fallback), min, max));
+template <class Number>
+Number ReadClamped(const JsonNode& source, const char* key, Number fallback, double min, double max) {
+    return static_cast<Number>(std::clamp<double>(source.Number(key, fallback), min, max));
 }
 
 }  // namespace
 
-// Reads the settings that a source has, and uses defaults for the others. Single numbers are clamped to their
-// sensible range. The camera can have any angles and position.
+// Reads the settings that a source has, and uses defaults for the others.
 ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonNode& source) {
-    // The keys in sources, by the names of the settings.
-    constexpr const char *kSize = "size", *kCameraPitchAndYaw = "turn", *kCameraPosition = "eye",
-                         *kFieldOfView = "lens", *kZoom = "fill", *kFadedFraction = "fades",
-                         *kAnimationSeconds = "seconds";
     ScreenshotSettings settings;
-    if (const auto size = ReadNumbers(file, source, kSize, 2); !size.empty())
-        settings.size = {size[0], size[1]};
-    if (const auto angles = ReadNumbers(file, source, kCameraPitchAndYaw, 2); !angles.empty())
-        settings.cameraPitchAndYaw = {angles[0], angles[1]};
-    if (const auto position = ReadNumbers(file, source, kCameraPosition, 3); !position.empty())
-        settings.cameraPosition = {position[0], position[1], position[2]};
-    settings.fieldOfView = ReadClamped(source, kFieldOfView, settings.fieldOfView, 1, 150);
-    settings.zoom = ReadClamped(source, kZoom, settings.zoom, 0.05, 10);
-    settings.fadedFraction = ReadClamped(source, kFadedFraction, settings.fadedFraction, 0, 1);
-    // Not with ReadClamped(), because that returns a float, and this setting is a double.
-    settings.animationSeconds = std::clamp(source.Number(kAnimationSeconds), 0.0, 10.0);
+    settings.size = ReadVectorIfPresent<glm::ivec2>(file, source, "size").value_or(settings.size);
+    settings.cameraPitchAndYaw =
+        ReadVectorIfPresent<glm::vec2>(file, source, "turn").value_or(settings.cameraPitchAndYaw);
+    settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(file, source, "eye");
+    settings.fieldOfView = ReadClamped(source, "lens", settings.fieldOfView, 1, 150);
+    settings.zoom = ReadClamped(source, "fill", settings.zoom, 0.05, 10);
+    settings.fadedFraction = ReadClamped(source, "fades", settings.fadedFraction, 0, 1);
+    settings.animationSeconds = ReadClamped(source, "seconds", settings.animationSeconds, 0, 10);
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
     CheckScreenshotSize(file, source, settings.size);
     return settings;
@@ -325,24 +320,21 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const Screen
 std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;
-    // The packer lacks the game's own layers and components, so errors about these are harmless.
     const auto collectError = [&](const std::string& logLine) {
         if (!IsHarmlessInPacker(logLine)) errors += logLine + "\n";
     };
-    // While this world exists, it is World::current, and all new objects are added to it.
     World world(collectError);
-    Template::Read(sceneBytes)->Copy();  // instantiates the scene in the world
-    const double time = RunAnimations(world, settings.animationSeconds);
+    Template::Read(sceneBytes)->Copy();  // adds the scene to `world`, which is now the current world
+    const double animationEndTime = RunAnimations(world, settings.animationSeconds);
     if (!errors.empty()) throw std::runtime_error(errors);
 
     const Pose cameraPose = ChooseCameraPose(settings, world.Scene());
     const int supersamplingFactor = ChooseSupersamplingFactor(settings);
     const glm::ivec2 imageSize = settings.size * supersamplingFactor;
     Window& invisibleWindow = OpenWindow(imageSize);
-    const auto image = CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, time);
-    const bool needsPostProcessing =
-        supersamplingFactor != 1 || settings.silhouetteColour || settings.fadedFraction > 0;
-    return needsPostProcessing ? PostProcessScreenshot(*image, settings, supersamplingFactor) : image;
+    const auto image =
+        CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, animationEndTime);
+    return PostProcessScreenshot(image, settings, supersamplingFactor);
 }
 
 }  // namespace tools

@@ -50,6 +50,17 @@ std::optional<std::string> ReadLineIfAvailable(int fileDescriptor, std::string& 
     _exit(kCommandNotFound);
 }
 
+// Waits until a process ends. Returns its exit status, or null if the process still runs after half a minute.
+std::optional<int> WaitForExit(int processId) {
+    constexpr int kMaxWait = 30'000, kCheckInterval = 100;  // milliseconds
+    int status = -1;
+    for (int waited = 0; waited < kMaxWait; waited += kCheckInterval) {
+        if (waitpid(processId, &status, WNOHANG) != 0) return status;
+        usleep(kCheckInterval * 1000);
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 // Starts the game of the other player in a new process. A pair of sockets connects the two processes.
@@ -69,20 +80,17 @@ OtherPlayerProcess::OtherPlayerProcess(std::vector<std::string> command) {
     if (processId_ < 0) throw std::runtime_error("can't start a process for another player");
 }
 
-OtherPlayerProcess::~OtherPlayerProcess() { Stop(); }
+OtherPlayerProcess::~OtherPlayerProcess() {
+    const bool isStopped = socket_ < 0;
+    if (!isStopped) Stop();
+}
 
-// Asks the process to end, and kills the process if it still runs after half a minute. Returns whether the
-// process has ended by itself and without an error.
+// Asks the process to end, and kills it if it doesn't. Returns whether the process has ended by itself and
+// without an error.
 bool OtherPlayerProcess::Stop() {
-    if (socket_ < 0) return true;  // already stopped: the first call has returned the result
-    close(socket_);                // the process ends when its standard input is closed
+    close(socket_);  // closes the process's standard input, which asks the process to end
     socket_ = -1;
-    constexpr int kMaxWait = 30'000, kCheckInterval = 100;  // milliseconds
-    int status = -1;
-    for (int waited = 0; waited < kMaxWait; waited += kCheckInterval) {
-        if (waitpid(processId_, &status, WNOHANG) != 0) return status == 0;
-        usleep(kCheckInterval * 1000);
-    }
+    if (const std::optional<int> exitStatus = WaitForExit(processId_)) return *exitStatus == 0;
     kill(processId_, SIGKILL);
     waitpid(processId_, nullptr, 0);
     return false;

@@ -20,7 +20,8 @@ public:
     bool PlayStep(const std::string& step, const std::function<void()>& onWait,
                   const std::function<void(const std::string& line)>& print);
 
-    // Ends the other player's process. Returns false if the process has failed or had to be killed.
+    // Ends the other player's process, which can be done once. Returns false if the process has failed or had
+    // to be killed.
     bool Stop();
 
     // For the program in the second process: plays the steps from its standard input until that is closed.

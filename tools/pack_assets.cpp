@@ -176,6 +176,14 @@ private:
         }
     }
 
+    // Returns the description of a screenshot as an object: "x" is short for { "show": "x" }.
+    static JsonNode WithoutShortForm(const JsonNode& description) {
+        if (description.kind == JsonNode::Kind::Object) return description;
+        JsonNode screenshot;
+        screenshot["show"] = description;
+        return screenshot;
+    }
+
     // Reads a file that describes screenshots under the key "pictures". The key "usual" has default settings
     // for all screenshots of the file:
     //
@@ -185,16 +193,11 @@ private:
     //         "lobby_cap": { "show": { … }, "turn": [14, 205] } } }  shows these objects, with own settings
     void ReadScreenshots(const ContentBuilder::SourceFile& file) {
         const JsonNode source = file.Read();
-        constexpr const char *kScreenshotsKey = "pictures", *kDefaultsKey = "usual";
-        const JsonNode *screenshots = source.Find(kScreenshotsKey), *defaults = source.Find(kDefaultsKey);
+        const JsonNode *screenshots = source.Find("pictures"), *defaultsOrNull = source.Find("usual");
         if (!screenshots) throw SourceError(file.nameInErrors, 1, "a file with photos needs \"pictures\"");
         for (const auto& [name, description] : screenshots->members) {
-            JsonNode screenshot;
-            if (description.kind == JsonNode::Kind::Object)
-                screenshot = description;
-            else
-                screenshot["show"] = description;
-            screenshot.AddMissingMembers(defaults);  // does nothing without defaults
+            JsonNode screenshot = WithoutShortForm(description);
+            screenshot.AddMissingMembers(defaultsOrNull);
             screenshots_.push_back({file.nameInErrors, name, std::move(screenshot)});
         }
     }
@@ -230,26 +233,25 @@ private:
     }
 
     void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
-        JsonNode mesh = PackMeshAndGetName(file, *object.Find("shapes"), kNoPalette);
+        JsonNode mesh = PackMesh(file, *object.Find("shapes"), kNoPalette);
         JsonNode& renderer = object["MeshRenderer"];
         renderer["mesh"] = std::move(mesh);
         SetDefaultMaterial(renderer);
         object.Remove("shapes");
     }
 
-    // Replaces the character model that a SkinnedRenderer names by a mesh for each bone, because the game
-    // can't read models made of shapes. The renderer's palette has a colour for each name that the shapes
-    // use, so that characters with the same model can wear different clothes.
+    // A SkinnedRenderer in a source can name a character model made of shapes. The game can't read those, so
+    // this function puts a mesh for each bone in the model's place.
     void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
         constexpr const char *kModelKey = "figure", *kPaletteKey = "colours", *kMeshesKey = "parts";
         const JsonNode* modelName = skinnedRenderer.Find(kModelKey);
-        if (!modelName) return;
-        const JsonNode* palette = skinnedRenderer.Find(kPaletteKey);
+        if (!modelName) return;  // the layouts that include this one name a model
+        const JsonNode* palette = skinnedRenderer.Find(kPaletteKey);  // a colour for each name in the shapes
         std::vector<JsonNode> meshes;
         for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *modelName)) {
             JsonNode& mesh = meshes.emplace_back();
             mesh["bone"] = JsonNode::MakeText(boneName);
-            mesh["mesh"] = PackMeshAndGetName(file, shapes, palette);
+            mesh["mesh"] = PackMesh(file, shapes, palette);
         }
         skinnedRenderer.Remove(kModelKey);
         skinnedRenderer.Remove(kPaletteKey);
@@ -259,7 +261,7 @@ private:
 
     // Packs a mesh that is made from shapes, and returns its name. Equal shapes share one mesh, so that the
     // renderer can draw them together.
-    JsonNode PackMeshAndGetName(const std::string& file, const JsonNode& shapes, const JsonNode* palette) {
+    JsonNode PackMesh(const std::string& file, const JsonNode& shapes, const JsonNode* palette) {
         const std::string bytes = MakeMesh(shapeGroups_.Expand(file, shapes, palette)).Write();
         const std::string name = "mesh " + HashHex(bytes);
         if (!builder_.HasAsset(name)) {
@@ -274,24 +276,19 @@ private:
     // the object's surface, which decides how a hit sounds. Players and shots collide with different layers,
     // because shots pass through gaps that are too small for players.
     void AddColliders(const std::string& file, JsonNode& object) {
-        constexpr const char *kPlayerLayer = "Character_Collider", *kShotLayer = "WorldModel";
-        constexpr const char* kSurfaceMaterialKey = "solid";
-        const JsonNode surfaceMaterial = object[kSurfaceMaterialKey];
-        object.Remove(kSurfaceMaterialKey);
+        const JsonNode surfaceMaterial = object["solid"];
+        object.Remove("solid");
         const JsonNode* shapes = object.Find("shapes");
         if (!shapes)
             throw SourceError(file, surfaceMaterial.line, "an object with \"solid\" needs \"shapes\", too");
         using enum ShapeGroups::Usage;
-        std::vector<JsonNode> colliders;
-        const auto makeCollidersFor = [&](ShapeGroups::Usage usage, const char* layer,
-                                          const JsonNode* material) {
-            for (const Shape& shape : shapeGroups_.Expand(file, *shapes, kNoPalette, usage))
-                colliders.push_back(MakeCollider(shape, layer, material));
-        };
-        makeCollidersFor(PlayerCollisions, kPlayerLayer, kNoSurfaceMaterial);  // only hits need the material
-        makeCollidersFor(ShotCollisions, kShotLayer, &surfaceMaterial);
-        // Each collider is an object of its own, because it has its own position, rotation and layer.
-        std::ranges::move(colliders, std::back_inserter(GetOrAddList(object, "children").items));
+        const auto shapesForPlayers = shapeGroups_.Expand(file, *shapes, kNoPalette, PlayerCollisions);
+        const auto shapesForShots = shapeGroups_.Expand(file, *shapes, kNoPalette, ShotCollisions);
+        std::vector<JsonNode>& children = GetOrAddList(object, "children").items;
+        for (const Shape& shape : shapesForPlayers)
+            children.push_back(MakeCollider(shape, "Character_Collider", kNoSurfaceMaterial));
+        for (const Shape& shape : shapesForShots)
+            children.push_back(MakeCollider(shape, "WorldModel", &surfaceMaterial));
     }
 
     // Returns an object with a box collider around a shape. `surfaceMaterial` may be null.
@@ -308,24 +305,26 @@ private:
         return object;
     }
 
-    // Sets the size of the ground that a minimap's texture shows. The texture is a screenshot of the map from
-    // above, so the size follows from the camera of that screenshot.
-    void SetMinimapSize(JsonNode& plane) const {
+    // Returns the width and length of the ground that a screenshot shows whose camera looks straight down.
+    static glm::vec2 VisibleGroundSize(const ScreenshotSettings& settings) {
+        const float cameraHeight = settings.cameraPosition->y;
+        const float length = 2 * cameraHeight * std::tan(glm::radians(settings.fieldOfView) / 2);
+        return {length * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y), length};
+    }
+
+    // Sets the size of the ground that a minimap's texture shows, if the texture is a screenshot of the map
+    // from above. For other textures, the source gives the size.
+    void SetMinimapSize(JsonNode& minimapPlane) const {
         const auto screenshot =
-            std::ranges::find(screenshots_, plane.Text("texture"), &ScreenshotSource::name);
-        if (screenshot == screenshots_.end()) return;  // for other textures, the source gives the size
+            std::ranges::find(screenshots_, minimapPlane.Text("texture"), &ScreenshotSource::name);
+        if (screenshot == screenshots_.end()) return;
         const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot->file, screenshot->json);
         if (!settings.cameraPosition)
             throw SourceError(screenshot->file, screenshot->json.line,
                               "the photo of a minimap needs an \"eye\"");
-        // The camera looks straight down, so the camera's height and field of view say how much of the ground
-        // is visible.
-        const float cameraHeight = settings.cameraPosition->y;
-        const float groundLength = 2 * cameraHeight * std::tan(glm::radians(settings.fieldOfView) / 2);
-        const float groundWidth =
-            groundLength * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
-        plane["size"] =
-            JsonNode::MakeList({JsonNode::MakeNumber(groundWidth), JsonNode::MakeNumber(groundLength)});
+        const glm::vec2 size = VisibleGroundSize(settings);
+        minimapPlane["size"] =
+            JsonNode::MakeList({JsonNode::MakeNumber(size.x), JsonNode::MakeNumber(size.y)});
     }
 
     // ---- writing ----
@@ -365,20 +364,17 @@ private:
     // Packs the navigation mesh of a map, by which bots find their way. A map only has such a mesh if a
     // NavGround component in its scene names the mesh. For the map "yard", this name has to be "yard_ground".
     void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::Asset& scene) {
-        const std::string navMeshName = file.stem + "_ground";
-        const std::string& sceneBytes = scene.bytes;
-        const bool hasNavMesh = scene.possibleDependencies.contains(navMeshName);  // named by NavGround
-        if (!hasNavMesh) return;
-        // Raise the number in this text whenever BuildNavMesh() changes, so that cached meshes are made
-        // again.
-        constexpr const char* kNavMeshVersion = "ground 2";
+        const std::string& mapName = file.stem;
+        const std::string navMeshName = mapName + "_ground";
+        const bool isNamedInScene = scene.possibleDependencies.contains(navMeshName);
+        if (!isNamedInScene) return;
+        constexpr const char* kCacheVersion = "ground 2";  // raise the number whenever BuildNavMesh() changes
+        const std::string cacheKey = kCacheVersion + scene.bytes;
+        const std::string bytes = builder_.BuildCached(cacheKey, [&] { return BuildNavMesh(scene.bytes); });
         constexpr const char* kNavMeshKind = "ground";  // what the game calls a navigation mesh
-        const std::string bytes =
-            builder_.BuildCached(kNavMeshVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
         ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.nameInErrors};
-        navMesh.isInAssetTable = false;  // clients only load the mesh with the map's scene
-        const std::string& sceneBundle = file.stem;
-        builder_.Add(sceneBundle, std::move(navMesh));
+        navMesh.isInAssetTable = false;             // clients only load the mesh with the map's scene
+        builder_.Add(mapName, std::move(navMesh));  // to the bundle of the map's scene
     }
 
     // Returns the JSON of an object that includes the layout of a model.
@@ -414,7 +410,7 @@ private:
         std::set<std::string> names;
         CollectAllDependencies(layout, names);
         const auto assets = builder_.FindWithDependencies(std::move(names));
-        return Bundle::Write({assets.begin(), assets.end()});
+        return Bundle::Write(ToStoredAssets(assets));
     }
 
     // Returns a screenshot as a PNG file, from the cache if possible, because rendering takes long. The cache

@@ -29,7 +29,7 @@ JsonNode SpokenSound(const std::string& name, const std::string& speaker, const 
 // becomes the sound
 //
 //     { "level": -17, "names": ["voice_a_00"], "play": [{ "instrument": "soldier", "say": "Enemy down!" }] }
-void AddSpokenLines(const JsonNode& source, std::vector<JsonNode>& sounds) {
+void AddSoundsForSpokenLines(const JsonNode& source, std::vector<JsonNode>& sounds) {
     const JsonNode* speakerGroups = source.Find("lines");
     if (!speakerGroups) return;
     for (const JsonNode& speakerGroup : speakerGroups->items) {
@@ -51,9 +51,8 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
 }
 
 // Returns the instruments that a sound uses. If two files have an instrument of the same name, the one in the
-// sound's own file counts. The sound's definition only contains these instruments, so that the sound isn't
-// made again when an instrument changes that it doesn't use.
-JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstruments,
+// sound's own file counts. Others are left out, because a sound is made again whenever its definition changes.
+JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& instrumentsOfSameFile,
                              const JsonNode& instrumentsOfAllFiles) {
     JsonNode usedInstruments = JsonNode::MakeList({});
     const JsonNode* parts = sound.Find("play");
@@ -61,7 +60,7 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& fileInstrume
     for (const JsonNode& part : parts->items) {
         const std::string name = part.Text("instrument");
         if (FindByName(usedInstruments, name)) continue;
-        const JsonNode* instrument = FindByName(fileInstruments, name);
+        const JsonNode* instrument = FindByName(instrumentsOfSameFile, name);
         if (!instrument) instrument = FindByName(instrumentsOfAllFiles, name);
         if (instrument) usedInstruments.items.push_back(*instrument);  // else MakeSounds() reports the error
     }
@@ -84,17 +83,18 @@ JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
     return list ? *list : JsonNode::MakeList({});
 }
 
-// Appends the definitions of a file's sounds: one for each name of a sound. A sound with several names, like
-// footsteps, is made once for each name. The name is the seed of the sound's random details, so the game gets
-// several variants. Sounds can use the instruments of all files, but those of their own file take precedence.
+// Appends one definition for each name of each sound in a file. The name is the seed of the random details, so
+// a sound with several names, like footsteps, gets several variants.
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& source,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
     std::vector<JsonNode> sounds = FindListOrEmpty(source, "sounds").items;
-    AddSpokenLines(source, sounds);  // texts under the key "lines", which speakers read aloud
-    const JsonNode fileInstruments = FindListOrEmpty(source, "instruments");
-    for (JsonNode& sound : sounds) {
-        const JsonNode usedInstruments = FindUsedInstruments(sound, fileInstruments, instrumentsOfAllFiles);
-        for (const JsonNode& name : sound["names"].items)
+    AddSoundsForSpokenLines(source, sounds);
+    const JsonNode instrumentsOfSameFile = FindListOrEmpty(source, "instruments");
+    for (const JsonNode& sound : sounds) {
+        const JsonNode usedInstruments =
+            FindUsedInstruments(sound, instrumentsOfSameFile, instrumentsOfAllFiles);
+        const JsonNode names = FindListOrEmpty(sound, "names");
+        for (const JsonNode& name : names.items)
             definitions.push_back({.file = file.nameInErrors,
                                    .bundle = file.stem,
                                    .name = name,
@@ -138,25 +138,33 @@ std::vector<SoundResult> MakeAllSounds(ContentBuilder& builder,
     return sounds;
 }
 
+// Returns the JSON of each file. For a file with errors, this is null, which has no sounds.
+std::vector<JsonNode> ReadSoundFiles(ContentBuilder& builder,
+                                     const std::vector<ContentBuilder::SourceFile>& files) {
+    std::vector<JsonNode> contents(files.size());
+    for (std::size_t i = 0; i < files.size(); ++i)
+        builder.RunAndCollectErrors(files[i].nameInErrors, [&] { contents[i] = files[i].Read(); });
+    return contents;
+}
+
+JsonNode CollectInstruments(const std::vector<JsonNode>& fileContents) {
+    JsonNode allInstruments = JsonNode::MakeList({});
+    for (const JsonNode& content : fileContents)
+        if (const JsonNode* instruments = content.Find("instruments"))
+            std::ranges::copy(instruments->items, std::back_inserter(allInstruments.items));
+    return allInstruments;
+}
+
 }  // namespace
 
-// Returns the definitions from which the synthesiser makes all sounds. The synthesiser plays sounds on
-// instruments, and a sound can use the instruments of all files, so this function collects the instruments
-// first. A sound with several names, like footsteps, has a definition for each name, because each name gets a
-// variant of its own.
+// Returns the definitions from which the synthesiser makes all sounds.
 std::vector<SoundDefinition> ReadSoundDefinitions(ContentBuilder& builder) {
     const auto files = builder.FindSources("sounds", ".json");
-    std::vector<JsonNode> sources(files.size());  // a file with errors stays empty, and so has no sounds
-    JsonNode instrumentsOfAllFiles = JsonNode::MakeList({});
-    for (std::size_t i = 0; i < files.size(); ++i) {
-        builder.RunAndCollectErrors(files[i].nameInErrors, [&] { sources[i] = files[i].Read(); });
-        if (const JsonNode* instruments = sources[i].Find("instruments"))
-            std::ranges::copy(instruments->items, std::back_inserter(instrumentsOfAllFiles.items));
-    }
-
+    const std::vector<JsonNode> contents = ReadSoundFiles(builder, files);
+    const JsonNode instrumentsOfAllFiles = CollectInstruments(contents);  // each sound can use all of them
     std::vector<SoundDefinition> definitions;
     for (std::size_t i = 0; i < files.size(); ++i)
-        AddSoundDefinitions(files[i], sources[i], instrumentsOfAllFiles, definitions);
+        AddSoundDefinitions(files[i], contents[i], instrumentsOfAllFiles, definitions);
     return definitions;
 }
 

@@ -104,22 +104,6 @@ void ReportOnce(ContentBuilder& builder, const std::string& message) {
     if (!isKnown) errors.push_back(message);
 }
 
-// Tests each child of a node alone: removes all other children from the node, and calls `hasErrorWith` for
-// the remaining child. So this function changes the node's row while it runs, and restores the row at the
-// end. Returns whether a child had an error.
-template <class Children>
-bool TestEachChildAlone(Children& children,
-                        const std::function<bool(typename Children::value_type&)>& hasErrorWith) {
-    bool hasError = false;
-    const Children allChildren = std::exchange(children, {});
-    for (const auto& child : allChildren) {
-        children.assign(1, child);
-        if (hasErrorWith(children[0])) hasError = true;
-    }
-    children = allChildren;
-    return hasError;
-}
-
 // Returns whether clients can read all entries of a list like "1,4".
 bool IsNumberList(const std::string& list) {
     const std::size_t entryCount = DataUtil::StringToList(list).size();
@@ -162,25 +146,45 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
     }
 }
 
-// Reports which values of a row are wrong, with their lines. Returns whether there was an error. `node` is
-// the row itself or a value in it, so changes to `node` also change the row.
+// Returns the first value in a node that has several children or none. For { "Price": { "x": 1, "y": 2 } },
+// that is the value of "Price".
+JsonNode& SkipSingleChildren(JsonNode& node) {
+    if (node.items.size() == 1) return SkipSingleChildren(node.items[0]);
+    if (node.members.size() == 1) return SkipSingleChildren(node.members[0].value);
+    return node;
+}
+
+// Splits a row into rows that each have only one of its columns. If the row has a single column, splits the
+// column's value in the same way. Returns no rows if there is nothing to split.
+std::vector<JsonNode> SplitRow(JsonNode row) {
+    std::vector<JsonNode> parts;
+    JsonNode& value = SkipSingleChildren(row);
+    const std::vector<JsonNode> items = std::exchange(value.items, {});
+    const std::vector<JsonNode::Member> members = std::exchange(value.members, {});
+    for (const JsonNode& item : items) {
+        value.items.assign(1, item);
+        parts.push_back(row);
+    }
+    for (const JsonNode::Member& member : members) {
+        value.members.assign(1, member);
+        parts.push_back(row);
+    }
+    return parts;
+}
+
+// Reports which values of a row are wrong, with their lines. Returns whether there was an error.
 //
 // FindRowError() doesn't know which column is wrong, so this function checks each column alone. For the row
-// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }. That works because FindRowError()
-// accepts rows that lack columns.
-bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const Row& row, JsonNode& node) {
-    const std::string error = FindRowError(table, row.value);
+// { "ID": 7, "Price": "x" }, it checks { "ID": 7 } and { "Price": "x" }.
+bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const std::string& file,
+                           JsonNode row) {
+    const std::string error = FindRowError(table, row);
     if (error.empty()) return false;
-    // While TestEachChildAlone() calls these functions, `row` has only one of the node's children. At the
-    // end, all children are back.
-    const bool isInItem = TestEachChildAlone(
-        node.items, [&](JsonNode& item) { return ReportErrorsWithLines(builder, table, row, item); });
-    const bool isInMember = TestEachChildAlone(node.members, [&](JsonNode::Member& member) {
-        return ReportErrorsWithLines(builder, table, row, member.value);
-    });
-    const bool isReported = isInItem || isInMember;  // with the line of the item or member
+    bool hasWrongPart = false;
+    for (const JsonNode& part : SplitRow(row))
+        if (ReportErrorsWithLines(builder, table, file, part)) hasWrongPart = true;
     // Reported only once for rows that a source describes together, like { "ID": [7, 8] }.
-    if (!isReported) ReportOnce(builder, SourceError(row.file, node.line, error).what());
+    if (!hasWrongPart) ReportOnce(builder, SourceError(file, SkipSingleChildren(row).line, error).what());
     return true;
 }
 
@@ -189,7 +193,7 @@ bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const Ro
 void CheckRow(ContentBuilder& builder, const Table& table, Row row) {
     const bool canInherit = table.keyColumn != nullptr;
     if (canInherit) row.value.Remove("like");  // not a column, see InheritColumns()
-    ReportErrorsWithLines(builder, table, row, row.value);
+    ReportErrorsWithLines(builder, table, row.file, row.value);
 }
 
 // ---- reading rows ----
@@ -239,19 +243,23 @@ std::vector<Row> MakeRowForEachKey(const Table& table, const Row& row) {
     return rows;
 }
 
-// Appends the rows that a file has for a table. `rows` has the table's rows from earlier files.
-void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, JsonNode source,
+// Returns the rows that a source has for a table. A single row needs no list around it.
+std::vector<JsonNode> ListOfRows(const JsonNode& source) {
+    return source.kind == JsonNode::Kind::List ? source.items : std::vector<JsonNode>{source};
+}
+
+// Appends the rows that a file has for a table. `rows` has the table's rows from earlier files, from which new
+// rows can copy columns.
+void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, const JsonNode& source,
                 std::vector<Row>& rows) {
-    const bool isSingleRow = source.kind != JsonNode::Kind::List;  // a single row needs no list around it
-    if (isSingleRow) source = JsonNode::MakeList({source}, source.line);
-    for (JsonNode& item : source.items) {
-        if (item.kind != JsonNode::Kind::Object)
-            throw SourceError(file, item.line, "a row has to be an object, in curly brackets");
-        // An item with several keys, like { "ID": [7, 8] }, becomes several rows.
-        std::vector<Row> newRows = MakeRowForEachKey(table, {file, std::move(item)});
+    for (const JsonNode& rowSource : ListOfRows(source)) {
+        if (rowSource.kind != JsonNode::Kind::Object)
+            throw SourceError(file, rowSource.line, "a row has to be an object, in curly brackets");
+        std::vector<Row> newRows = MakeRowForEachKey(table, {file, rowSource});
         for (Row& row : newRows) {
-            CheckRow(builder, table, row);     // first, because inherited columns have been checked already
-            InheritColumns(table, rows, row);  // from an earlier row, which "like" names
+            // Only the row's own columns are checked. Errors in inherited ones have been reported already.
+            CheckRow(builder, table, row);
+            InheritColumns(table, rows, row);
         }
         std::ranges::move(newRows, std::back_inserter(rows));
     }
@@ -262,11 +270,12 @@ RowsByTable ReadTables(ContentBuilder& builder) {
     RowsByTable rowsByTable;
     for (const auto& file : builder.FindSources("tables", ".json"))
         builder.RunAndCollectErrors(file.nameInErrors, [&] {
-            for (auto& [name, source] : file.Read().members) {
+            const JsonNode tables = file.Read();
+            for (const auto& [name, source] : tables.members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
                     throw SourceError(file.nameInErrors, source.line, "there is no table \"" + name + '"');
-                AppendRows(builder, file.nameInErrors, *table, std::move(source), rowsByTable[name]);
+                AppendRows(builder, file.nameInErrors, *table, source, rowsByTable[name]);
             }
         });
     return rowsByTable;
@@ -381,11 +390,13 @@ void AddRatings(JsonNode& weapon) {
 }
 
 // Puts the columns into the order of the client's record, because clients read that fastest.
-void SortColumns(const Table& table, Row& row) {
+void SortColumns(const Table& table, std::vector<Row>& rows) {
+    if (table.isSingleObject) return;  // has no columns
     const auto fields = table.rowType.fields().fields;
-    std::ranges::sort(row.value.members, {}, [&](const JsonNode::Member& column) {
-        return std::ranges::find(fields, column.key, &Field::name) - fields.begin();
-    });
+    for (Row& row : rows)
+        std::ranges::sort(row.value.members, {}, [&](const JsonNode::Member& column) {
+            return std::ranges::find(fields, column.key, &Field::name) - fields.begin();
+        });
 }
 
 // ---- texts ----
@@ -896,15 +907,8 @@ void AddSoundNamesAndWeaponRatings(RowsByTable& rowsByTable) {
     for (Row& weapon : rowsByTable["WeaponProperties"]) AddRatings(weapon.value);
 }
 
-// Returns a table's JSON. Most tables are lists of rows. A table with `isSingleObject` is a single object, so
-// only one file may describe it.
-std::string TableToJson(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
-    if (table.isSingleObject) {
-        if (rows.size() > 1)
-            builder.report.errors.push_back(rows[1].file + ": " + table.name + " is already in " +
-                                            rows[0].file);
-        return rows.empty() ? "{}" : rows[0].value.ToJson();
-    }
+std::string TableToJson(const Table& table, const std::vector<Row>& rows) {
+    if (table.isSingleObject) return rows.empty() ? "{}" : rows[0].value.ToJson();
     std::string json;
     for (const Row& row : rows) json += (json.empty() ? "" : ",\n") + row.value.ToJson();
     return "[" + json + "]";
@@ -947,11 +951,17 @@ void PackLegalTexts(ContentBuilder& builder) {
         builder.AddDownload(file.contentPath, ReadFile(file.path));
 }
 
+// Reports an error if several files describe a table that is a single object.
+void CheckSingleObject(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
+    if (rows.size() > 1)
+        builder.report.errors.push_back(rows[1].file + ": " + table.name + " is already in " + rows[0].file);
+}
+
 // Reports keys that are missing or used twice in a table, and references to what doesn't exist.
 void CheckTable(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows,
                 const TextPacker& textPacker, const std::set<std::string>& itemIds) {
+    if (table.isSingleObject) return CheckSingleObject(builder, table, rows);
     CheckKeys(builder, table, rows);
-    if (table.isSingleObject) return;  // has no columns
     for (const Row& row : rows) CheckReferences(builder, table.name, row, textPacker, itemIds);
 }
 
@@ -960,18 +970,6 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
     std::string json;
     for (const std::string& member : members) json += (json.empty() ? "" : ",\n") + member;
     return "{" + json + "}";
-}
-
-// Checks a table, and adds it to the downloads if clients need it. Returns the table's JSON for the servers.
-std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows,
-                      const TextPacker& textPacker, const std::set<std::string>& itemIds) {
-    CheckTable(builder, table, rows, textPacker, itemIds);
-    if (!table.isSingleObject)
-        for (Row& row : rows) SortColumns(table, row);
-    std::string json = TableToJson(builder, table, rows);
-    const bool isForClients = table.downloadName != nullptr;
-    if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
-    return json;
 }
 
 // Checks the scenes of all maps. Returns the tables that the servers need about them, like the spawn points,
@@ -992,20 +990,25 @@ std::string CheckMapsAndMakeTables(ContentBuilder& builder, RowsByTable& rowsByT
 // Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
 // servers read all tables as plain JSON from the file host.json.
 void PackTables(ContentBuilder& builder) {
-    // The texts come first, because layouts and tables refer to them by their ids.
     TextPacker textPacker(builder);
     textPacker.ReadFiles();
-    CheckTextsInLayouts(builder, textPacker);
-
     RowsByTable rowsByTable = ReadTables(builder);
-    AddSoundNamesAndWeaponRatings(rowsByTable);  // columns that follow from other columns
+    AddSoundNamesAndWeaponRatings(rowsByTable);
+
+    CheckTextsInLayouts(builder, textPacker);
     CheckCostumeAndCharacterItems(builder, rowsByTable);
+    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
+    for (const Table& table : kTables)
+        CheckTable(builder, table, rowsByTable[table.name], textPacker, itemIds);
 
     textPacker.AddClientTables();
     std::vector<std::string> serverTables{textPacker.ServerTablesAsJsonMembers()};  // like "ShopTable":[…]
-    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
     for (const Table& table : kTables) {
-        const std::string json = PackTable(builder, table, rowsByTable[table.name], textPacker, itemIds);
+        std::vector<Row>& rows = rowsByTable[table.name];
+        SortColumns(table, rows);
+        const std::string json = TableToJson(table, rows);
+        const bool isForClients = table.downloadName != nullptr;
+        if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
         serverTables.push_back(JsonMember(table.name, json));
     }
     serverTables.push_back(CheckMapsAndMakeTables(builder, rowsByTable));

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
+#include <utility>
 
 #include "engine/core/maths.h"
 
@@ -21,13 +22,15 @@ struct ShapeGroups::InheritedSettings {
     Colour colour{0.6f, 0.6f, 0.6f, 1};  // for shapes without a colour
     int depth = 0;                       // number of groups around the shapes
 
-    // Returns what the shapes in a group inherit, except for the group's pose. `reference` is the description
-    // that refers to the group, and `groupColour` is the colour that this description gives to the group.
-    InheritedSettings InsideGroup(const JsonNode& reference, const Colour& groupColour) const {
+    // Returns what the shapes in a group inherit. `groupReference` is the description that refers to the
+    // group, and gives it a colour and a pose.
+    InheritedSettings InsideGroup(const JsonNode& groupReference, const Colour& groupColour,
+                                  const Pose& groupPose) const {
         InheritedSettings inner = *this;
         ++inner.depth;
+        inner.pose = pose.FromLocal(groupPose);
         inner.colour = groupColour;
-        if (const JsonNode* newPalette = reference.Find("colours")) inner.palette = newPalette;
+        if (const JsonNode* newPalette = groupReference.Find("colours")) inner.palette = newPalette;
         return inner;
     }
 };
@@ -93,42 +96,30 @@ glm::quat RotationFromUpAndForward(const glm::vec3& up, const glm::vec3& forward
 }
 
 // Reads a limb, like an arm: a box between two points. The box's y axis goes from one point to the other. The
-// box's z axis, along which the depth is measured, points to the front of the character. The points decide
-// the limb's rotation, so the key "turn" has no effect on a limb. The key "at" moves the limb.
-void ReadLimb(const std::string& file, const JsonNode& source, const JsonNode& limb, Shape& shape) {
-    const auto numbers = limb.Numbers();
-    if (numbers.size() != 8)
-        throw SourceError(file, source.line, "a limb has 8 numbers: two points, the width and the depth");
-    const glm::vec3 from(numbers[0], numbers[1], numbers[2]), to(numbers[3], numbers[4], numbers[5]);
-    const double width = numbers[6], depth = numbers[7];
+// box's z axis, along which the depth is measured, points to the front of the character. `shape` already has
+// the values of the source's other keys.
+void ReadLimb(const std::string& file, const JsonNode& shapeSource, Shape& shape) {
+    const std::vector<double> limbNumbers = shapeSource.Find("limb")->Numbers();
+    if (limbNumbers.size() != 8)
+        throw SourceError(file, shapeSource.line,
+                          "a limb has 8 numbers: two points, the width and the depth");
+    const glm::vec3 from(limbNumbers[0], limbNumbers[1], limbNumbers[2]);
+    const glm::vec3 to(limbNumbers[3], limbNumbers[4], limbNumbers[5]);
+    const double width = limbNumbers[6], depth = limbNumbers[7];
     shape.size = {width, glm::length(to - from), depth};
-    constexpr float kDefaultBevel = 0.25f;  // rounder than other boxes
-    if (!source.Find("bevel")) shape.bevel = kDefaultBevel;
     shape.pose.position += (from + to) / 2.0f;
     const glm::vec3 alongLimb = Normalised(to - from);
     // Not exactly (0, 0, 1), because a limb that points to the front would then have no defined rotation.
     const glm::vec3 nearlyFront(0, 0.01f, 1);
     shape.pose.rotation = RotationFromUpAndForward(alongLimb, nearlyFront);
+
+    constexpr float kDefaultLimbBevel = 0.25f;  // rounder than other boxes
+    if (!shapeSource.Find("bevel")) shape.bevel = kDefaultLimbBevel;
 }
 
-// Reads whether a source describes a box, a cylinder ("tube"), a sphere ("ball") or a limb, and the shape's
-// size. If a source has several of these keys, the first one in this order counts. A limb also gets its
-// position, its rotation and its default bevel here.
-void ReadGeometry(const std::string& file, const JsonNode& source, Shape& shape) {
-    const JsonNode *box = source.Find("box"), *cylinder = source.Find("tube"), *sphere = source.Find("ball");
-    const auto readKindAndSize = [&](Shape::Kind kind, const JsonNode* size) {
-        shape.kind = kind;
-        shape.size = ReadVector(file, size, {1, 1, 1});
-    };
-    if (box)
-        readKindAndSize(Shape::Kind::Box, box);
-    else if (cylinder)
-        readKindAndSize(Shape::Kind::Cylinder, cylinder);
-    else if (sphere)
-        readKindAndSize(Shape::Kind::Sphere, sphere);
-    else  // IsPrimitive() has found one of the four keys
-        ReadLimb(file, source, *source.Find("limb"), shape);
-}
+// The keys under which a source gives the size of a box, a cylinder or a sphere.
+constexpr std::pair<const char*, Shape::Kind> kKindsByKey[] = {
+    {"box", Shape::Kind::Box}, {"tube", Shape::Kind::Cylinder}, {"ball", Shape::Kind::Sphere}};
 
 // Reads a single shape. Its pose is relative to the group that contains it.
 Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
@@ -140,7 +131,13 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     shape.bottomScale = static_cast<float>(source.Number("taper", 1));  // narrows the lower end of a box
     shape.sides = static_cast<int>(std::clamp(source.Number("sides", kDefaultSides), 3.0, 64.0));
     shape.pose = ReadPose(file, source);
-    ReadGeometry(file, source, shape);  // last, because a limb changes the pose and the default bevel
+    for (const auto& [key, kind] : kKindsByKey)
+        if (const JsonNode* size = source.Find(key)) {
+            shape.kind = kind;
+            shape.size = ReadVector(file, size, {1, 1, 1});
+            return shape;
+        }
+    ReadLimb(file, source, shape);  // changes the pose and the default bevel
     return shape;
 }
 
@@ -159,7 +156,7 @@ std::vector<Pose> ReadPosesOfCopies(const std::string& file, const JsonNode& sou
 
 // Returns whether a source describes a primitive. Any other source names a group of shapes.
 bool IsPrimitive(const JsonNode& source) {
-    const auto has = [&](const char* kind) { return source.Find(kind) != nullptr; };
+    const auto has = [&](const char* key) { return source.Find(key) != nullptr; };
     return has("box") || has("tube") || has("ball") || has("limb");
 }
 
@@ -167,6 +164,12 @@ void RejectUnknownShapeKeys(const std::string& file, const JsonNode& source) {
     source.RejectUnknownKeys({"box", "tube", "ball", "limb", "shape", "at", "turn", "size", "colour",
                               "colours", "times", "step", "bevel", "taper", "sides"},
                              file);
+}
+
+// Throws a SourceError if groups are nested so deeply that one of them must contain itself.
+void RejectEndlessGroup(const std::string& file, const JsonNode& source, int depth) {
+    constexpr int kMaxDepth = 20;
+    if (depth > kMaxDepth) throw SourceError(file, source.line, "this group of shapes contains itself");
 }
 
 // Appends a primitive and its copies. `groupPose` is the pose of the group that contains them.
@@ -226,20 +229,19 @@ const ShapeGroups::Group& ShapeGroups::FindGroup(const std::string& file, const 
     return found->second;
 }
 
-// Appends the primitives that a source stands for: a list of shapes, a primitive with its copies, or the name
-// of a group, which can contain further groups. tools/shapes.h explains the keys.
+// Appends the primitives that a shape or a list of shapes stands for.
 void ShapeGroups::AppendPrimitives(std::vector<Shape>& result, const std::string& file,
-                                   const JsonNode& source, const InheritedSettings& inherited) const {
-    if (source.kind == JsonNode::Kind::List) {
-        for (const JsonNode& item : source.items) AppendPrimitives(result, file, item, inherited);
-        return;
-    }
+                                   const JsonNode& shapes, const InheritedSettings& inherited) const {
+    if (shapes.kind != JsonNode::Kind::List) return AppendShape(result, file, shapes, inherited);
+    for (const JsonNode& shape : shapes.items) AppendPrimitives(result, file, shape, inherited);
+}
+
+// Appends the primitives that a single shape stands for: a primitive with its copies, or the contents of a
+// group.
+void ShapeGroups::AppendShape(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+                              const InheritedSettings& inherited) const {
     RejectUnknownShapeKeys(file, source);
-    constexpr int kMaxDepth = 20;
-    if (inherited.depth > kMaxDepth)
-        throw SourceError(file, source.line, "this group of shapes contains itself");
-    // A palette gives colours to the names that shapes use, and can also hide the shapes with a name. So
-    // models that share a group can leave out some of its shapes.
+    RejectEndlessGroup(file, source, inherited.depth);
     if (IsHiddenByPalette(source, inherited.palette)) return;
     const Colour colour = ReadColour(file, source, inherited.palette, inherited.colour);
 
@@ -249,22 +251,19 @@ void ShapeGroups::AppendPrimitives(std::vector<Shape>& result, const std::string
         ExpandGroup(result, file, source, colour, inherited);
 }
 
-// Appends the primitives of the group that a source refers to. If the source asks for several copies of the
-// group, appends the group's primitives once for each copy.
-void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
-                              const Colour& colour, const InheritedSettings& inherited) const {
-    const Group& group = FindGroup(file, source);
-    const Pose firstPose = ReadPose(file, source);
-    const std::vector<Pose> copyPoses = ReadPosesOfCopies(file, source, firstPose);
-    if (copyPoses.empty()) return;  // "times" is 0
-    // A group can have different shapes for rendering and for collisions.
-    const JsonNode* shapes = FindShapes(group, inherited.usage);
-    if (!shapes)
-        throw SourceError(file, source.line, "the shape \"" + source.Text("shape") + "\" has no \"shapes\"");
-    InheritedSettings innerSettings = inherited.InsideGroup(source, colour);  // still without the pose
-    for (const Pose& copyPose : copyPoses) {
-        innerSettings.pose = inherited.pose.FromLocal(copyPose);
-        AppendPrimitives(result, group.file, *shapes, innerSettings);
+// Appends the primitives of the group that a source refers to, once for each copy that the source asks for.
+void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& file,
+                              const JsonNode& groupReference, const Colour& colour,
+                              const InheritedSettings& inherited) const {
+    const Group& group = FindGroup(file, groupReference);
+    const Pose firstPose = ReadPose(file, groupReference);
+    for (const Pose& copyPose : ReadPosesOfCopies(file, groupReference, firstPose)) {
+        const JsonNode* shapes = FindShapes(group, inherited.usage);
+        if (!shapes)
+            throw SourceError(file, groupReference.line,
+                              "the shape \"" + groupReference.Text("shape") + "\" has no \"shapes\"");
+        AppendPrimitives(result, group.file, *shapes,
+                         inherited.InsideGroup(groupReference, colour, copyPose));
     }
 }
 
@@ -402,23 +401,21 @@ void AddHorizontalRectangle(MeshBuilder& builder, const glm::vec3& min, const gl
 }
 
 // Adds a painted line in pieces, because the renderer computes the light per vertex, and a line in one piece
-// would only have vertices at its ends. From afar, the renderer moves the vertices apart to widen the line,
-// because a line that is thinner than a pixel would break into dashes.
+// would only have vertices at its ends.
 void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int widthAxis) {
     constexpr float kMaxPieceLength = 3;
     const glm::vec3 halfSize = line.size / 2.0f;
     const std::size_t firstVertex = builder.mesh.vertices.size();
     const int pieceCount = static_cast<int>(line.size[lengthAxis] / kMaxPieceLength) + 1;
-    // Converts a fraction of the length to a coordinate: 0 to the line's lower end, and 1 to its upper end.
-    const auto positionAt = [&](float fraction) { return halfSize[lengthAxis] * (2.0f * fraction - 1); };
-    for (int i = 0; i < pieceCount; ++i) {
-        // Where the piece begins and ends, as fractions of the length.
-        const float begin = static_cast<float>(i) / static_cast<float>(pieceCount);
-        const float end = static_cast<float>(i + 1) / static_cast<float>(pieceCount);
-        glm::vec3 min = -halfSize, max = halfSize;  // two opposite corners of the piece
-        min[lengthAxis] = positionAt(begin);
-        max[lengthAxis] = positionAt(end);
-        AddHorizontalRectangle(builder, min, max);  // at the line's upper side
+    const auto beginOfPiece = [&](int piece) {
+        const float fraction = static_cast<float>(piece) / static_cast<float>(pieceCount);
+        return halfSize[lengthAxis] * (2.0f * fraction - 1);
+    };
+    for (int piece = 0; piece < pieceCount; ++piece) {
+        glm::vec3 min = -halfSize, max = halfSize;
+        min[lengthAxis] = beginOfPiece(piece);
+        max[lengthAxis] = beginOfPiece(piece + 1);
+        AddHorizontalRectangle(builder, min, max);
     }
     StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
 }
@@ -736,14 +733,12 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 }  // namespace
 
 // Builds the mesh of an object, in full detail and in a simpler version for a distance. Objects that are even
-// farther away are drawn without decorations, which are small details on larger boxes, like handles. So in
-// both lists of indices, the decorations come last, and the renderer can leave them out:
-//
-//     indices:            body | decorations (decorationIndexCount)
-//     lowDetailIndices:   body (lowDetailBodyIndexCount) | decorations
+// farther away are drawn without decorations, which are small details on larger boxes, like handles. So the
+// decorations come last in both lists of indices, where the renderer can leave them out.
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
-    std::vector<Shape> body, decorations;
-    for (const Shape& shape : shapes) (IsDecoration(shape, shapes) ? decorations : body).push_back(shape);
+    std::vector<Shape> decorations, body;
+    std::ranges::partition_copy(shapes, std::back_inserter(decorations), std::back_inserter(body),
+                                [&](const Shape& shape) { return IsDecoration(shape, shapes); });
     // Faces inside solid boxes are left out. Decorations don't hide faces of the body, because these faces
     // would be missing when the decorations aren't drawn.
     const auto bodyBoxes = FindSolidBoxes(body), allBoxes = FindSolidBoxes(shapes);
@@ -754,17 +749,14 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.
     mesh.occluders = SelectOccluders(allBoxes);
 
-    // Adds the body and then the decorations to the list of indices for this level of detail. Returns how
-    // many indices the body has.
-    const auto addBodyAndDecorations = [&](LevelOfDetail detail, const auto& indices) {
-        AddShapes(builder, body, bodyBoxes, detail);
-        const std::size_t bodyIndexCount = indices.size();
-        AddShapes(builder, decorations, allBoxes, detail);
-        return static_cast<std::uint32_t>(bodyIndexCount);
-    };
-    const std::uint32_t bodyIndexCount = addBodyAndDecorations(LevelOfDetail::Full, mesh.indices);
+    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Full);
+    const std::size_t bodyIndexCount = mesh.indices.size();
+    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Full);
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size() - bodyIndexCount);
-    mesh.lowDetailBodyIndexCount = addBodyAndDecorations(LevelOfDetail::Low, mesh.lowDetailIndices);
+
+    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
+    mesh.lowDetailBodyIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
+    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
     return std::move(mesh);
 }
 

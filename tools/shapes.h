@@ -73,7 +73,9 @@ private:
     struct InheritedSettings;
     void AppendPrimitives(std::vector<Shape>& result, const std::string& file, const JsonNode& shapes,
                           const InheritedSettings& inherited) const;
-    void ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+    void AppendShape(std::vector<Shape>& result, const std::string& file, const JsonNode& source,
+                     const InheritedSettings& inherited) const;
+    void ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& groupReference,
                      const engine::Colour& colour, const InheritedSettings& inherited) const;
     const Group& FindGroup(const std::string& file, const JsonNode& source) const;
     const JsonNode* FindShapes(const Group& group, Usage usage) const;

@@ -17,6 +17,7 @@
 #include "engine/render/screen.h"
 #include "engine/scene/world.h"
 #include "engine/ui/sprite.h"
+#include "engine/ui/tween.h"
 
 using namespace engine;
 
@@ -77,36 +78,33 @@ void PlaySound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
 }
 
-// Announces the last minute with a voice, and counts the last five seconds with a sound. `wasLastMinute`
-// keeps the voice from starting again within the same second.
-static void PlayCountdownSounds(int secondsLeft, bool isNewSecond, bool wasLastMinute) {
-    constexpr int kSecondsWithSound = 5;
-    const bool hasLastMinuteBegun = secondsLeft == 59 && !wasLastMinute;
-    if (hasLastMinuteBegun) PlaySound("sound_ann_last_minute");
-    const bool isCounted = secondsLeft > 0 && secondsLeft <= kSecondsWithSound;
-    if (isCounted && isNewSecond) PlaySound("sound_daegi_bang_count");
-}
-
-// Shows the time left in minutes and seconds, with sounds near the end. In the last minute, the label is red
-// and blinks.
+// Shows the time left in minutes and seconds. In the last minute, the label is red and blinks. A voice
+// announces that minute, and a sound counts the last five seconds.
 void ShowTime(const Ref<Label>& label, double seconds) {
+    if (!label) return;
     constexpr double kMaxSeconds = 24 * 3600;
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
-    if (label) {
-        // The label still shows the time of the previous call. Many calls come in the same second, but each
-        // sound may play only once.
-        const bool isNewSecond = label->text != text;
-        const bool wasLastMinute = label->colour != kWhite;
-        PlayCountdownSounds(secondsLeft, isNewSecond, wasLastMinute);
-    }
-    SetText(label, text);
     const bool isLastMinute = secondsLeft < 60;
-    SetColour(label, isLastMinute ? kWarningRed : kWhite);
 
+    // This function is called in each frame, but the sounds play only when the label changes.
+    const bool turnsRed = isLastMinute && label->colour == kWhite;
+    const bool isNewSecond = label->text != text;
+    const bool isCounted = secondsLeft > 0 && secondsLeft <= 5;
+    if (turnsRed && secondsLeft == 59) PlaySound("sound_ann_last_minute");
+    if (isNewSecond && isCounted) PlaySound("sound_daegi_bang_count");
+
+    label->text = text;
+    label->colour = isLastMinute ? kWarningRed : kWhite;
     const bool isDimmed = isLastMinute && std::fmod(Now(), 1) >= 0.5;
-    if (label) label->alpha = isDimmed ? 0.7f : 1;  // blinking text stays readable
-    SetActive(label, true);
+    label->alpha = isDimmed ? 0.7f : 1;  // blinking text stays readable
+    label->Owner().SetActive(true);
+}
+
+float PlayTween(const Ref<Tween>& tween) {
+    if (!tween) return 0;
+    tween->Restart();
+    return tween->duration;
 }
 
 std::string ItemName(int itemID) {

@@ -14,7 +14,8 @@
 
 namespace engine {
 class Sprite;
-}
+class Tween;
+}  // namespace engine
 class DMGameMode;
 class Game3rdPlayer;
 class GameMode;
@@ -66,6 +67,7 @@ void PlaySound(const std::string& name);  // at full volume, without a position 
 // ---- widgets ----
 
 void ShowTime(const Ref<engine::Label>& label, double seconds);  // like "3 : 05"; red in the last minute
+float PlayTween(const Ref<engine::Tween>& tween);  // returns how many seconds it takes, 0 if there is none
 std::string ItemName(int itemID);
 void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" hides the picture
 void SetSpriteImage(const Ref<engine::Sprite>& sprite, const std::string& imageName);

@@ -143,33 +143,35 @@ void NHUDCrossHair::HideHitMarker() {
 // ---- spread: how far shots miss the centre of the cross-hair ----
 // Bloom is the part of the spread that grows with each shot of a burst and recovers after the burst.
 
-// Updates the cross-hair's colour and size, and also the spread and the recoil of the local player's next
-// shot. The weapons read the spread and the recoil from the cross-hair, so that shots land inside the
-// cross-hair. The watched player's weapon is the local player's own weapon while the local player is alive.
+static bool IsSniperRifle(const WEAPONINFO& weapon) { return weapon.nWeaponClass == WEAPON_CLASS_SNIPER; }
+
+// Updates the cross-hair's colour and size. The size is also the accuracy of the local player's next shot.
 void NHUDCrossHair::OnUpdate() {
-    constexpr float kFixedSize = 4;  // for weapons without spread
-    const auto& crossHair = _TypeA;
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
-    if (!me || !weapon || !crossHair) return;
+    if (!me || !weapon || !_TypeA) return;
     HideLinesOfPreviousWeapon(*weapon);
     UpdateColour();
-    UpdateSidewaysRecoil(*me, *weapon);
-    if (HasSpread(*weapon))
-        UpdateSpread(*me, *weapon);
+    UpdateAccuracy(*me, *weapon);
+    if (IsSniperRifle(*weapon)) _TypeA->HideSpreadLines();
+}
+
+// Calculates the spread and the recoil of the next shot, and opens the cross-hair as far as the shot can
+// miss. The weapons read both values from this class, so that shots land inside the cross-hair.
+void NHUDCrossHair::UpdateAccuracy(const GamePlayer& me, const WEAPONINFO& weapon) {
+    constexpr float kFixedSize = 4;  // for weapons without spread
+    UpdateSidewaysRecoil(me, weapon);
+    if (HasSpread(weapon))
+        UpdateSpread(me, weapon);
     else
         SetCrossHairSize(kFixedSize);
-    // Sniper rifles show no lines, but need the steps above, because their shots follow the spread, too.
-    const bool isSniper = weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
-    if (isSniper) crossHair->HideSpreadLines();
 }
 
 // When the weapon has changed, hides the lines of the cross-hair until the new weapon's spread is set.
 void NHUDCrossHair::HideLinesOfPreviousWeapon(const WEAPONINFO& weapon) {
-    auto& previousWeaponID = privWeaponIndex;
-    if (weapon.weaponItemID == previousWeaponID) return;
-    previousWeaponID = weapon.weaponItemID;
+    if (weapon.weaponItemID == privWeaponIndex) return;
+    privWeaponIndex = weapon.weaponItemID;
     _TypeA->HideSpreadLines();
 }
 
@@ -216,8 +218,7 @@ float SpreadOnScreen(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t
 // Returns the bloom at which the recovery ends. For sniper rifles, this minimum depends on the zoom step. All
 // other weapons use the minimum of the view without zoom.
 float MinBloom(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t tableColumn) {
-    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    const std::size_t row = isSniper ? tableRow : WEAPONINFO::kNormalView;
+    const std::size_t row = IsSniperRifle(weapon) ? tableRow : WEAPONINFO::kNormalView;
     const float recoverableFraction = weapon.fDetailPerturbShotRatio[row][tableColumn];
     return 1 - recoverableFraction;
 }
@@ -262,24 +263,21 @@ float BloomAfterRecovery(float bloom, const BloomRules& rules) {
 
 }  // namespace
 
-// Increases the bloom, which is the inaccuracy caused by earlier shots, with each shot, and lets it recover
-// between shots. At the maximum, the bloom stops growing; only that of a sniper rifle returns to the minimum.
+// Increases the bloom with each shot, and lets it recover between shots.
 void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
-    auto& bloom = m_fCircleRealSize;
-    auto& previousShots = m_nTempShotCount;
     const BloomRules rules = BloomRulesOf(weapon);
-    bloom = std::max(bloom, minBloom);  // minBloom depends on the player's movement, so it may have grown
     const int shots = me.GetShotRepeatCount();
-    const bool hasFired = shots >= 1 && shots != previousShots;
+    const bool hasFired = shots >= 1 && shots != m_nTempShotCount;
+    m_nTempShotCount = shots;
+
+    float bloom = std::max(m_fCircleRealSize, minBloom);  // the minimum changes with the player's movement
     if (hasFired)
         bloom = BloomAfterShot(bloom, rules);
     else if (bloom != minBloom)
-        bloom = BloomAfterRecovery(bloom, rules);  // the next update corrects a step below minBloom
-    previousShots = shots;
+        bloom = BloomAfterRecovery(bloom, rules);
     bloom = std::max(bloom, 0.0f);
-
-    const bool isSniper = weapon.nWeaponClass == WEAPON_CLASS_SNIPER;
-    if (bloom > rules.max) bloom = isSniper ? minBloom : rules.max;
+    if (bloom > rules.max) bloom = IsSniperRifle(weapon) ? minBloom : rules.max;
+    m_fCircleRealSize = bloom;
 }
 
 void NHUDCrossHair::SetCrossHairSize(float size) {

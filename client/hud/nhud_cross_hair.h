@@ -54,6 +54,7 @@ public:
 
 private:
     void UpdateColour();
+    void UpdateAccuracy(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
     static bool HasSpread(const WEAPONINFO& weapon);

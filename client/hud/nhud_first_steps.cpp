@@ -35,7 +35,9 @@ namespace {
 // Returns the name of the setting that stores which steps of this tutorial the player has learned. Touch
 // controls have a setting of their own, because a player who can play with keys doesn't know the touch
 // controls yet.
-const char* LearnedStepsSetting(bool withTouch) { return withTouch ? "firstStepsThumbs" : "firstStepsKeys"; }
+const char* LearnedStepsSettingName(bool withTouch) {
+    return withTouch ? "firstStepsThumbs" : "firstStepsKeys";
+}
 
 // Ids of texts that say what to touch, or with which thumb.
 constexpr int kLeftThumbText = 111261, kRightThumbText = 111262, kFireButtonText = 111263,
@@ -43,13 +45,13 @@ constexpr int kLeftThumbText = 111261, kRightThumbText = 111262, kFireButtonText
 constexpr int kWeaponSlotsText = 111265, kJumpButtonText = 111266, kCrouchButtonText = 111267,
               kZoomButtonText = 111268;
 constexpr int kGrenadeAndFireText = 111269, kMinimapText = 111270;
-// Ids of texts that name the action. The menu names some of the actions, too; their ids are in text_id.
+// Ids of texts that name the action.
 constexpr int kLookAroundText = 111202, kChangeWeaponsText = 111203, kUseSightsText = 111226;
 constexpr int kThrowGrenadeText = 111227, kFollowArrowsText = 111228;
 
 struct Hint {
     std::array<int, 4> keys;  // codes of the keys for the action; unused elements are 0
-    int controlText;          // text id of what to touch; also shown for steps that have no keys
+    int controlText;          // text id of what to touch; with a keyboard, only shown if `keys` is empty
     int actionText;           // text id of what the control does
 };
 // The index is NHUDFirstSteps::Step.
@@ -126,7 +128,7 @@ bool IsHintAreaInUse() {
 }  // namespace
 
 static bool HasLearnedAnything(bool withTouch) {
-    return Settings::Instance().GetInt(LearnedStepsSetting(withTouch)) != 0;
+    return Settings::Instance().GetInt(LearnedStepsSettingName(withTouch)) != 0;
 }
 
 bool NHUDFirstSteps::HasPlayedWithTouch() { return HasLearnedAnything(/*withTouch=*/true); }
@@ -138,25 +140,29 @@ void NHUDFirstSteps::LoadProgress() {
     _lastState.reset();
     _hintTimes = {};
     _usesTouch = Controls::Instance().usesTouch;
-    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(LearnedStepsSetting(_usesTouch)));
+    _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(LearnedStepsSettingName(_usesTouch)));
 }
 
-// Finds out what the player has learned since the last update, and shows the next hint. The learned steps are
-// stored separately for touch controls and for the keyboard, so a change of the controls loads other steps.
+// Answers whether the local player is alive in a match.
+static bool IsLocalPlayerAlive() {
+    const bool hasJoined = bool(hud::MyCharacter());
+    return hasJoined && hud::LocalPlayer()->weaponSlotMgr() && !hud::IsLocalPlayerDead();
+}
+
+// Finds out what the player has learned since the last update, and shows the next hint.
 void NHUDFirstSteps::OnUpdate() {
     const bool hasChangedControls = Controls::Instance().usesTouch != _usesTouch;
     if (hasChangedControls) LoadProgress();
     if (_learnedSteps == kAllSteps) return;
-    const GamePlayer* me = hud::LocalPlayer();
-    const bool hasCharacter = me && hud::MyCharacter();  // false until the player has joined the match
-    const auto slots = hasCharacter ? me->weaponSlotMgr() : nullptr;
-    const bool isPlaying = slots && !hud::IsLocalPlayerDead();
-    if (!isPlaying) {
+    if (!IsLocalPlayerAlive()) {
         _lastState.reset();  // otherwise a respawn with a new position and new weapons would count as actions
         return Hide();
     }
-    UpdateProgress(*me, *slots);
-    const auto step = NextHint(*me, *slots);
+    const GamePlayer& me = *hud::LocalPlayer();
+    const GameWeaponSlotMgr& slots = *me.weaponSlotMgr();
+    _enemyDistance = NearestVisibleEnemyDistance(me);
+    DetectLearnedSteps(me, slots);
+    const auto step = NextHint(me, slots);
     if (step && !IsHintAreaInUse())
         ShowHint(*step);
     else
@@ -185,11 +191,9 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
 }
 
 // Compares the player's state with the last update, to find out which controls the player has learned to use.
-// During the countdown before a round, nothing is learned, because the player can't act yet.
-void NHUDFirstSteps::UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
+void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
     const PlayerState state = CurrentState(me, slots);
-    _enemyDistance = NearestVisibleEnemyDistance(me);
-    const bool hasJustSpawned = !_lastState;  // no earlier state to compare with
+    const bool hasJustSpawned = !_lastState;
     if (hasJustSpawned) {
         ResetHintTimers();
     } else if (!IsCountingDown(me)) {
@@ -261,7 +265,7 @@ void NHUDFirstSteps::DetectLooking(const PlayerState& before, const PlayerState&
 void NHUDFirstSteps::MarkLearned(Step step) {
     if (HasLearned(step)) return;
     _learnedSteps |= 1u << step;
-    Settings::Instance().Set(LearnedStepsSetting(_usesTouch), static_cast<int>(_learnedSteps));
+    Settings::Instance().Set(LearnedStepsSettingName(_usesTouch), static_cast<int>(_learnedSteps));
     Settings::Instance().Save();
     if (_learnedSteps == kAllSteps) Hide();
 }
@@ -283,9 +287,7 @@ static bool HasSights(const WEAPONINFO* weapon) {
 }
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
-// because nothing else works without them. Hints to walk, look, fire and reload are urgent: they stay until
-// the player has learned the action. During the countdown before a round, no hints for a fight show, because
-// the player can't fight yet.
+// because nothing else works without them.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              const GameWeaponSlotMgr& slots) const {
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights

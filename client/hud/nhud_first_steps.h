@@ -53,7 +53,7 @@ private:
 
     void LoadProgress();
     static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
-    void UpdateProgress(const GamePlayer& me, const GameWeaponSlotMgr& slots);
+    void DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots);
     void DetectActions(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
     void OnEnemySeen();
     void DetectWalking(const PlayerState& before, const PlayerState& after);

@@ -90,19 +90,17 @@ void NHUDOption::BindOnAndOff(const Toggles& group, void (*applyOption)(bool isO
     BindToggles(group, [applyOption](int index) { applyOption(index == kOnToggle); });
 }
 
-// Connects the toggles of each option with the function that changes the option. All changes apply at once,
-// but only a change of the graphics quality also saves the options. Other changes are saved with the next
-// call of GameOption::Save.
+// Connects the toggles of each option with the function that changes the option.
 void NHUDOption::BindAllToggles() {
     const auto changeEffectLevel = [](int index) {
         GameOption::ChangeEffectLevel(static_cast<eEffectLevel>(index));
     };
     BindToggles(_GraphicQuality, [this](int index) { ChangeQuality(static_cast<eGraphicQuality>(index)); });
-    BindOnAndOff(_WorldLight, &GameOption::ActiveWorldLight);    // light of the map
-    BindOnAndOff(_ModelLight, &GameOption::ActiveCharLight);     // light of the characters
-    BindOnAndOff(_Sound, &GameOption::ActiveSound);              // all sounds
-    BindToggles(_Effect, changeEffectLevel);                     // level of detail of effects
-    BindOnAndOff(_PostProc, &GameOption::PostProcessingEnable);  // post-processing of the picture
+    BindOnAndOff(_WorldLight, &GameOption::ActiveWorldLight);
+    BindOnAndOff(_ModelLight, &GameOption::ActiveCharLight);
+    BindOnAndOff(_Sound, &GameOption::ActiveSound);
+    BindToggles(_Effect, changeEffectLevel);
+    BindOnAndOff(_PostProc, &GameOption::PostProcessingEnable);
 }
 
 void NHUDOption::ChangeQuality(eGraphicQuality quality) {
@@ -143,11 +141,11 @@ void NHUDOption::OnBack() { MatchEvents::Instance().menuRequested(); }
 void NHUDOption::ShowOptions() {
     const auto& options = GameOption::Current();
     SelectToggle(_GraphicQuality, static_cast<int>(options.GraphicQuality));
-    SelectOnOrOff(_WorldLight, options.WordlLight);                // light of the map
-    SelectOnOrOff(_ModelLight, options.ModelLight);                // light of the characters
-    SelectOnOrOff(_Sound, options.PlaySound);                      // all sounds
-    SelectToggle(_Effect, static_cast<int>(options.EffectLevel));  // level of detail of effects
-    SelectOnOrOff(_PostProc, options.PostProcessing);              // post-processing of the picture
+    SelectOnOrOff(_WorldLight, options.WordlLight);
+    SelectOnOrOff(_ModelLight, options.ModelLight);
+    SelectOnOrOff(_Sound, options.PlaySound);
+    SelectToggle(_Effect, static_cast<int>(options.EffectLevel));
+    SelectOnOrOff(_PostProc, options.PostProcessing);
     ShowSensitivity();
 }
 

@@ -80,23 +80,22 @@ void NHUDHitEffect::OnDamage(int victim, int damage, int attacker) {
 
 // Makes the edges of the screen redder. Greater damage adds more red.
 void NHUDHitEffect::ShowHitScreen(int victimCharIndex, int damage) {
-    const auto& redEdges = HitEffectWidget;
     constexpr float kAlphaPerDamage = 0.03f;
-    if (!redEdges || !hud::IsWatched(victimCharIndex)) return;
-    SetActive(redEdges, true);
-    redEdges->alpha = std::min(redEdges->alpha + static_cast<float>(damage) * kAlphaPerDamage, 1.0f);
+    if (!HitEffectWidget || !hud::IsWatched(victimCharIndex)) return;
+    SetActive(HitEffectWidget, true);
+    HitEffectWidget->alpha =
+        std::min(HitEffectWidget->alpha + static_cast<float>(damage) * kAlphaPerDamage, 1.0f);
     EffectCoroutine.Stop();
     EffectCoroutine = RunCoroutine(FadeOut());
 }
 
 // Lets the red edges of the screen stay for ShowTime seconds and then disappear slowly.
 Coroutine NHUDHitEffect::FadeOut() {
-    const auto& redEdges = HitEffectWidget;
     constexpr float kAlphaPerSecond = 0.6f;
     co_await Seconds(ShowTime);
-    while (redEdges->alpha > 0) {
+    while (HitEffectWidget->alpha > 0) {
         const float step = kAlphaPerSecond * static_cast<float>(World::current->clock.deltaTime);
-        redEdges->alpha = std::max(redEdges->alpha - step, 0.0f);
+        HitEffectWidget->alpha = std::max(HitEffectWidget->alpha - step, 0.0f);
         co_await NextFrame();
     }
 }

@@ -56,10 +56,10 @@ constexpr std::array<MedalAppearance, 10> kMedalAppearances{{{"", ""},
                                                              {"First_Kill", "sound_sol_rad_res_allm_god_01"},
                                                              {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
-// Answers whether the first kill by this player is announced to the local player. Each team has a first kill
-// of its own; in a deathmatch, there is one for all players.
-bool CountsForFirstKill(const Game3rdPlayer& killer) {
-    return hud::DeathmatchMode() || killer.team == hud::MyTeam();
+// Answers whether this player and the local player compete for the same first kill. Each team has one of its
+// own; in a deathmatch, there is one for all players.
+bool SharesFirstKillWithMe(const Game3rdPlayer& player) {
+    return hud::DeathmatchMode() || player.team == hud::MyTeam();
 }
 
 }  // namespace
@@ -76,7 +76,7 @@ void NHUDKillMarkShower::OnLateJoin() {
     const int teamScore = hud::MyTeam() == hud::kRedTeam ? mode.RedTeamScore : mode.BlueTeamScore;
     const auto hasKilled = [](const auto& entry) {
         const auto& player = entry.second;
-        return player && CountsForFirstKill(*player) && player->replicationData._kill > 0;
+        return player && SharesFirstKillWithMe(*player) && player->replicationData._kill > 0;
     };
     _hadFirstKill = teamScore > 0 || std::ranges::any_of(hud::Players(), hasKilled);
 }
@@ -87,30 +87,29 @@ void NHUDKillMarkShower::AddPacketListner() {
     });
 }
 
-// Shows medals for the local player's kills, and announces the first kill. A killing streak gets better
-// medals, and ends when the player dies. Deaths by the bomb count for nobody: they bring no medal, and don't
-// end the victim's streak. Kills of teammates get no medal.
+// Shows medals for the local player's kills, and announces the first kill.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
-    if (isByBomb || !victim || !killer) return;
-    if (hud::IsLocalPlayer(victimIndex)) victim->killStreak = 0;  // ShowOwnKill counts the streak
-    const bool isEnemy = !hud::Mode()->IsSameTeam(*killer, *victim);
-    if (!isEnemy) return;
-    const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
-    if (hud::IsLocalPlayer(killerIndex))
+    if (isByBomb || !victim || !killer) return;  // the bomb doesn't even end the victim's killing streak
+    if (hud::IsLocalPlayer(victimIndex)) victim->killStreak = 0;
+    if (hud::Mode()->IsSameTeam(*killer, *victim)) return;
+    if (hud::IsLocalPlayer(killerIndex)) {
+        ++killer->killStreak;
+        const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
         ShowOwnKill(*killer, *victim, isHeadShot);
-    else if (!_hadFirstKill && CountsForFirstKill(*killer))
+    } else if (!_hadFirstKill && SharesFirstKillWithMe(*killer)) {
         ShowFirstKill(*killer, victim->strUserName);
+    }
 }
 
-// Counts a kill by the local player, and shows the medals and the icon for it. If it is the first kill of the
-// match or team, it is announced as well.
-void NHUDKillMarkShower::ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot) {
-    ++killer.killStreak;
+// Shows the medals and the icon for a kill by the local player. If it is the first kill of the match or team,
+// it is announced as well.
+void NHUDKillMarkShower::ShowOwnKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim,
+                                     bool isHeadShot) {
     ClearOwnMedals();
-    Add(std::min(killer.killStreak, static_cast<int>(KillMark_kill_7)));
-    if (isHeadShot) Add(HeadShot);
+    Add({.type = std::min(killer.killStreak, static_cast<int>(KillMark_kill_7))});
+    if (isHeadShot) Add({.type = HeadShot});
     if (const auto killIcons = NHUDManager::Find<NHUDKillMarkSaver>())
         killIcons->AddKillMark(isHeadShot ? "icon_aim" : "icon_skull");
     if (!_hadFirstKill) ShowFirstKill(killer, victim.strUserName);
@@ -119,9 +118,9 @@ void NHUDKillMarkShower::ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer&
 
 // Adds a medal in front of those that wait, because the newest shows first. The medal that is on the screen
 // now stays in front, so that it isn't cut short.
-void NHUDKillMarkShower::Add(int type, float seconds, std::string text) {
+void NHUDKillMarkShower::Add(const Medal& medal) {
     const bool isMedalOnScreen = _showMarker.IsRunning() && !_medals.empty();
-    _medals.insert(_medals.begin() + (isMedalOnScreen ? 1 : 0), Medal{type, seconds, std::move(text)});
+    _medals.insert(_medals.begin() + (isMedalOnScreen ? 1 : 0), medal);
 }
 
 void NHUDKillMarkShower::StartShowingMedals() {
@@ -130,13 +129,13 @@ void NHUDKillMarkShower::StartShowingMedals() {
 
 // Announces the first kill of the match, or of the team, with the names of both players.
 void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName) {
-    constexpr float kSeconds = 3;
     _hadFirstKill = true;
     const std::string team =
         UILabelEx::GetString(killer.team == hud::kRedTeam ? text_id::kTeamRed : text_id::kTeamBlue);
     const int text = hud::IsMode(ModeIndex_DeathMatch) ? kFirstKillOfMatch : kFirstKillOfTeam;
-    Add(KillMark_FirstKill, kSeconds,
-        Format(UILabelEx::GetString(text), team, killer.strUserName, victimName));
+    Add({.type = KillMark_FirstKill,
+         .seconds = 3,
+         .text = Format(UILabelEx::GetString(text), team, killer.strUserName, victimName)});
     StartShowingMedals();
 }
 
@@ -169,27 +168,22 @@ void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
     if (!voice.empty()) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
 }
 
-// Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. The medal
-// on the screen stays at the front of the queue until it has faded out. Add relies on that and inserts new
-// medals behind it.
+// Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. Until
+// then, the medal stays at the front of the queue, and Add() inserts new ones behind it.
 Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
-    constexpr float kNormalSeconds = 0.6f;
-    const auto& medalWidget = KillMarkWidget;
-    const auto growTween = medalWidget ? medalWidget->Owner().Get<ScaleTween>() : nullptr;
-    const auto fadeTween = medalWidget ? medalWidget->Owner().Get<AlphaTween>() : nullptr;
+    const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
+    const auto fadeTween = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
     while (!_medals.empty()) {
         const Medal medal = _medals.front();
         ShowMedalPicture(medal);
-        if (growTween) growTween->Restart();
+        const float growSeconds = hud::PlayTween(growTween);
         PlayVoice(medal);
-        co_await Seconds(growTween ? growTween->duration : 0);
+        co_await Seconds(growSeconds);
         ShowMedalText(medal.text);
-        co_await Seconds(medal.seconds > 0 ? medal.seconds : kNormalSeconds);
-        if (fadeTween) fadeTween->Restart();
-        co_await Seconds(fadeTween ? fadeTween->duration : 0);
-        SetActive(medalWidget, false);
-        const bool hasNewMatchBegun = _medals.empty();  // OnInit removes all medals
-        if (!hasNewMatchBegun) _medals.pop_front();
+        co_await Seconds(medal.seconds);
+        co_await Seconds(hud::PlayTween(fadeTween));
+        SetActive(KillMarkWidget, false);
+        if (!_medals.empty()) _medals.pop_front();  // a new match has removed all medals
     }
 }
 
@@ -199,20 +193,15 @@ void NHUDKillMarkSaver::OnInit() { SetActive(OriginMarker, false); }
 
 // Adds an icon for a kill. If the row is full, the new icon waits until the oldest one has made room.
 void NHUDKillMarkSaver::AddKillMark(const std::string& sprite) {
-    const auto& iconTemplate = OriginMarker;
-    const auto& iconRow = MarkshowerRoot;
-    auto& icons = MarkList;
-    if (!iconTemplate || !iconRow) return;
-    constexpr std::size_t kMaxIcons = MaxShow;
-    const bool isRowFull = icons.size() >= kMaxIcons;
+    if (!OriginMarker || !MarkshowerRoot) return;
+    const bool isRowFull = MarkList.size() >= MaxShow;
     if (isRowFull) return ShowLater(sprite);
-    icons.push_back(Copy(&iconTemplate->Owner(), &iconRow->Owner())->Get<Sprite>());
-    ShowMark(icons.back(), sprite);
+    MarkList.push_back(Copy(&OriginMarker->Owner(), &MarkshowerRoot->Owner())->Get<Sprite>());
+    ShowMark(MarkList.back(), sprite);
 }
 
 void NHUDKillMarkSaver::ShowLater(const std::string& sprite) {
-    auto& waitingSprites = waitList;
-    waitingSprites.push_back(sprite);
+    waitList.push_back(sprite);
     if (!markMoveCo.IsRunning()) markMoveCo = RunCoroutine(MarkMover());
 }
 
@@ -224,30 +213,27 @@ void NHUDKillMarkSaver::ShowMark(const Icon& icon, const std::string& sprite) {
 
 // Hides the oldest kill's icon, which becomes the newest of the row, and returns it.
 NHUDKillMarkSaver::Icon NHUDKillMarkSaver::RecycleOldestIcon() {
-    auto& icons = MarkList;
-    const Icon oldestIcon = icons.front();
-    icons.pop_front();
-    icons.push_back(oldestIcon);
+    const Icon oldestIcon = MarkList.front();
+    MarkList.pop_front();
+    MarkList.push_back(oldestIcon);
     oldestIcon->Owner().SetActive(false);
     return oldestIcon;
 }
 
 void NHUDKillMarkSaver::MoveToEndOfRow(const Icon& icon) {
-    const auto& iconRow = MarkshowerRoot;
-    icon->Owner().SetSiblingIndex(iconRow->Owner().ChildCount());
+    icon->Owner().SetSiblingIndex(MarkshowerRoot->Owner().ChildCount());
 }
 
 // Shows the waiting kills in a row of icons that is full: the oldest icon disappears, moves to the end of the
 // row, and shows the new kill there.
 Coroutine NHUDKillMarkSaver::ShowWaitingKills() {
-    auto& waitingSprites = waitList;
     constexpr double kHiddenSeconds = 0.2, kSecondsToNextKill = 0.6;
-    while (!waitingSprites.empty()) {
+    while (!waitList.empty()) {
         const Icon icon = RecycleOldestIcon();
         co_await Seconds(kHiddenSeconds);
         MoveToEndOfRow(icon);
-        ShowMark(icon, waitingSprites.front());
-        waitingSprites.pop_front();
+        ShowMark(icon, waitList.front());
+        waitList.pop_front();
         co_await Seconds(kSecondsToNextKill);
     }
 }
@@ -306,13 +292,12 @@ void NHUDKillMessageSlot::ShowNames(const Game3rdPlayer* killer, const Game3rdPl
 }
 
 void NHUDKillMessageSlot::SetPictureBlinking(bool isBlinking) {
-    const auto& blinkTween = _textureAlphaTween;
-    if (!blinkTween) return;
+    if (!_textureAlphaTween) return;
     if (isBlinking) {
-        blinkTween->Restart();
+        _textureAlphaTween->Restart();
     } else {
-        blinkTween->Stop();
-        blinkTween->SetValue(1);
+        _textureAlphaTween->Stop();
+        _textureAlphaTween->SetValue(1);
     }
 }
 
@@ -338,13 +323,10 @@ void NHUDKillMessage::OnMsgSCDie(int victimIndex, int weaponItemID, int killerIn
 
 // Returns a line that has disappeared, to use it again. Creates a new line only if all are on the screen.
 NHUDKillMessage::Line NHUDKillMessage::TakeHiddenLine() {
-    const auto& lineTemplate = OriginSlot;
-    auto& hiddenLines = OffSlots;
-    if (hiddenLines.empty())
-        hiddenLines.push_back(
-            Copy(&lineTemplate->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
-    const Line line = hiddenLines.back();
-    hiddenLines.pop_back();
+    if (OffSlots.empty())
+        OffSlots.push_back(Copy(&OriginSlot->Owner(), &KillMessageRoot->Owner())->Get<NHUDKillMessageSlot>());
+    const Line line = OffSlots.back();
+    OffSlots.pop_back();
     return line;
 }
 
@@ -360,11 +342,10 @@ void NHUDKillMessageSlot::Appear(const Game3rdPlayer* killer, const Game3rdPlaye
 
 // Adds a line at the bottom of the kill feed. The line disappears after a moment.
 void NHUDKillMessage::AddKill(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
-    auto& visibleLines = ShowList;
     const Line line = TakeHiddenLine();
     line->Owner().SetSiblingIndex(KillMessageRoot->Owner().ChildCount());
     line->Appear(killer, victim, causeOfDeath);
-    visibleLines.push_back(line);
+    ShowList.push_back(line);
     StartHidingOldLines();
 }
 
@@ -372,22 +353,22 @@ void NHUDKillMessage::StartHidingOldLines() {
     if (!HiderCoroutine.IsRunning()) HiderCoroutine = RunCoroutine(HideCheck());
 }
 
-// Fades out the oldest line after a second. If there are too many lines, the oldest fades at once, so the
-// coroutine waits in short steps and counts the lines after each step.
+// Fades out the lines of the kill feed one after the other, the oldest first.
 Coroutine NHUDKillMessage::HideOldLines() {
-    auto& visibleLines = ShowList;
-    auto& hiddenLines = OffSlots;
-    constexpr std::size_t kMaxVisibleLines = MaxShow;
+    while (!ShowList.empty()) {
+        const Line line = ShowList.front();
+        co_await WaitUntilOldestLineExpires();
+        co_await Seconds(hud::PlayTween(line->AlphaTween));
+        line->Owner().SetActive(false);
+        ShowList.pop_front();
+        OffSlots.push_back(line);
+    }
+}
+
+// Waits for a second, or until there are too many lines.
+Coroutine NHUDKillMessage::WaitUntilOldestLineExpires() {
     constexpr double kStepSeconds = 0.1;
     constexpr int kStepsVisible = 10;
-    while (!visibleLines.empty()) {
-        const Line line = visibleLines.front();
-        for (int step = 0; step < kStepsVisible && visibleLines.size() <= kMaxVisibleLines; ++step)
-            co_await Seconds(kStepSeconds);
-        if (line->AlphaTween) line->AlphaTween->Restart();
-        co_await Seconds(line->AlphaTween ? line->AlphaTween->duration : 0);
-        line->Owner().SetActive(false);
-        visibleLines.pop_front();
-        hiddenLines.push_back(line);
-    }
+    for (int step = 0; step < kStepsVisible && ShowList.size() <= MaxShow; ++step)
+        co_await Seconds(kStepSeconds);
 }

@@ -39,19 +39,19 @@ public:
 
 private:
     struct Medal {
-        int type = None;    // eKillMarkType
-        float seconds = 0;  // how long the medal shows; 0 is the normal time
-        std::string text;
+        int type = None;       // eKillMarkType
+        float seconds = 0.6f;  // how long the medal shows after it has grown
+        std::string text{};
     };
     engine::Coroutine ShowKillMark() { return ShowWaitingMedals(); }
     engine::Coroutine ShowWaitingMedals();
     void ShowMedalPicture(const Medal& medal);
     void ShowMedalText(const std::string& text);
     void PlayVoice(const Medal& medal);
-    void ShowOwnKill(Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
+    void ShowOwnKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
     void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMedals();
-    void Add(int type, float seconds = 0, std::string text = "");
+    void Add(const Medal& medal);
     void StartShowingMedals();
 
     std::deque<Medal> _medals;  // the first medal is on the screen, the others wait
@@ -131,6 +131,7 @@ private:
     void StartHidingOldLines();
     engine::Coroutine HideCheck() { return HideOldLines(); }
     engine::Coroutine HideOldLines();
+    engine::Coroutine WaitUntilOldestLineExpires();
 
     std::deque<Line> ShowList;   // the visible lines, the oldest first
     std::vector<Line> OffSlots;  // hidden lines to use again

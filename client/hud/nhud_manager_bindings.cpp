@@ -81,7 +81,7 @@ void BindRounds(NHUDManager& hud, MatchEvents& match) {
     // NHUDRoundStart tells players who joined late to wait for the next round. That message hides at the end
     // of the round, so that the players see the result.
     HideOn<NHUDRoundStart>(hud, match.roundEnded);
-    BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);  // the result
+    BindSignal<NHUDMatchInfo>(hud, match.roundEnded, &NHUDMatchInfo::OnRecRoundStartReady);
 }
 
 // Adds each player who joins to the list of players, and creates a name plate over the player's head.
@@ -107,19 +107,19 @@ void BindSpawn(NHUDManager& hud, MatchEvents& match) {
     auto& spawned = match.localPlayerSpawned;
     HideOn<NHUDObservInfo>(hud, spawned);        // the watched teammate's state
     ShowOn<NHUDPlayerInfomation>(hud, spawned);  // health and armour
-    ShowOn<NHUDPlayerHpBar>(hud, spawned);       // names over players' heads
-    ShowOn<NHUDMobileInputUI>(hud, spawned);     // touch controls
-    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);  // controls to play
-    HideOn<NHUDFlashBang>(hud, spawned);                                          // the white screen
+    ShowOn<NHUDPlayerHpBar>(hud, spawned);
+    ShowOn<NHUDMobileInputUI>(hud, spawned);
+    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);
+    HideOn<NHUDFlashBang>(hud, spawned);
 }
 
 // When the local player dies, shows who killed them, except in modes without respawn. While a dead player
 // watches somebody else, the HUD shows the watched player's state instead of the player's own.
 void BindDeath(NHUDManager& hud, MatchEvents& match) {
     auto& watching = match.observingStarted;
-    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);   // the cause of death
-    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);  // no controls to play
-    HideOn<NHUDPlayerInfomation>(hud, watching);                                       // health and armour
+    BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
+    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);
+    HideOn<NHUDPlayerInfomation>(hud, watching);         // health and armour
     ShowOn<NHUDObservInfo>(hud, watching);               // the watched teammate's state
     HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);  // no teammate is left
 }
@@ -193,51 +193,53 @@ void BindBomb(NHUDManager& hud, MatchEvents& match) {
     BindSignal<NHUDMobileInputUI>(hud, match.canDefuse, &NHUDMobileInputUI::EnableDisarmBomb);
 }
 
-// Shows the stages, scores and boss monsters of a raid, and lets dead players choose to be revived. The
-// classes with "Zombie" in their names are the HUD of raids.
-void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
-    raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();  // the raid asks whether this menu is open
-    BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
-
-    // The goal of the stage, the time left and the number of kills, at the top of the screen.
+// Shows the goal of the stage with the time left and the number of kills, the list of all players and their
+// ranking.
+void BindRaidScores(NHUDManager& hud, PVE::RaidEvents& raid) {
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalsReset, &NHUDZombieScoreBoard::ResetGoalValues);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalAdded, &NHUDZombieScoreBoard::InitGoalUi);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.goalProgressChanged,
                                      &NHUDZombieScoreBoard::UpdateGoalValueText);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.stageTimeUpdated, &NHUDZombieScoreBoard::SyncTimeLeft);
     BindSignal<NHUDZombieScoreBoard>(hud, raid.killCountsChanged, &NHUDZombieScoreBoard::SetScore);
-
-    // The list of all players, which the Tab key shows, and the short ranking at the side of the screen.
     BindSignal<NHUDZombieTabBoard>(hud, raid.scoreboardChanged, &NHUDZombieTabBoard::UpdateScore);
     BindSignal<NHUDZombieRank>(hud, raid.rankingChanged, &NHUDZombieRank::UpdateRank);
+}
 
-    // The health of a boss monster.
+void BindBossHealth(NHUDManager& hud, PVE::RaidEvents& raid) {
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthShown, &NHUDZombieHPinfo::ShowHPBar);
     BindSignal<NHUDZombieHPinfo>(hud, raid.bossHealthChanged, &NHUDZombieHPinfo::SetHP);
     HideOn<NHUDZombieHPinfo>(hud, raid.bossHealthHidden);
+}
 
-    // The question whether a dead player spends a coin to revive.
+// Connects the menu that asks dead players whether they spend a coin to revive.
+void BindReviveMenu(NHUDManager& hud, PVE::RaidEvents& raid) {
+    raid.reviveMenu = hud.GetHUD<NHUDZombieReviveMenu>();  // the raid asks whether this menu is open
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveOffered, &NHUDZombieReviveMenu::ShowRevivePopup);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveTimeUpdated, &NHUDZombieReviveMenu::SyncTimeLeft);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.reviveOfferEnded, &NHUDZombieReviveMenu::HidePopups);
     BindSignal<NHUDZombieReviveMenu>(hud, raid.playerRevived, &NHUDZombieReviveMenu::ShowReviveMessage);
+}
 
-    BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);  // found items
+// Connects the events of a raid to the parts of the HUD that show them.
+void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
+    BindSignal<NHUDZombieStageInfo>(hud, raid.stageStarted, &NHUDZombieStageInfo::ShowStageInfo);
+    BindRaidScores(hud, raid);
+    BindBossHealth(hud, raid);
+    BindReviveMenu(hud, raid);
+    BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);
 }
 
 }  // namespace
 
-// Connects a new HUD with the match: gives the match the elements that it has to ask for something, such as
-// touch input, and subscribes the HUD to the match's events. The subscriptions end with the HUD, so they
-// don't pile up, although MatchEvents and RaidEvents outlive the HUD.
+// Connects a new HUD with the match. The subscriptions end with the HUD.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
     match.touchInput = GetHUD<NHUDMobileInputUI>();
     match.crossHair = GetHUD<NHUDCrossHair>();
-    // The functions below hold weak references, which become null when the HUD is destroyed.
     match.needsCursor = [hud = match.hud] { return hud && hud->NeedsCursor(); };
-    // A touch beside the chat takes its focus, so the chat closes with its next update. The touch already
-    // counts as input for the match.
+    // The match doesn't wait until the chat has closed: the touch that closes the chat already counts as
+    // input.
     match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
 
     BindHudVisibility(*this, match);

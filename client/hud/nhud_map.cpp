@@ -197,10 +197,9 @@ void NHUDMap::AddUprightIcon(MinimapPropType type, const glm::vec3& position) {
 // Returns the next icon that isn't in use. Each update places all icons anew, and reuses the icons of the
 // last update.
 const Ref<NHUDMinimapProps>& NHUDMap::TakeIcon() {
-    const auto& iconTemplate = OriginProp;
     const bool needsNewIcon = _iconCount == _icons.size();
     if (needsNewIcon) {
-        const auto copy = iconTemplate ? Copy(&iconTemplate->Owner(), RotationObject) : nullptr;
+        const auto copy = OriginProp ? Copy(&OriginProp->Owner(), RotationObject) : nullptr;
         _icons.push_back(copy ? copy->Get<NHUDMinimapProps>() : nullptr);
     }
     const auto& icon = _icons[_iconCount];

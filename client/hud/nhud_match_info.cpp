@@ -31,10 +31,8 @@ constexpr float kRedAttacks = 0, kBlueAttacks = 1;  // for SetSideColours
 }  // namespace
 
 const Ref<Label>& NHUDMatchInfo::ResultLabel(int winTeam) const {
-    const auto& victory = SucceseLabel;
-    const auto& defeat = FailedLabel;
-    if (hud::IsVictory(winTeam)) return victory;
-    return winTeam == kNoTeamHasWon ? DrawLabel : defeat;
+    if (hud::IsVictory(winTeam)) return SucceseLabel;
+    return winTeam == kNoTeamHasWon ? DrawLabel : FailedLabel;
 }
 
 // Shows the result of the round that has just ended: victory, defeat or a draw.
@@ -52,12 +50,11 @@ void NHUDMatchInfo::ShowRoundResult(int winTeam, bool isSideChange) {
 
 // Prepares the fade-in of PlayResult.
 void NHUDMatchInfo::MakeInvisible() {
-    const auto& sideChangePanel = RuleChangeRoot;
     for (const auto& label : {SucceseLabel, DrawLabel, FailedLabel})
         if (label) label->alpha = 0;
-    for (const auto& panel : {BackGround, sideChangePanel})
+    for (const auto& panel : {BackGround, RuleChangeRoot})
         if (panel) panel->alpha = 0;
-    SetActive(sideChangePanel, false);
+    SetActive(RuleChangeRoot, false);
     SetActive(StartSecondRoundText, false);
 }
 
@@ -108,41 +105,40 @@ static void ShowGoalInNextRound() {
 // Shows that the teams change sides, fades out, and announces the second half of the match.
 Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label> result) {
     constexpr double kAnnouncementEnd = 5.4;
-    const auto& sideChangePanel = RuleChangeRoot;
-    const auto& secondHalfText = StartSecondRoundText;
     ShowGoalInNextRound();
     co_await ShowSideChange(startTime + kResultVisibleFrom);
-    for (const Ref<Widget>& widget : {sideChangePanel, BackGround, Ref<Widget>(result)})
+    for (const Ref<Widget>& widget : {RuleChangeRoot, BackGround, Ref<Widget>(result)})
         Fade(widget, 0, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultEnd);
-    SetActive(secondHalfText, true);
+    SetActive(StartSecondRoundText, true);
     co_await hud::UntilRealTime(startTime + kAnnouncementEnd);
 }
 
+// Returns which team attacks, as a value for SetSideColours.
+static float CurrentSides() {
+    const BombGameMode* bombMode = BombGameMode::Current();
+    const bool isRedAttacking = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
+    return isRedAttacking ? kRedAttacks : kBlueAttacks;
+}
+
 // Shows a panel with the icons of attack and defence. For a second, they have the colours of the old sides,
-// then they turn and take the colours of the new sides. The coroutine ends 2.5 seconds after `panelStartTime`
-// (on the real-time clock), and the caller fades the panel out.
+// then they turn and take the colours of the new sides. The caller fades the panel out.
 Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
     constexpr double kPanelSeconds = 2.5;
-    const auto& sideChangePanel = RuleChangeRoot;
-    const auto& iconRotation = RotationTweener;
-    const BombGameMode* bombMode = BombGameMode::Current();
-    const bool isRedAttackingNow = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
-    // The game mode already has the new sides, so the animation begins with the old ones.
-    SetSideColours(isRedAttackingNow ? kBlueAttacks : kRedAttacks);
-    if (iconRotation) iconRotation->SetValue(iconRotation->from);
-    SetActive(sideChangePanel, true);
-    Fade(sideChangePanel, 1, kQuickFade);
+    const float newSides = CurrentSides();  // the game mode has already changed them
+    const float oldSides = newSides == kRedAttacks ? kBlueAttacks : kRedAttacks;
+    SetSideColours(oldSides);
+    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
+    SetActive(RuleChangeRoot, true);
+    Fade(RuleChangeRoot, 1, kQuickFade);
     co_await hud::UntilRealTime(panelStartTime + kColourSwapStart);
-    if (iconRotation) iconRotation->Restart();
-    co_await SwapSideColours(panelStartTime, isRedAttackingNow);
+    if (RotationTweener) RotationTweener->Restart();
+    co_await BlendSideColours(panelStartTime, oldSides, newSides);
     co_await hud::UntilRealTime(panelStartTime + kPanelSeconds);
 }
 
 // Blends the colours of the old sides into those of the new ones, within a second.
-Coroutine NHUDMatchInfo::SwapSideColours(double panelStartTime, bool isRedAttackingNow) {
-    const float oldSides = isRedAttackingNow ? kBlueAttacks : kRedAttacks;
-    const float newSides = isRedAttackingNow ? kRedAttacks : kBlueAttacks;
+Coroutine NHUDMatchInfo::BlendSideColours(double panelStartTime, float oldSides, float newSides) {
     for (float progress = 0; progress < 1;) {
         co_await NextFrame();
         progress = Clamp01(static_cast<float>(Now() - panelStartTime - kColourSwapStart));

@@ -31,7 +31,7 @@ private:
     engine::Coroutine PlayResult(int winTeam, bool isSideChange);
     engine::Coroutine FinishResult(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine FinishResultWithSideChange(double startTime, engine::Ref<engine::Label> result);
-    engine::Coroutine SwapSideColours(double panelStartTime, bool isRedAttackingNow);
+    engine::Coroutine BlendSideColours(double panelStartTime, float oldSides, float newSides);
     engine::Coroutine ShowSideChange(double panelStartTime);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
     void SetSideColours(float blueAttackFraction);

@@ -162,10 +162,9 @@ void NHUDMobileInputUI::OnInit() {
 
 // Takes the size and position of the stick from the layout.
 void NHUDMobileInputUI::PrepareStick() {
-    const auto& stickCircle = StickArea;
-    if (!stickCircle) return;
-    stickAreaSize = stickCircle->size.x / 2;  // the radius
-    _stickHome = stickCircle->Owner().LocalPose().position;
+    if (!StickArea) return;
+    stickAreaSize = StickArea->size.x / 2;  // the radius
+    _stickHome = StickArea->Owner().LocalPose().position;
 }
 
 // The options decide whether the fire button stays at its place or follows the finger everywhere.
@@ -185,11 +184,10 @@ void NHUDMobileInputUI::BindTouchAreas() {
 }
 
 void NHUDMobileInputUI::BindStick() {
-    const auto& stickArea = MoveInput;
-    if (!stickArea) return;
-    stickArea->onPress.Add({this, &NHUDMobileInputUI::OnMovePress});
-    stickArea->onDrag.Add({this, &NHUDMobileInputUI::OnMoveDrag});
-    stickArea->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
+    if (!MoveInput) return;
+    MoveInput->onPress.Add({this, &NHUDMobileInputUI::OnMovePress});
+    MoveInput->onDrag.Add({this, &NHUDMobileInputUI::OnMoveDrag});
+    MoveInput->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
 }
 
 // Connects the touch areas of the screen with what a finger does there:
@@ -197,14 +195,13 @@ void NHUDMobileInputUI::BindStick() {
 // - where no button is: turns the view, and also fires if the finger comes down near the fire button
 // - on all other buttons: turns the view when the finger is dragged
 void NHUDMobileInputUI::BindViewAndFire() {
-    const auto& freeArea = AimInput;           // the part of the screen without buttons
-    const auto& otherButtonAreas = DragAreas;  // all but the fire button
-    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});  // may also fire
+    const auto& freeArea = AimInput;  // the part of the screen without buttons
+    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});
     if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
     for (const auto& area : {freeArea, FireBtn})
         if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnFingerLifted});
 
-    std::vector<Ref<TouchArea>> areasThatTurnView = otherButtonAreas;
+    std::vector<Ref<TouchArea>> areasThatTurnView = DragAreas;  // all other buttons
     areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
     for (const auto& area : areasThatTurnView) {
         if (!area) continue;
@@ -215,10 +212,9 @@ void NHUDMobileInputUI::BindViewAndFire() {
 }
 
 void NHUDMobileInputUI::BindScoreButton() {
-    const auto& scoreButton = _infoBtn;
-    if (!scoreButton) return;
-    scoreButton->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
-    scoreButton->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
+    if (!_infoBtn) return;
+    _infoBtn->onPress.Add({this, [this] { OnInfoBtnPress(true); }});
+    _infoBtn->onRelease.Add({this, [this] { OnInfoBtnPress(false); }});
 }
 
 void NHUDMobileInputUI::AddPacketListner() {
@@ -238,9 +234,8 @@ void NHUDMobileInputUI::OnFrame() {
 // GamePlayer reads only one pressed button in each frame. If two buttons were pressed at once, this function
 // passes on the second one in the next frame.
 void NHUDMobileInputUI::PassOnNextKey() {
-    auto& pressedKey = ButtonKeyCode;
-    if (pressedKey != 0) return;  // not read yet
-    pressedKey = _nextKeyCode;
+    if (ButtonKeyCode != 0) return;  // not read yet
+    ButtonKeyCode = _nextKeyCode;
     _nextKeyCode = 0;
 }
 
@@ -337,11 +332,10 @@ void NHUDMobileInputUI::OnMoveRelease() {
 
 // Moves the stick with the finger that holds it. Events of other fingers don't move the stick.
 void NHUDMobileInputUI::UpdateStick() {
-    auto& stickFinger = _currTouchID;
-    const bool hasNewFinger = stickFinger != _stick.FingerId();
-    stickFinger = _stick.FingerId();
+    const bool hasNewFinger = _currTouchID != _stick.FingerId();
+    _currTouchID = _stick.FingerId();
     if (hasNewFinger) CentreStick();
-    const bool isEventOfStickFinger = stickFinger == UiEvent::Current().fingerId;
+    const bool isEventOfStickFinger = _currTouchID == UiEvent::Current().fingerId;
     if (isEventOfStickFinger) PullStick(PressPosition(), FingerPosition());
 }
 
@@ -349,30 +343,26 @@ void NHUDMobileInputUI::UpdateStick() {
 // movements of a resting finger don't move the player, because even one step would interrupt planting or
 // defusing the bomb.
 void NHUDMobileInputUI::PullStick(const glm::vec2& centre, const glm::vec2& finger) {
-    const auto& stickRadius = stickAreaSize;
-    auto& knobOffset = _stickDir;    // from the centre; the player walks in this direction
     constexpr float kDeadZone = 10;  // in units of the HUD's layout
     const glm::vec2 offset = finger - centre;
     const float distance = glm::length(offset);
     const glm::vec2 direction = distance > 0 ? offset / distance : glm::vec2(0);
     // Near the edge of the screen, a shorter way is enough for full speed.
-    const float fullSpeedDistance = std::min(stickRadius, DistanceToScreenEdge(centre, direction));
-    knobOffset = direction * std::min(distance, stickRadius);
+    const float fullSpeedDistance = std::min(stickAreaSize, DistanceToScreenEdge(centre, direction));
+    _stickDir = direction * std::min(distance, stickAreaSize);
     _stickPower = distance > kDeadZone ? std::min(distance / fullSpeedDistance, 1.0f) : 0;
-    ShowStickAt(centre, knobOffset);
+    ShowStickAt(centre, /*knobOffset=*/_stickDir);
 }
 
 // Moves the picture of the stick: the circle to `centre`, and the knob by `knobOffset` from there.
 void NHUDMobileInputUI::ShowStickAt(const glm::vec2& centre, const glm::vec2& knobOffset) {
-    const auto& circle = StickArea;
-    const auto& knob = StickIn;
-    if (circle) circle->Owner().SetPosition({centre, 0});
-    if (knob) knob->Owner().SetLocalPosition({knobOffset, 0});
+    if (StickArea) StickArea->Owner().SetPosition({centre, 0});
+    if (StickIn) StickIn->Owner().SetLocalPosition({knobOffset, 0});
 }
 
 // ---- turning the view; the drags of all fingers add up ----
 
-// A finger touches the area that turns the view. A finger that comes down near the fire button fires, too.
+// A finger touches the screen where no button is. Near the fire button, the finger fires.
 void NHUDMobileInputUI::OnAimClick() {
     if (WasDownBeforeWidgetAppeared()) return;
     if (_fireBtnHandler->IsMeant()) OnFirePress();
@@ -493,13 +483,11 @@ void NHUDMobileInputUI::CancelDelayedShot() {
 // Forgets the pressed buttons when the player changes weapons, except for jumping, which works with any
 // weapon.
 void NHUDMobileInputUI::Clear() {
-    auto& pressedKey = ButtonKeyCode;
-    auto& keyForNextFrame = _nextKeyCode;
     const bool mayBeFiring = IsFire || IsCancelFire;  // GamePlayer may not have read IsCancelFire yet
     IsFire = false;
     if (mayBeFiring && hud::LocalPlayer()) hud::LocalPlayer()->CancelFireInput();
-    if (pressedKey != kJumpKey) pressedKey = 0;
-    if (keyForNextFrame != kJumpKey) keyForNextFrame = 0;
+    if (ButtonKeyCode != kJumpKey) ButtonKeyCode = 0;
+    if (_nextKeyCode != kJumpKey) _nextKeyCode = 0;
     CancelDelayedShot();
 }
 
@@ -525,12 +513,10 @@ void NHUDMobileInputUI::PressKey(int key) {
 // Hands the key to GamePlayer, which reads one key in each frame. If another button was pressed in the same
 // frame, the key waits for the next frame.
 void NHUDMobileInputUI::QueueKey(int key) {
-    auto& pressedKey = ButtonKeyCode;
-    auto& keyForNextFrame = _nextKeyCode;
-    if (pressedKey == 0 || pressedKey == key)
-        pressedKey = key;
+    if (ButtonKeyCode == 0 || ButtonKeyCode == key)
+        ButtonKeyCode = key;
     else
-        keyForNextFrame = key;
+        _nextKeyCode = key;
 }
 
 // Changes to the weapon that the player held before, or to the next slot if there was none.
@@ -638,36 +624,34 @@ void NHUDMobileInputUI::StopHiddenAction() {
 
 // Answers whether the player holds a sniper rifle, which shoots when the button is released.
 bool DelayFire::OnPressFire() {
-    auto& firesOnRelease = isPress;
-    const WEAPONINFO* weapon = MyWeapon();
-    firesOnRelease = weapon && weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
-    _weapon = weapon;
+    _weapon = MyWeapon();
     _secondsHeld = 0;
-    const bool firesAtOnce = !firesOnRelease;
+    isPress = _weapon && _weapon->nWeaponClass == WEAPON_CLASS_SNIPER;
     // Otherwise the end of a rifle's delayed shot would also stop the fire of the new weapon.
-    if (firesAtOnce) _delayedFireEnd.Stop();
-    return firesOnRelease;
+    if (!isPress) _delayedFireEnd.Stop();
+    return isPress;
 }
 
 static void PressZoomKey() {
     if (const auto controls = NHUDManager::Find<NHUDMobileInputUI>()) controls->SetKeyCode(kZoomKey);
 }
 
+// Answers whether the weapon in hand can open its scope at once. While the player fires or draws the weapon,
+// the game would put that off, and the scope could then open after the player has released the button.
+static bool CanOpenScopeNow() {
+    const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
+    return action != HANDACT_ATTACK && action != HANDACT_SELECT;
+}
+
 // Opens the scope of a sniper rifle once the fire button has been held for a moment. The rifle fires when the
 // button is released.
 void DelayFire::OnFrame() {
     constexpr float kSecondsUntilZoom = 0.15f;
-    const auto& isButtonHeld = isPress;
     const bool hasChangedWeapon = MyWeapon() != _weapon;
-    if (hasChangedWeapon) ClearButton();
-    if (!isButtonHeld || hud::LocalPlayer()->GetZoomStep() != 0) return;
+    if (hasChangedWeapon) return ClearButton();
+    if (!isPress || hud::LocalPlayer()->GetZoomStep() != 0) return;
     _secondsHeld += static_cast<float>(World::current->clock.deltaTime);
-    // While the weapon isn't ready, the game would put the zoom off. The scope could then open after the
-    // player has released the button.
-    const WEAPON_HANDACT action = hud::LocalPlayer()->GetHandAct();
-    const bool isFiring = action == HANDACT_ATTACK, isDrawingWeapon = action == HANDACT_SELECT;
-    const bool isWeaponReady = !isFiring && !isDrawingWeapon;
-    if (_secondsHeld > kSecondsUntilZoom && isWeaponReady) PressZoomKey();
+    if (_secondsHeld > kSecondsUntilZoom && CanOpenScopeNow()) PressZoomKey();
 }
 
 // Fires a single shot, unless the player has changed weapons meanwhile.

@@ -97,7 +97,7 @@ private:
     void UpdateStick();
     void PullStick(const glm::vec2& centre, const glm::vec2& finger);
     void ShowStickAt(const glm::vec2& centre, const glm::vec2& knobOffset);
-    void OnAimClick();
+    void OnAimClick();  // a finger touches the screen where no button is
     void OnAimDragStart();
     void OnAimDrag();
     void TurnView();
@@ -146,6 +146,6 @@ private:
 
     float _secondsHeld = 0;
     const WEAPONINFO* _weapon = nullptr;  // the weapon in hand when the button was pressed
-    bool isPress = false;
+    bool isPress = false;                 // whether a sniper rifle fires when the button is released
     engine::CoroutineHandle _delayedFireEnd;
 };

@@ -41,8 +41,7 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
 // Shows in each slot on the screen the weapon that the player can select there. Without weapons (null), all
 // slots are empty.
 void NHUDMobileWeaponInfo::ShowWeapons(const GameWeaponSlotMgr* weapons, eEquipSlot selectedSlot) {
-    const auto& slotWidgets = _slotList;
-    for (const auto& slotWidget : slotWidgets) {
+    for (const auto& slotWidget : _slotList) {
         if (!slotWidget) continue;
         const eEquipSlot slot = slotWidget->_slotType;
         const auto weapon = weapons ? weapons->GetPlayerWeapon(slot) : nullptr;

@@ -63,17 +63,15 @@ void ScaleIconByDistance(NHUDObjectMark& marker) {
 
 // Creates the markers for the bomb sites and the bomb. A marker shows once it has an object to follow.
 void NHUDObjectMarkeManager::OnInit() {
-    const auto& markerTemplate = _originalObject;
-    const auto& nameTagTemplate = _originNameMark;
-    SetActive(markerTemplate, false);
-    SetActive(nameTagTemplate, false);
-    if (!markerTemplate) return;
+    for (const auto& copiedTemplate : {_originalObject, _originNameMark}) SetActive(copiedTemplate, false);
+    if (!_originalObject) return;
     for (const auto type : {ObjectMarkType::BombSiteA, ObjectMarkType::BombSiteB, ObjectMarkType::DropedC4,
                             ObjectMarkType::PlacedC4}) {
-        const Marker marker = CreateMarker(*markerTemplate);
+        const Marker marker = CreateMarker(*_originalObject);
+        const MarkInfomation& appearance = AppearanceOf(type);
         marker->markType = type;
-        hud::SetSpriteImage(marker->_Icon, AppearanceOf(type).spriteName);
-        hud::SetColour(marker->_Icon, AppearanceOf(type).color);
+        hud::SetSpriteImage(marker->_Icon, appearance.spriteName);
+        hud::SetColour(marker->_Icon, appearance.color);
     }
 }
 
@@ -105,23 +103,19 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
     marker->Owner().SetActive(show);
 }
 
-// Adds a marker that follows an object on the screen, so that the player finds it. Returns the id of the new
-// marker, or -1 if the layout has no markers.
+// Adds a marker for an item on the ground. Returns the id of the new marker, or -1 if the layout has no
+// markers.
 int NHUDObjectMarkeManager::AddItemMarker(const std::string& name, const std::string& sprite,
                                           const Ref<SceneObject>& target) {
-    constexpr int kNoMarker = -1;
-    const auto& markerTemplate = _originalObject;
-    auto& nextId = _uid;
-    if (!markerTemplate) return kNoMarker;
-    const Marker marker = CreateMarker(*markerTemplate);
+    if (!_originalObject) return -1;
+    const Marker marker = CreateMarker(*_originalObject);
     marker->Owner().name = name;
-    marker->_uid = nextId;
-    ++nextId;
+    marker->_uid = _uid;
+    ++_uid;
     marker->Follow(target);
     marker->isShow = true;
     hud::SetSpriteImage(marker->_Icon, sprite);
-    constexpr auto kItem = ObjectMarkType::None;
-    hud::SetColour(marker->_Icon, AppearanceOf(kItem).color);
+    hud::SetColour(marker->_Icon, AppearanceOf(marker->markType).color);
     return marker->_uid;
 }
 
@@ -153,23 +147,25 @@ void NHUDObjectMarkeManager::OnUpdate() {
     }
 }
 
-// Moves a marker over its object on the screen, and hides markers of objects behind the camera. Icons change
-// their size with the distance; name tags keep their size, but are hidden under other widgets.
+// Returns where the marker is in the world: at its object, or above it.
+static glm::vec3 PositionOf(const NHUDObjectMark& marker) {
+    const float height = AppearanceOf(marker.markType).heightAboveObject;
+    return marker.traceObject->WorldPose().position + glm::vec3(0, height, 0);
+}
+
+// Moves a marker over its object on the screen. Markers of objects behind the camera are hidden, and so are
+// name tags under other widgets.
 void NHUDObjectMarkeManager::UpdateMarkerOnScreen(NHUDObjectMark& marker) const {
-    const auto& target = marker.traceObject;
-    const glm::vec3 position =
-        target->WorldPose().position + glm::vec3(0, AppearanceOf(marker.markType).heightAboveObject, 0);
-    marker.distance = glm::distance(position, GameCameraManager::ViewPosition());
+    const glm::vec3 position = PositionOf(marker);
     const glm::vec3 screenPosition = hud::WorldToScreen(position);
+    marker.distance = glm::distance(position, GameCameraManager::ViewPosition());
     const bool isBehindCamera = screenPosition.z < 0;
-    marker.Owner().SetActive(!isBehindCamera);
-    if (isBehindCamera) return;
+    if (isBehindCamera) return marker.Owner().SetActive(false);
+    marker.Owner().SetActive(true);
     marker.Owner().SetPosition({screenPosition.x, screenPosition.y, 0});
     const bool isNameTag = bool(marker._userNameLabel);
-    if (isNameTag)
-        marker.Owner().SetActive(!IsNameCovered(*marker._userNameLabel));
-    else
-        ScaleIconByDistance(marker);
+    if (!isNameTag) return ScaleIconByDistance(marker);
+    if (IsNameCovered(*marker._userNameLabel)) marker.Owner().SetActive(false);
 }
 
 bool NHUDObjectMarkeManager::IsNameCovered(Widget& name) const {
@@ -212,8 +208,7 @@ void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
 // A player who has left and joined again still has a name tag.
 NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::FindOrCreateNameTag(int characterIndex) {
     if (const Marker existing = FindUserMark(characterIndex)) return existing;
-    const auto& nameTagTemplate = _originNameMark;
-    const Marker nameTag = CreateMarker(*nameTagTemplate);
+    const Marker nameTag = CreateMarker(*_originNameMark);
     nameTag->markType = ObjectMarkType::ObserverPlayerName;
     nameTag->traceUser = characterIndex;
     return nameTag;

@@ -32,7 +32,7 @@ public:
     int traceUser = -1;                            // character index of the named player; -1 for objects
     int _uid = -1;                                 // identifies the marker of an item; -1 for others
     bool isShow = false;                           // whether the marker shows while its object is in view
-    float distance = 0;                            // from the camera, in world units
+    float distance = 0;                            // from the camera; near markers cover distant ones
 };
 
 class NHUDObjectMarkeManager : public NHUDBase {

@@ -113,10 +113,10 @@ void NHUDObserveMenu::BindButtons() {
     };
     onClick(_changePVObserverBtn, [this] { ChangeObserverView(kFirstPerson); });
     onClick(_changeGVObserverBtn, [this] { ChangeObserverView(kThirdPerson); });
-    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });     // watches the previous player
-    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });  // watches the next player
-    onClick(_openBtn, [this] { OnClickListShowBtn(true); });             // opens the lists of players
-    onClick(_closeBtn, [this] { OnClickListShowBtn(false); });           // closes the lists
+    onClick(_userLeftBtn, [this] { MoveToNextPlayer(kUpTheList); });
+    onClick(_userRightBtn, [this] { MoveToNextPlayer(kDownTheList); });
+    onClick(_openBtn, [this] { OnClickListShowBtn(true); });
+    onClick(_closeBtn, [this] { OnClickListShowBtn(false); });
     onClick(_helpPopupCloseBtn, [this] { _helpPopup->Close(); });
 }
 

@@ -57,9 +57,9 @@ float NameAlpha(bool isInView, const glm::vec3& headPosition) {
 
 bool IsInEnemyTeam(const Game3rdPlayer& player) { return player.team != hud::MyCharacter()->team; }
 
-void SetNameText(const NHUDHpBarProp& plate, const Game3rdPlayer& player, bool isEnemy) {
+void SetNameText(const NHUDHpBarProp& plate, const Game3rdPlayer& player) {
     SetText(plate.PlayerName, player.strUserName);
-    hud::SetColour(plate.PlayerName, isEnemy ? hud::kRed : hud::kWhite);
+    hud::SetColour(plate.PlayerName, IsInEnemyTeam(player) ? hud::kRed : hud::kWhite);
 }
 
 constexpr float kNameHeight = 22;  // in units of the HUD's layout, like all sizes below
@@ -197,21 +197,20 @@ void NHUDPlayerHpBar::OnUpdate() {
         UpdateNamePlate(*namePlate, *hud::FindPlayer(characterIndex), *viewer, layout);
 }
 
-// Shows the player's name over their head, or hides the name plate. The name of a player outside the view
-// shows at the edge of the screen, so that the viewer knows on which side the teammate is. Names at the edge
-// and of players behind walls are fainter.
+// Shows the player's name over their head or, if the player is outside the view, at the edge of the screen.
+// Hides the name plate if the viewer may not see the name.
 void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player,
                                       const Game3rdPlayer& viewer, NameLayout& layout) const {
     const Ref<SceneObject> nameAnchor = NameAnchorOf(player);
-    const bool canHaveName = nameAnchor && &player != &viewer && !player.IsDead;
-    if (!canHaveName) return plate.Owner().SetActive(false);
-    const glm::vec3 screenPosition = hud::WorldToScreen(nameAnchor->WorldPose().position);
+    if (!nameAnchor) return plate.Owner().SetActive(false);
+    const glm::vec3 position = nameAnchor->WorldPose().position;
+    const glm::vec3 screenPosition = hud::WorldToScreen(position);
     const bool isInView = layout.IsInView(screenPosition);
     const bool isVisible = IsNameVisible(player, viewer, isInView);
     plate.Owner().SetActive(isVisible);
     if (!isVisible) return;
-    SetNameText(plate, player, IsInEnemyTeam(player));
-    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, nameAnchor->WorldPose().position);
+    SetNameText(plate, player);
+    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, position);
     layout.PlaceName(plate, screenPosition);
 }
 
@@ -219,6 +218,7 @@ void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer&
 // near.
 bool NHUDPlayerHpBar::IsNameVisible(const Game3rdPlayer& player, const Game3rdPlayer& viewer,
                                     bool isInView) const {
+    if (&player == &viewer || player.IsDead) return false;
     const bool isAimedAt = player.playerIndex == lastAimedIndex;
     return IsInEnemyTeam(player) ? (isInView && isAimedAt) : (isInView || AreNear(player, viewer));
 }

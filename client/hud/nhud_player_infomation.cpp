@@ -41,15 +41,13 @@ static void ShowOnBar(const Ref<ProgressBar>& bar, const Ref<Label>& number, int
 // Shows the player's portrait, health and armour. The bar is red while health is low.
 void NHUDPlayerInfomation::OnUpdate() {
     constexpr float kLowHealth = 0.5f;  // fraction of the full bar
-    const auto& healthBar = PlayerHp;
-    const auto& armourBar = PlayerAP;
     const auto myCharacter = hud::MyCharacter();
     if (!myCharacter) return;
     const int health = myCharacter->replicationData._hp, armour = myCharacter->replicationData._ap;
     ShowPortrait(myCharacter->characterID);
-    ShowOnBar(healthBar, PlayerHpText, health);
-    ShowOnBar(armourBar, PlayerApText, armour);
-    if (healthBar) hud::SetColour(healthBar->bar, healthBar->value < kLowHealth ? hud::kRed : hud::kWhite);
+    ShowOnBar(PlayerHp, PlayerHpText, health);
+    ShowOnBar(PlayerAP, PlayerApText, armour);
+    if (PlayerHp) hud::SetColour(PlayerHp->bar, PlayerHp->value < kLowHealth ? hud::kRed : hud::kWhite);
 }
 
 // The portrait is only loaded when the mode has given the player another character.

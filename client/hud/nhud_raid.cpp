@@ -100,10 +100,8 @@ void NHUDZombieScoreBoard::InitGoalUi(MapTool::eStageClearCondition clearConditi
 }
 
 void NHUDZombieScoreBoard::ShowTimeGoal(int seconds) {
-    auto& stageEndTime = _gameTime;
-    auto& hasTimeGoal = _calcTime;
-    stageEndTime = Now() + seconds;
-    hasTimeGoal = true;
+    _gameTime = Now() + seconds;
+    _calcTime = true;
     OnUpdate();  // shows the time left at once
 }
 
@@ -220,15 +218,11 @@ void NHUDZombieReviveMenu::StartWaitingForAnswer(float seconds) {
 
 // The server sends the time left to decide. A message that was delayed on its way would extend that time, so
 // only earlier deadlines are accepted.
-void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) {
-    auto& answerDeadline = _waitTime;
-    answerDeadline = std::min(answerDeadline, Now() + seconds);
-}
+void NHUDZombieReviveMenu::SyncTimeLeft(int seconds) { _waitTime = std::min(_waitTime, Now() + seconds); }
 
 // Rounds up, so the result stays 0 for a whole second after the deadline, and is negative after that.
 int NHUDZombieReviveMenu::SecondsLeftToAnswer() const {
-    const double answerDeadline = _waitTime;
-    return static_cast<int>(std::ceil(answerDeadline - Now()));
+    return static_cast<int>(std::ceil(_waitTime - Now()));
 }
 
 // Counts down the seconds that a dead player has left to accept a revival. The countdown shows its last
@@ -355,18 +349,18 @@ float NHUDZombieStageInfo::StartAppearing() {
 // Lets the announcement of a stage appear, shows it for a moment, and fades it out.
 Coroutine NHUDZombieStageInfo::PlayAnnouncement() {
     constexpr double MESSAGE_SHOW_TIME = 1;
-    const auto& announcement = _backGround;
-    const auto& fadeOut = _endTweener;
-    SetActive(announcement, true);
+    SetActive(_backGround, true);
     const float appearSeconds = StartAppearing();
     co_await Seconds(appearSeconds + MESSAGE_SHOW_TIME);
-    if (fadeOut) fadeOut->Restart();
-    co_await Seconds(fadeOut ? fadeOut->duration : 0);
-    SetActive(announcement, false);
-    // The fade has left the announcement transparent. Played backwards, the fade makes the next announcement
-    // visible again.
-    if (fadeOut) fadeOut->Restart(/*forward=*/false);
+    co_await Seconds(hud::PlayTween(_endTweener));
+    SetActive(_backGround, false);
+    MakeOpaqueAgain();
     Hide();
+}
+
+// Plays the fade-out backwards, because otherwise the next announcement would be transparent.
+void NHUDZombieStageInfo::MakeOpaqueAgain() {
+    if (_endTweener) _endTweener->Restart(/*forward=*/false);
 }
 
 // ---- boss monsters ----

@@ -152,6 +152,7 @@ private:
     engine::Coroutine PlayAnnouncement();
     void RestartAnnouncement();
     float StartAppearing();
+    void MakeOpaqueAgain();
 
     engine::CoroutineHandle _animationCoroutine;
 };

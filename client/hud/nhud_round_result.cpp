@@ -47,19 +47,16 @@ void NHUDRoundResult::SetResult(int winTeam) {
 // Returns the banner for victory, defeat or a draw. Observers see the victory banner with the winner's name.
 const Ref<SceneObject>& NHUDRoundResult::BannerFor(int winTeam) const {
     constexpr int kDrawnMatch = -1;
-    const auto& victory = gameWin;
-    const auto& defeat = gameLose;
     if (winTeam == kDrawnMatch) return gameDraw;
-    return hud::IsVictory(winTeam) ? victory : defeat;
+    return hud::IsVictory(winTeam) ? gameWin : gameLose;
 }
 
 // Shows the banner for victory, defeat or a draw.
 void NHUDRoundResult::ShowResultBanner(int winTeam) {
-    const auto& victoryBanner = gameWin;
     const auto& banner = BannerFor(winTeam);
     for (const auto& each : {gameWin, gameLose, gameDraw}) SetActive(each, each == banner);
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
-    if (isObserver && banner && banner == victoryBanner) ShowWinnerName(winTeam);
+    if (isObserver && banner && banner == gameWin) ShowWinnerName(winTeam);
     HideOtherElements();
     Show();
     PlayBanner(banner);
@@ -124,11 +121,10 @@ void NHUDRoundResult::ExitWorld() {
 
 // Leaves the banner on the screen for some seconds, fades to black, and loads the scene with the results.
 Coroutine NHUDRoundResult::FadeToResults() {
-    const auto& fadeToBlack = endGameSceneBG;
     constexpr double kBannerSeconds = 3;
+    const auto& fadeToBlack = endGameSceneBG;
     co_await Seconds(kBannerSeconds);
     SetActive(fadeToBlack, true);
-    if (fadeToBlack) fadeToBlack->Restart();
-    co_await Seconds(fadeToBlack ? fadeToBlack->duration : 0);
+    co_await Seconds(hud::PlayTween(fadeToBlack));
     Define::QivClient()->OnExitWorld(QivClient::eReasonExit_Result);
 }

@@ -1,5 +1,7 @@
 #include "client/hud/nhud_round_start.h"
 
+#include <optional>
+
 #include "client/core/qiv_client.h"
 #include "client/hud/hud_helpers.h"
 #include "client/hud/nhud_manager.h"
@@ -30,8 +32,22 @@ constexpr int kNextRoundSoon = 110685;  // "You play as soon as the next round b
 // Ids of texts that tell the player what to do in the round.
 constexpr int kPlantBombText = 100959, kGuardSitesText = 100960, kSurviveText = 110675;
 
-// Sprites beside the goal.
-constexpr const char *kAttackIcon = "hud_C4", *kDefendIcon = "btn_boomcut", *kSurviveIcon = "icon_skull";
+// What a player has to do in a round.
+struct Goal {
+    const char* icon;  // name of a sprite
+    int textID;
+};
+constexpr Goal kPlantBomb{"hud_C4", kPlantBombText}, kGuardSites{"btn_boomcut", kGuardSitesText},
+    kSurvive{"icon_skull", kSurviveText};
+
+// Returns the goal of the player's team. Only bomb matches and elimination have one to explain; in the other
+// modes, the scores say enough.
+std::optional<Goal> GoalOf(const Game3rdPlayer& player) {
+    if (const BombGameMode* bombMode = BombGameMode::Current())
+        return player.team == bombMode->currentAttackTeam ? kPlantBomb : kGuardSites;
+    if (hud::IsMode(ModeIndex_Eliminate)) return kSurvive;
+    return std::nullopt;
+}
 
 }  // namespace
 
@@ -90,42 +106,33 @@ void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     _coRoundStart = RunCoroutine(RoundStart(waitTime));
 }
 
-// Shows what the watched player's team has to do, once for each side. Only bomb matches and elimination have
-// a goal to explain; in the other modes, the scores say enough.
+// Shows what the watched player's team has to do, once for each side.
 void NHUDRoundStart::ShowGoal() {
-    auto& isFirstRoundOnThisSide = IsFirstRoundByRule;
-    const BombGameMode* bombMode = BombGameMode::Current();
     const auto watched = hud::WatchedPlayer();
-    const bool hasGoal = bombMode || hud::IsMode(ModeIndex_Eliminate);
-    if (!watched || !hasGoal || !isFirstRoundOnThisSide) return;
-    isFirstRoundOnThisSide = false;  // until the teams change sides, or a new match begins
-
-    const char* icon = kSurviveIcon;
-    int descriptionID = kSurviveText;
-    if (bombMode) {
-        const bool isAttacker = watched->team == bombMode->currentAttackTeam;
-        icon = isAttacker ? kAttackIcon : kDefendIcon;
-        descriptionID = isAttacker ? kPlantBombText : kGuardSitesText;
-    }
-    hud::SetSpriteImage(ModeIcon, icon);
-    SetText(ModeGoalDescription, UILabelEx::GetString(descriptionID));
+    const auto goal = watched ? GoalOf(*watched) : std::nullopt;
+    if (!goal || !IsFirstRoundByRule) return;
+    IsFirstRoundByRule = false;
+    hud::SetSpriteImage(ModeIcon, goal->icon);
+    SetText(ModeGoalDescription, UILabelEx::GetString(goal->textID));
     SetActive(ModeGoalPanel, true);
 }
 
 // Numbers that the countdown shows before a round, one for each second.
 static constexpr int kCountdownSeconds = 3;
 
-// Shows the goal as soon as the result of the previous round has disappeared, and counts down the last
-// seconds.
+// Waits until the result of the previous round has disappeared, but not longer than until `latestTime`, which
+// is on the real-time clock.
+static Wait UntilResultIsHidden(const Ref<NHUDMatchInfo>& result, double latestTime) {
+    return Until([result, latestTime] { return !result || !result->IsShown() || Now() >= latestTime; });
+}
+
+// Shows the goal of the round after the result of the previous one, and counts down the last seconds.
 Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
     const double roundStart = Now() + secondsToStart, countdownStart = roundStart - kCountdownSeconds;
-    const auto resultPanel = NHUDManager::Find<NHUDMatchInfo>();  // shows the previous round's result
-    const auto& countdownLabel = CountDownText;
-    SetActive(countdownLabel, false);
-    co_await Until([resultPanel, countdownStart] {
-        return !resultPanel || !resultPanel->IsShown() || Now() >= countdownStart;
-    });
-    if (resultPanel) resultPanel->Hide();
+    const auto previousResult = NHUDManager::Find<NHUDMatchInfo>();
+    SetActive(CountDownText, false);
+    co_await UntilResultIsHidden(previousResult, countdownStart);
+    if (previousResult) previousResult->Hide();
     ShowGoal();
     co_await hud::UntilRealTime(countdownStart);
     co_await CountDownLastSeconds(roundStart);

@@ -18,7 +18,9 @@ public:
     engine::Ref<engine::ScaleTween> CountDownScaleTween;
     HAS_FIELDS(NHUDRoundStart)
 
-    bool IsFirstRoundByRule = true;  // the first round as attackers or defenders; only then the goal is shown
+    // Whether the next round is the first one of the match, or the first after the teams have changed sides.
+    // Only then, the goal is shown.
+    bool IsFirstRoundByRule = true;
 
     void Hide() override;
     void OnInit() override;

@@ -99,19 +99,20 @@ void NHUDScoreBoard::ShowGoal(int roundsToWin, int killsToWin) {
     SetText(_goalValueText, std::to_string(countsRounds ? roundsToWin : killsToWin));
 }
 
-// The player's own score has a coloured outline, and the other score a grey outline. In a deathmatch, the
+// Gives the player's own score a coloured outline, and the other score a grey one. In a deathmatch, the
 // player's score is on the left. In other modes, the score of the red team is on the left.
 void NHUDScoreBoard::HighlightOwnScore() {
-    const auto& leftScore = MyScore;
-    const auto& rightScore = EnemyScore;
     constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
-    const bool amInRedTeam = hud::MyTeam() == hud::kRedTeam;
+    const auto &leftScore = MyScore, &rightScore = EnemyScore;  // named after their meaning in a deathmatch
     if (hud::DeathmatchMode()) {
         SetOutline(leftScore, kDeathmatchYellow);
         SetOutline(rightScore, kGrey);
+    } else if (hud::MyTeam() == hud::kRedTeam) {
+        SetOutline(leftScore, hud::kRedTeamColour);
+        SetOutline(rightScore, kGrey);
     } else {
-        SetOutline(leftScore, amInRedTeam ? hud::kRedTeamColour : kGrey);
-        SetOutline(rightScore, amInRedTeam ? kGrey : hud::kBlueTeamColour);
+        SetOutline(leftScore, kGrey);
+        SetOutline(rightScore, hud::kBlueTeamColour);
     }
 }
 

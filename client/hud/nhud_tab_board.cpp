@@ -129,22 +129,23 @@ void NHUDDMRank::OnUpdate() {
     ShowOwnRank(playersByRank);
 }
 
-// Shows a line for each player, the best first. Players with equal kills share a rank.
+// Returns the rank of the player at this index. Players with equal kills share a rank.
+static int SharedRank(const std::vector<Ref<Game3rdPlayer>>& ranking, std::size_t index) {
+    const auto kills = [&](std::size_t i) { return ranking[i]->replicationData._kill; };
+    while (index > 0 && ranking[index - 1] && kills(index - 1) == kills(index)) --index;
+    return static_cast<int>(index) + 1;
+}
+
+// Shows a line for each player, the best first.
 void NHUDDMRank::ShowRanking(const std::vector<Ref<Game3rdPlayer>>& ranking) {
-    const auto& lines = OnList;
     constexpr std::size_t kLinesOfOneColumn = 6;
-    const auto& grid = SlotRoot;
-    if (grid) grid->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
-    int rank = 0;
-    for (std::size_t i = 0; i < lines.size(); ++i) {
+    if (SlotRoot) SlotRoot->columns = ranking.size() > kLinesOfOneColumn ? 2 : 1;
+    for (std::size_t i = 0; i < OnList.size(); ++i) {
         const auto player = i < ranking.size() ? ranking[i] : nullptr;
-        SetActive(lines[i], bool(player));
+        SetActive(OnList[i], bool(player));
         if (!player) continue;
-        const auto playerAbove = i > 0 ? ranking[i - 1] : nullptr;
-        const bool hasEqualKills =
-            playerAbove && playerAbove->replicationData._kill == player->replicationData._kill;
-        if (!hasEqualKills) rank = static_cast<int>(i) + 1;
-        ShowRankedPlayer(lines[i], rank, *player, /*isLocalPlayer=*/player == hud::MyCharacter());
+        const bool isLocalPlayer = player == hud::MyCharacter();
+        ShowRankedPlayer(OnList[i], SharedRank(ranking, i), *player, isLocalPlayer);
     }
 }
 

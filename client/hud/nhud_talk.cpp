@@ -76,27 +76,33 @@ void NHUDMobileRadioMessage::Hide() {
 // Opens a tab of the list, or closes the list if that tab is open already. Without teammates, and for dead
 // players, the list stays closed.
 void NHUDMobileRadioMessage::ToggleTab(int tab) {
-    const int openTab = CurState;
     const bool canSendMessages = HasTeammates() && !hud::IsLocalPlayerDead();
-    if (canSendMessages && tab != openTab)
+    if (canSendMessages && tab != CurState)
         OpenTab(tab);
     else
         Hide();
 }
 
-// Shows the messages of a tab for some seconds.
+// Shows the messages of a tab for some seconds. Meanwhile, the number keys send them.
 void NHUDMobileRadioMessage::OpenTab(int tab) {
-    auto& openTab = CurState;
-    constexpr double kVisibleSeconds = 6;  // after that, the number keys select weapons again
-    openTab = tab;
+    constexpr double kVisibleSeconds = 6;
+    CurState = tab;
+    ShowMessagesOf(tab);
+    Show();
+    _delayedHide.Stop();
+    _delayedHide = CallLater(kVisibleSeconds, {this, &NHUDMobileRadioMessage::Hide});
+    HighlightTab(tab);
+}
+
+void NHUDMobileRadioMessage::ShowMessagesOf(int tab) {
     for (int i = 0; i < static_cast<int>(MessageUILabels.size()); ++i) {
         const int textID = kFirstMessageText + tab * kMessagesPerTab + i;
         SetText(MessageUILabels[static_cast<std::size_t>(i)],
                 Format("{0}. {1}", i + 1, UILabelEx::GetString(textID)));
     }
-    Show();
-    _delayedHide.Stop();
-    _delayedHide = CallLater(kVisibleSeconds, {this, &NHUDMobileRadioMessage::Hide});
+}
+
+void NHUDMobileRadioMessage::HighlightTab(int tab) {
     for (std::size_t i = 0; i < TabButtonList.size(); ++i)
         if (TabButtonList[i]) TabButtonList[i]->SetSelect(static_cast<int>(i) == tab);
 }
@@ -133,27 +139,22 @@ void NHUDMobileRadioMessage::EndExpiredBlock() {
     SoundPlayCount = 0;  // the next attempt is the first of a new pair
 }
 
-// Counts an attempt to send a radio message, and answers whether the message may be sent. Two attempts within
-// two seconds block all messages for three seconds. If the second attempt comes later, it is allowed, and the
-// next attempt counts as a first one again.
-bool NHUDMobileRadioMessage::CountAttempt() {
-    auto& isBlocked = BlockMessage;
-    auto& attemptsInPair = SoundPlayCount;
-    auto& firstAttemptTime = _lastSendTime;
+// Answers whether the player may send a radio message now, and counts the attempt. Two attempts within two
+// seconds block all messages for three seconds. After two slower attempts, the count starts again.
+bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     constexpr double RADIO_PENALTY_CHECK_TIME = 2;
     const double now = World::current->clock.realTime;
     EndExpiredBlock();
-    const bool isFirstAttempt = attemptsInPair == 0;
-    if (isFirstAttempt) {
-        attemptsInPair = 1;
-        firstAttemptTime = now;
-    } else if (now - firstAttemptTime <= RADIO_PENALTY_CHECK_TIME) {
-        isBlocked = true;  // the pair stays open, so that further attempts can prolong the block
+    const bool isSecondAttempt = SoundPlayCount == 1;
+    const bool isTooSoon = isSecondAttempt && now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME;
+    if (isTooSoon) {
+        BlockMessage = true;
         _lastBlockedTime = now;
-    } else {
-        attemptsInPair = 0;
+        return false;
     }
-    return !isBlocked;
+    if (!isSecondAttempt) _lastSendTime = now;
+    SoundPlayCount = isSecondAttempt ? 0 : 1;
+    return !BlockMessage;
 }
 
 // Closes the list when the player fires or dies, because the list would be in the way.

@@ -44,15 +44,17 @@ private:
     void OnShowRadioUITab(int tab) { ToggleTab(tab); }
     void ToggleTab(int tab);
     void OpenTab(int tab);
+    void ShowMessagesOf(int tab);
+    void HighlightTab(int tab);
     void SendMessage(const Game3rdPlayer& speaker, int message);
-    bool CheckCanSendRadioMessage() { return CountAttempt(); }
-    bool CountAttempt();
+    bool CheckCanSendRadioMessage();
     void EndExpiredBlock();
     void OnReceiveRadioMessage(int charIndex, int message);
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;                          // attempts in the current pair, see CountAttempt
-    bool BlockMessage = false;                       // whether the player has sent too many messages
-    double _lastSendTime = 0, _lastBlockedTime = 0;  // on the real-time clock
+    int SoundPlayCount = 0;       // 1 after the first of two attempts to send a message, otherwise 0
+    bool BlockMessage = false;    // whether the player has sent too many messages
+    double _lastSendTime = 0;     // when the player made that first attempt, on the real-time clock
+    double _lastBlockedTime = 0;  // the last attempt that came too soon, on the real-time clock
 };

@@ -46,7 +46,6 @@ bool IsHiddenByWall(const glm::vec3& offsetFromCamera) {
     return bool(CastRay(Cameras::ViewPosition(), offsetFromCamera, glm::length(offsetFromCamera), Walls()));
 }
 
-// Sniper rifles have no cross-hair until the player looks through the scope.
 bool IsUnscopedSniperRifle(const GamePlayer& me, const WEAPONINFO& weapon) {
     return weapon.nWeaponClass == WEAPON_CLASS_SNIPER && me.GetZoomStep() == 0;
 }
@@ -79,22 +78,32 @@ Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Get<CurrentUtil>().uti
 void NHUDUtil::OnCreated() { ProcessState::Get<CurrentUtil>().util = this; }
 void NHUDUtil::Init() { _isAssistEnabled = true; }
 
+// Sniper rifles have no cross-hair until the player looks through the scope.
+static bool HasCrossHair(const GamePlayer& me) {
+    const WEAPONINFO* weapon = me.CurWeaponInfo();
+    return weapon && !IsUnscopedSniperRifle(me, *weapon);
+}
+
 // Finds out in each frame whether the cross-hair is on an enemy, and updates aim assist.
 void NHUDUtil::OnFrame() {
     ForgetLostTarget();
+    IsAiming = false;
     GamePlayer* me = hud::LocalPlayer();
-    const bool isCrossHairOnEnemy = me && CheckIsAiming();  // also makes that enemy the target of aim assist
-    IsAiming = isCrossHairOnEnemy;
-    if (me) UpdateAssist(*me, isCrossHairOnEnemy);
+    if (!me) return;
+    HideAimedName();  // the name of the previous target
+    if (HasCrossHair(*me)) {
+        me->UpdateAssistTime();  // pauses aim assist a second after the last press or drag
+        IsAiming = CheckIsAiming();
+    }
+    UpdateAssist(*me, /*isCrossHairOnEnemy=*/IsAiming);
 }
 
 // While a finger holds the fire button and the cross-hair is near an enemy, but not on the enemy, aim assist
-// turns the view to that enemy. Players with a mouse don't use the fire button on the screen, so they get no
-// such help.
+// turns the view to that enemy.
 void NHUDUtil::UpdateAssist(GamePlayer& me, bool isCrossHairOnEnemy) {
     const bool needsAssist = !isCrossHairOnEnemy && _isAssistEnabled && IsFingerOnFireButton();
     if (needsAssist) {
-        CheckAssistAiming(me);  // turns the view
+        CheckAssistAiming(me);
     } else {
         me.ClearAssistAim();
         _isEnemyNearCrossHair = isCrossHairOnEnemy;
@@ -138,31 +147,20 @@ void NHUDUtil::TargetEnemy(const Hit& hitOnEnemy) {
     SetAssistTarget(hitBox, hitOnEnemy.point);
 }
 
-// Makes the enemy under the cross-hair the target of aim assist. Returns false if there is none. Sniper
-// rifles have no cross-hair until the player looks through the scope.
+// Makes the enemy under the cross-hair the target of aim assist. Returns false if there is none.
 bool NHUDUtil::TargetEnemyUnderCrossHair() {
-    constexpr float kMaxDistance = Dist;
-    HideAimedName();  // the name of the previous target
-    GamePlayer& me = *hud::LocalPlayer();
-    const WEAPONINFO* weapon = me.CurWeaponInfo();
-    if (!weapon || IsUnscopedSniperRifle(me, *weapon)) return false;
-    me.UpdateAssistTime();  // pauses aim assist a second after the last press or drag
-
-    const Hit hitOnEnemy = FindEnemyUnderCrossHair(kMaxDistance);
+    const Hit hitOnEnemy = FindEnemyUnderCrossHair(/*maxDistance=*/Dist);
     if (!hitOnEnemy) return false;
     TargetEnemy(hitOnEnemy);
     return true;
 }
 
-// Makes the enemy under the cross-hair the target of aim assist. If aim assist already follows another enemy,
-// that other enemy stays the target while near the cross-hair, because the new enemy may only be running
-// past.
+// Makes the enemy under the cross-hair the target of aim assist. An earlier target stays while near the
+// cross-hair, because the new enemy may only be running past.
 void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPoint) {
-    constexpr float kMaxDistance = Dist;
     const bool hasOtherTarget =
         _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
-    const bool keepsOtherTarget =
-        hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
+    const bool keepsOtherTarget = hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), Dist);
     if (!keepsOtherTarget) _assistTarget = {hitBox, hitBox->Owner().WorldPose().ToLocal(aimPoint)};
 }
 
@@ -189,10 +187,8 @@ bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
     return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
 }
 
-// Returns the first assist collider in this direction, or no hit if a wall comes before it. Assist colliders
-// surround the characters and are larger than their bodies, so that aim assist also helps shots that miss.
-// The ray goes through colliders that aim assist ignores (see CanBeAssistTarget): behind the surface of such
-// a collider, a new ray starts.
+// Returns the first character in this direction whom aim assist can follow, or no hit if a wall comes before.
+// Assist colliders are larger than the characters' bodies, so that aim assist also helps shots that miss.
 Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) const {
     constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
@@ -203,26 +199,25 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
         if (!hit || IsWall(hit)) return {};
         const auto collider = hit.Object().FindInAncestors<AssistCollider>();
         if (collider && CanBeAssistTarget(*collider)) return hit;
-        travelled += hit.distance + kStepInside;
+        travelled += hit.distance + kStepInside;  // the next ray starts behind the collider's surface
     }
     return {};
 }
 
 // Finds an enemy whose assist collider is under the cross-hair and whom no wall hides.
 NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
-    constexpr float kMaxDistance = Dist;
-    const Hit hitInView = CastForAssistCollider(Cameras::ViewDirection(), kMaxDistance);
-    if (!hitInView) return {};
+    const Hit hit = CastForAssistCollider(Cameras::ViewDirection(), Dist);
+    if (!hit) return {};
+    // The edge of a collider can be visible while its centre is behind a wall or another enemy.
+    const glm::vec3 toCentre = hit.Object().WorldPose().position - Cameras::ViewPosition();
+    return {FindVisibleEnemyTowards(toCentre), toCentre};
+}
 
-    // The cross-hair can touch the edge of a collider whose centre is behind a wall or another enemy. Aim
-    // assist would turn the view to the wall, so a second ray checks the centre. If the ray hits another
-    // enemy first, that enemy becomes the target. The ray ends at the surface of a collider, so
-    // IsHiddenByWall() also looks for walls between the surface and the centre.
-    const glm::vec3 toCentre = hitInView.Object().WorldPose().position - Cameras::ViewPosition();
-    const Hit hitAtCentre = CastForAssistCollider(toCentre, glm::length(toCentre));
-    if (!hitAtCentre || IsHiddenByWall(toCentre)) return {};
-    // The caller uses `toCentre` only to check whether the enemy is in the field of view.
-    return {hitAtCentre.Object().FindInAncestors<AssistCollider>(), toCentre};
+// Returns the first enemy between the camera and a point, or null if a wall is in front of the point.
+Ref<AssistCollider> NHUDUtil::FindVisibleEnemyTowards(const glm::vec3& offsetFromCamera) const {
+    const Hit hit = CastForAssistCollider(offsetFromCamera, glm::length(offsetFromCamera));
+    if (!hit || IsHiddenByWall(offsetFromCamera)) return nullptr;
+    return hit.Object().FindInAncestors<AssistCollider>();
 }
 
 // Looks for an enemy near the cross-hair and turns the view towards them. Answers false if there is none. If

@@ -45,9 +45,10 @@ private:
     bool IsTargetVisible() const;
     struct NearbyEnemy {
         engine::Ref<AssistCollider> collider;  // null if there is no enemy
-        glm::vec3 offsetFromCamera{0};
+        glm::vec3 offsetFromCamera{0};         // to the point where the enemy was looked for
     };
     NearbyEnemy FindEnemyNearCrossHair() const;
+    engine::Ref<AssistCollider> FindVisibleEnemyTowards(const glm::vec3& offsetFromCamera) const;
     bool AimAtNearbyEnemy(GamePlayer& me);
     bool AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
     bool AimAtPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView);

@@ -31,8 +31,8 @@ void NHUDWeaponChange::OfferPickup(OnClickChange pickUp, int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     const auto* item = QivData::GameData::FindItem(itemID);
     if (!item) return;
-    _currentShow = itemID;                       // the offered item
-    _onClickChangeCallBack = std::move(pickUp);  // called when the player accepts
+    _currentShow = itemID;
+    _onClickChangeCallBack = std::move(pickUp);
     SetText(_weaponNameText, hud::ItemName(itemID));
     // Boxes can also contain other items, such as medicine, which have no icon for the HUD.
     hud::ShowPicture(_weaponTexture, weapon ? weapon->szHudIcon : item->LobbyIcon);
@@ -42,11 +42,9 @@ void NHUDWeaponChange::OfferPickup(OnClickChange pickUp, int itemID) {
 
 // Withdraws the offer of this item, and fades the offer out.
 void NHUDWeaponChange::WithdrawOffer(int itemID) {
-    auto& offeredItemID = _currentShow;
-    auto& onAccept = _onClickChangeCallBack;
-    if (itemID != offeredItemID) return;
-    offeredItemID = -1;
-    onAccept = {};
+    if (itemID != _currentShow) return;
+    _currentShow = -1;
+    _onClickChangeCallBack = {};
     if (_weaponChangeTweener)
         _weaponChangeTweener->Play(false);
     else
@@ -60,12 +58,11 @@ void NHUDWeaponChange::OnTweenFinished() {
 
 // Withdraws the offer when the player dies or the round ends. The F key accepts the offer.
 void NHUDWeaponChange::OnFrame() {
-    const auto& offeredItemID = _currentShow;
     const GameMode* mode = hud::Mode();
     const bool isRoundOver = !mode || IsRoundOver(mode->phase);
     const bool isDead = hud::IsLocalPlayerDead();
-    if (isRoundOver || isDead) WithdrawOffer(offeredItemID);
-    if (offeredItemID != -1 && Controls::Instance().WasPressed('f')) OnClickWeaponChangeBtn();
+    if (isRoundOver || isDead) WithdrawOffer(_currentShow);
+    if (_currentShow != -1 && Controls::Instance().WasPressed('f')) OnClickWeaponChangeBtn();
 }
 
 void NHUDWeaponChange::OnClickWeaponChangeBtn() {

@@ -1,6 +1,7 @@
 #include "client/match/game_mode.h"
 
 #include <algorithm>
+#include <span>
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
@@ -26,7 +27,6 @@
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
 #include "client/world/map/world_object_mgr.h"
-#include "engine/application/application.h"
 #include "engine/core/process_state.h"
 #include "engine/render/camera.h"
 #include "engine/scene/world.h"
@@ -77,23 +77,35 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
     return StoreEquipment(user.UKey, characterItemID, itemIds);
 }
 
+namespace {
+
+// Stores the weapons of the first slots. The other slots keep theirs.
+void StoreWeapons(GameMode::PlayerData& equipment, std::span<const int> itemIds) {
+    for (std::size_t slot = 0; slot < itemIds.size(); ++slot)
+        equipment._weaponIDs[slot] = std::max(itemIds[slot], 0);  // the server can send -1 for an empty slot
+}
+
+// Replaces all costumes. The costume table has the slot of each.
+void StoreCostumes(GameMode::PlayerData& equipment, std::span<const int> itemIds) {
+    equipment._armors.clear();
+    for (const int itemId : itemIds)
+        if (const auto* costume = GameData::FindCostume(itemId))
+            equipment._armors[static_cast<eEquipSlot>(costume->EquipSlot)] = itemId;
+}
+
+}  // namespace
+
 // Stores a user's character, weapons and costumes. The server sends one list of item ids: first the weapons,
-// in the order of their slots, then the costumes, whose slot is in the costume table. If the list is shorter
-// than the number of weapon slots, the last slots keep their weapons.
+// in the order of their slots, then the costumes.
 GameMode::PlayerData& GameMode::StoreEquipment(const std::string& userKey, int characterItemID,
                                                const std::vector<int>& itemIds) {
-    PlayerData& equipment = StoredEquipment(userKey);
-    auto& weaponIdBySlot = equipment._weaponIDs;
-    auto& costumeIdBySlot = equipment._armors;
-    equipment._characterID = characterItemID;
-    costumeIdBySlot.clear();
     constexpr std::size_t kWeaponSlotCount = ItemManager::MaxWeaponSlot;
-    const std::size_t weaponCount = std::min(itemIds.size(), kWeaponSlotCount);
-    for (std::size_t slot = 0; slot < weaponCount; ++slot)
-        weaponIdBySlot[slot] = std::max(itemIds[slot], 0);  // the server can send -1 for an empty slot
-    for (std::size_t i = weaponCount; i < itemIds.size(); ++i)
-        if (const auto* costume = GameData::FindCostume(itemIds[i]))
-            costumeIdBySlot[static_cast<eEquipSlot>(costume->EquipSlot)] = itemIds[i];
+    const std::span items(itemIds);
+    const std::size_t weaponCount = std::min(items.size(), kWeaponSlotCount);
+    PlayerData& equipment = StoredEquipment(userKey);
+    equipment._characterID = characterItemID;
+    StoreWeapons(equipment, items.first(weaponCount));
+    StoreCostumes(equipment, items.subspan(weaponCount));
     return equipment;
 }
 
@@ -290,19 +302,15 @@ void SetUpCameras(SceneObject& playerObject) {
 // Prepares the match once the map is loaded: creates the local player and initialises the HUD, which stays
 // hidden until EnterWorld().
 void GameMode::Initialize() {
-    // The match goes on while another window is in front, because the other players don't wait. This is also
-    // the default.
-    Application::Instance().runsInBackground = true;
     const int mapIndex = Define::QivClient()->QivSceneManager().curMapIndex;
     const auto* mapTable = GameData::getMapInfoTable();
-    // QivSceneManager::LoadMap() has refused unknown maps, so this is only a safeguard.
     const bool isMapKnown = mapTable && mapTable->GetItem(mapIndex);
     if (!isMapKnown)
         return QivLog::LogError("GameMode.Initialize MapTable Error Index - " + std::to_string(mapIndex));
     CreateLocalPlayer();
     _gameHud = MatchEvents::Instance().hud;
     InitHud();
-    SetShowGameHudRoot(false);  // hides the HUD
+    SetShowGameHudRoot(false);
 }
 
 // Creates the local player's object with both cameras, and the first-person view of the arms and the weapon.

@@ -335,7 +335,7 @@ protected:
     void RemovePlayer(const Player& player);
     void ResetHud();
     void ActivateHudBehindLoadingScreen();
-    void WatchUntilFirstSpawn(int localPlayerIndex);
+    void WatchMatchUntilFirstSpawn(int localPlayerIndex);
     static void LoadEquipment(const QivServerCommon::GameProtocol::PlayerSnapshotInfo& player);
     void CreatePlayerObject(const std::string& userKey, int characterItemID);
     static void ShowItemsOnGround(const std::vector<DropItem>& items);
@@ -385,11 +385,11 @@ protected:
         int reserveAmmo = 0, ammo = 0, magazineSize = 0;
         bool equip = false;  // whether the player wanted to hold the weapon when asking for it
     };
-    void ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
-                       int switchCountAtRequest);
+    void ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int switchCountAtRequest);
+    bool WasHeardRecently(PlayerVoiceType call) const;
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
     void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
-                       int points);
+                       int price);
     static void SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                   std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer);
     void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);

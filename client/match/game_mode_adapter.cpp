@@ -15,34 +15,33 @@ GameModeAdapter::~GameModeAdapter() = default;
 
 namespace {
 
-using TeamDeathmatch = GameMode;
-using TeamMatch = TMGameMode;
-using Deathmatch = DMGameMode;
-using BotMatch = GameMode_AI_TD;
-using Elimination = GameMode_Eliminate;
-using MonsterRaid = PVE::PVEMode;
+template <class Mode>
+engine::Owned<GameMode> Make() {
+    return engine::Owned<GameMode>(new Mode);
+}
 
 // Creates the object with the rules of a game mode. Returns null for modes that have no match.
 engine::Owned<GameMode> CreateGameMode(eModeIndex modeType) {
-    using Mode = engine::Owned<GameMode>;
     switch (modeType) {
+        case ModeIndex_TeamDeath:
+            return Make<GameMode>();
+        case ModeIndex_TeamMatch:
+            return Make<TMGameMode>();  // like team deathmatch, but the dead watch their teammates
+        case ModeIndex_DeathMatch:
+            return Make<DMGameMode>();
+        case ModeIndex_BotMode_TD:
+            return Make<GameMode_AI_TD>();
+        case ModeIndex_BombMatch:
+            return Make<BombGameMode>();
+        case ModeIndex_Eliminate:
+            return Make<GameMode_Eliminate>();  // rounds without respawn
+        case ModeIndex_AIRaid:
+            return Make<PVE::PVEMode>();
         case ModeIndex_Tutorial:
         case ModeIndex_DevMode:
             return nullptr;
-        case ModeIndex_TeamMatch:
-            return Mode(new TeamMatch);  // like team deathmatch, but the dead watch their teammates
-        case ModeIndex_DeathMatch:
-            return Mode(new Deathmatch);  // everybody fights everybody
-        case ModeIndex_BotMode_TD:
-            return Mode(new BotMatch);  // team deathmatch against bots
-        case ModeIndex_BombMatch:
-            return Mode(new BombGameMode);
-        case ModeIndex_Eliminate:
-            return Mode(new Elimination);  // rounds without respawn
-        case ModeIndex_AIRaid:
-            return Mode(new MonsterRaid);  // all players fight monsters together
         default:
-            return Mode(new TeamDeathmatch);  // also for modes that no room offers
+            return Make<GameMode>();  // unknown modes are played as team deathmatch
     }
 }
 

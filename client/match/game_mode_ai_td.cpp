@@ -372,22 +372,16 @@ int GoldBalance() {
 // those from before the match, and the gained amounts in `answer` are 0.
 void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const int resultCode = answer.RS;
-    const bool areRewardsGranted = resultCode == 0;
-    const int goldBefore = GoldBalance();
-    const auto totalExperience = areRewardsGranted ? answer.TotalExp : MyInfo::Instance().CurExp;
-    const auto totalGold = areRewardsGranted ? answer.TotalGold : goldBefore;
-    const auto gainedExperience = answer.GainExp;
-    const auto gainedGold = answer.GainGold;
-    const bool hasReachedNewLevel = answer.ISLVUP;
-    result.TE = totalExperience;
-    result.TG = totalGold;
-    result.GE = gainedExperience;
-    result.GG = gainedGold;
-    result.ISLVUP = hasReachedNewLevel;
-}
-
-void AddKnownLobbyEvents(std::vector<LobbyEventManager::EventInfo>& events) {
-    LobbyEventManager::SetEventInfo(events);
+    result.GE = answer.GainExp;     // gained experience
+    result.GG = answer.GainGold;    // gained gold
+    result.ISLVUP = answer.ISLVUP;  // whether the player has reached a new level
+    if (resultCode == 0) {
+        result.TE = answer.TotalExp;
+        result.TG = answer.TotalGold;
+    } else {
+        result.TE = MyInfo::Instance().CurExp;
+        result.TG = GoldBalance();
+    }
 }
 
 }  // namespace
@@ -406,19 +400,16 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
     result.winTeam = WinningTeam();
     result.teamAScore = RedTeamScore;  // team A is red, team B blue
     result.teamBScore = BlueTeamScore;
-    std::vector<UserGameResult>& playerResults = result.ugrl;
     for (const auto& [index, player] : _3rdPlayers) {
-        UserGameResult& playerResult = playerResults.emplace_back(ResultOf(*player));
+        UserGameResult& playerResult = result.ugrl.emplace_back(ResultOf(*player));
         if (IsLocalPlayer(index)) SetRewards(playerResult, answer);
     }
-    auto& lobbyEvents = result.ES;
-    AddKnownLobbyEvents(lobbyEvents);  // The result of a game server has them, too.
+    LobbyEventManager::SetEventInfo(/*list=*/result.ES);  // adds the events that can increase rewards
     return result;
 }
 
 // Ends the match with the local player's rewards, when the game server has answered or its answer is late.
-// Only the first call counts, because a late answer can still arrive. The match runs on the client, so
-// AIBotLocalServer delivers the result in place of a game server.
+// Only the first call counts, because a late answer can still arrive.
 void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     constexpr int kMessageSeconds = 4;
     if (!_aiLocalServer || _hasResult) return;

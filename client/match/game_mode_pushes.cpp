@@ -471,25 +471,20 @@ void CreateThirdPersonModel(Game3rdPlayer& player) {
     player.CreateModel(kMatchWaitsForModel);
 }
 
-constexpr const GameMode::WeaponList* kKeepWeapons = nullptr;  // Game3rdPlayer::Init() doesn't change them
-
 }  // namespace
 
-// Adds a player to the match. CreatePlayerObject() has created an empty object for the player before, when
-// the server announced the user key. The server can announce the local player again; then only the weapons
-// are replaced.
+// Adds a player to the match. The server can announce the local player again; then only the weapons are
+// replaced.
 void GameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
                                     int team, const std::string& nickname, int respawnMilliseconds,
                                     const WeaponList& weapons) {
-    const Player player = Get3rdPlayer(userKey);
+    const Player player = Get3rdPlayer(userKey);  // CreatePlayerObject() has created the empty object
     if (!player)  // the user key isn't logged, because it identifies an account
         return QivLog::LogError(
             Format("GameMode.OnRecevieSetPlayerIn() _3rdPlayer is null. UKey:*** Nick:{0}", nickname));
-    ReplaceWeapons(*player->weaponSlotMgr, weapons);
-    if (!IsNewPlayer(*player, userKey, playerIndex)) return;
-    // Stores the player's data in the object. The weapons are kept, because ReplaceWeapons() has set them.
-    player->Init(userKey, playerIndex, team, characterItemID, nickname, kKeepWeapons);
-    player->respawnTime = static_cast<float>(respawnMilliseconds);  // in milliseconds, too
+    if (!IsNewPlayer(*player, userKey, playerIndex)) return ReplaceWeapons(*player->weaponSlotMgr, weapons);
+    player->Init(userKey, playerIndex, team, characterItemID, nickname, &weapons);
+    player->respawnTime = static_cast<float>(respawnMilliseconds);
     AddToMatch(player);
 }
 
@@ -951,13 +946,12 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     DropItemElement::Create(drop);
 }
 
-// Empties the slot of a weapon that the local player has dropped. If the player has dropped it to make room
-// for a new weapon, its uid is kept, because the player gets the old weapon back if the server refuses the
-// new one.
+// Empties the slot of a weapon that the local player has dropped. If the player has made room for a new
+// weapon that the server then refuses, the player gets the old one back.
 void GameMode::RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid) {
     const bool makesRoomForPickup = _pendingPickup && _pendingPickup->slot == slot;
     if (makesRoomForPickup) _pendingPickup->droppedItemUid = droppedItemUid;
-    _gamePlayer->UpdateDropWeaponSlot(slot);  // empties the slot
+    _gamePlayer->UpdateDropWeaponSlot(slot);
 }
 
 // A player has died: shows the dropped weapon on the ground.

@@ -106,7 +106,7 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
     return equipment;
 }
 
-// The player's entry in the list of the room's users, where Game3rdPlayer::Init() finds the experience.
+// Makes the entry for the room's list of users from what the server has sent about a player of the match.
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     const std::string& nickname = player.NN;
     const auto team = player.T;
@@ -117,7 +117,7 @@ RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     user.NN = nickname;
     user.TI = team;
     user.SI = seat;
-    user.ST = eRoom_Waiting;  // state in the waiting room, which has no meaning during a match
+    user.ST = eRoom_Waiting;
     user.TE = totalExperience;
     return user;
 }
@@ -147,21 +147,21 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
     JoinRunningMatch(resultCode, players, matchState);
 }
 
-// Lets the local player take part in a match that is already running, after loading it. The server has sent
-// all players and the present state. If the local player isn't among the players, the player has to leave.
+// Lets the local player take part in a match that is already running. The server has sent all players and the
+// present state. If joining has failed, the player leaves.
 void GameMode::JoinRunningMatch(int resultCode, const std::vector<PlayerSnapshotInfo>& players,
                                 const GameSnapshotInfo& matchState) {
+    if (resultCode != 0) return Define::QivClient()->LeaveMatch(JoinErrorText(resultCode));
     const auto localPlayer = std::ranges::find(players, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
-    if (resultCode != 0 || localPlayer == players.end())
-        return Define::QivClient()->LeaveMatch(JoinErrorText(resultCode));
+    if (localPlayer == players.end()) return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
 
     const int localPlayerIndex = localPlayer->CI;
     SetLocalPlayerInfo(*localPlayer);
     AddPlayersOfRunningMatch(players);  // the local player, too
     ApplySnapshot(matchState);
-    ActivateHudBehindLoadingScreen();  // An inactive HUD would miss the server's messages.
+    ActivateHudBehindLoadingScreen();  // from now on, the HUD receives the server's messages
     // For observers, the HUD's observer menu sets the camera.
-    if (!Cameras::isObserverTeam()) WatchUntilFirstSpawn(localPlayerIndex);
+    if (!Cameras::isObserverTeam()) WatchMatchUntilFirstSpawn(localPlayerIndex);
 }
 
 // Stores the local player's index, team and name, which the server has sent.
@@ -173,7 +173,7 @@ void GameMode::SetLocalPlayerInfo(const PlayerSnapshotInfo& localPlayer) {
 
 // The local player has joined a running match: lets the player watch it like a dead player until the first
 // spawn.
-void GameMode::WatchUntilFirstSpawn(int localPlayerIndex) {
+void GameMode::WatchMatchUntilFirstSpawn(int localPlayerIndex) {
     const Player noKiller;
     Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
     StartDieCamera(noKiller);  // moves on from the local player after some seconds

@@ -67,50 +67,43 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
     return true;
 }
 
-// Asks the server for a weapon on the ground. `points` is its price in a raid, otherwise 0. If the player
-// switches weapons before the answer arrives, ReceiveWeapon() may leave the new weapon in its slot.
+// Asks the server for a weapon on the ground. `price` is 0 outside a raid.
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
-                             int points) {
+                             int price) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
-    const int switchCount = slots->weaponSwitchCount;  // tells later whether the player has switched weapons
-    _pendingPickup = {.uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCount};
+    const int switchCount = slots->weaponSwitchCount;
+    _pendingPickup = {.uid = itemUid, .points = price, .slot = slot, .weaponSwitchCount = switchCount};
     const auto onAnswer = [mode, itemUid, slots, switchCount](int resultCode, const GrantedWeapon& weapon) {
         if (!mode) return;
         const bool isGranted = resultCode == 0;
         mode->FinishPickup(itemUid, isGranted);
-        if (isGranted && slots) mode->ReceiveWeapon(*slots, weapon, resultCode, switchCount);
+        if (isGranted && slots) mode->ReceiveWeapon(*slots, weapon, switchCount);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);
 }
 
 // Sends the request for a weapon on the ground. `onAnswer` gets the result code, which is 0 for success, and
-// the weapon. Game_Interwork passes the weapon's values one by one, so this function collects them.
+// the weapon.
 void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                  std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer) {
     const auto onServerAnswer = [onAnswer = std::move(onAnswer)](int resultCode, int uid, int weaponItemID,
                                                                  int weaponSlot, int reserveAmmo, int ammo,
-                                                                 int magazineSize, bool isEquipWanted) {
-        onAnswer(resultCode, {.uid = uid,
-                              .itemID = weaponItemID,
-                              .slot = weaponSlot,
-                              .reserveAmmo = reserveAmmo,
-                              .ammo = ammo,
-                              .magazineSize = magazineSize,
-                              .equip = isEquipWanted});
+                                                                 int magazineSize, bool equip) {
+        onAnswer(resultCode, {uid, weaponItemID, weaponSlot, reserveAmmo, ammo, magazineSize, equip});
     };
     Game_Interwork::req_get_drop_item(itemUid, static_cast<int>(slot), equip, onServerAnswer);
 }
 
 // Puts a weapon that the local player has picked up into its slot. The player also takes the weapon in hand
-// if the player wanted that and hasn't switched weapons since, or if the slot is the one in hand. After a
-// refusal, nothing happens.
-void GameMode::ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int resultCode,
+// if the player wanted that and hasn't switched weapons since, or if the slot is the one in hand.
+void GameMode::ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon,
                              int switchCountAtRequest) {
+    constexpr int kSuccess = 0;
     const bool isEquipStillWanted = weapon.equip && !HasSwitchedWeapons(slots, switchCountAtRequest);
     const bool replacesWeaponInHand = slots.curSlot == static_cast<eEquipSlot>(weapon.slot);
     const bool equip = isEquipStillWanted || replacesWeaponInHand;
-    OnRecevieSetGetDropItem(resultCode, weapon.uid, weapon.itemID, weapon.slot, weapon.reserveAmmo,
-                            weapon.ammo, weapon.magazineSize, equip);
+    OnRecevieSetGetDropItem(kSuccess, weapon.uid, weapon.itemID, weapon.slot, weapon.reserveAmmo, weapon.ammo,
+                            weapon.magazineSize, equip);
 }
 
 // Ends the wait for an item that the local player has asked for. A granted item is paid. After a refusal, the
@@ -169,22 +162,21 @@ static bool IsForBothTeams(PlayerVoiceType call) {
     return call == kBombCall;
 }
 
-// Lets a player call something out. Only teammates are heard, except for calls about the bomb. If several
-// players say the same within a few seconds, only the first is heard.
-void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
-    constexpr double kMinSecondsBetweenRepeats = 6;
-    const auto& playersByIndex = _3rdPlayers;
-    const auto& localPlayer = _gamePlayer;
-    const auto entry = playersByIndex.find(charIndex);
-    if (entry == playersByIndex.end() || !localPlayer) return;
-    const Player& speaker = entry->second;
-    if (!IsForBothTeams(voiceType) && !IsSameTeam(*localPlayer, *speaker)) return;
+// Answers whether the local player has just heard the same call, from any player.
+bool GameMode::WasHeardRecently(PlayerVoiceType call) const {
+    constexpr double kSecondsBetweenRepeats = 6;
+    const auto lastTime = _lastVoiceTimes.find(call);
+    return lastTime != _lastVoiceTimes.end() &&
+           World::current->clock.realTime - lastTime->second < kSecondsBetweenRepeats;
+}
 
-    const double now = World::current->clock.realTime;
-    const auto lastTime = _lastVoiceTimes.find(voiceType);
-    const bool isRepeated =
-        lastTime != _lastVoiceTimes.end() && now - lastTime->second < kMinSecondsBetweenRepeats;
-    if (isRepeated) return;
-    _lastVoiceTimes[voiceType] = now;
+// Lets the local player hear what a player calls out. Calls of enemies to their teammates stay silent, and so
+// do calls that have just been heard.
+void GameMode::PlayVoiceSound(int charIndex, PlayerVoiceType voiceType) {
+    if (!_gamePlayer || !_3rdPlayers.contains(charIndex)) return;
+    const Player speaker = _3rdPlayers.at(charIndex);
+    if (!IsForBothTeams(voiceType) && !IsSameTeam(*_gamePlayer, *speaker)) return;
+    if (WasHeardRecently(voiceType)) return;
+    _lastVoiceTimes[voiceType] = World::current->clock.realTime;
     speaker->PlayVoice(voiceType);
 }

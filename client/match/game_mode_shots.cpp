@@ -107,17 +107,15 @@ void GameMode::LeaveKnifeMark(const AttackRayResult& ray, float angle) {
 
 namespace {
 
-// The point at which a bullet's line comes nearest to the local player's camera, seen from above. If the
-// bullet flies away from the camera, the point is behind the bullet's start.
+// The point at which a bullet comes nearest to the local player's camera, seen from above.
 struct NearestPoint {
-    float distanceFromStart = 0;   // along the bullet's path, not along the ground; negative behind the start
-    float horizontalDistance = 0;  // between the point and the camera
+    float distanceFromStart = 0;   // along the bullet's path; negative if the bullet flies away
+    float horizontalDistance = 0;  // to the camera
     glm::vec3 point{0};
 };
 
-// Finds the point at which a bullet comes nearest to the camera, seen from above, because the player's body
-// is treated as an upright cylinder around the camera. `direction` has the length 1. Returns null if the
-// bullet flies vertically, and a point behind the start if it flies away from the camera.
+// Finds the point at which a bullet comes nearest to the camera, seen from above. Returns null if the bullet
+// flies vertically. `direction` has the length 1.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
     const glm::vec2 flatDirection(direction.x, direction.z);
@@ -125,13 +123,11 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const float flatLength = glm::length(flatDirection);
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
-    NearestPoint nearest;
-    // Seen from above, the camera's projection onto the bullet's path is the nearest point. The first
-    // division by `flatLength` gives its distance along the ground, the second one that along `direction`.
-    nearest.distanceFromStart = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
-    nearest.horizontalDistance = glm::distance(toCamera, flatDirection * nearest.distanceFromStart);
-    nearest.point = start + direction * nearest.distanceFromStart;
-    return nearest;
+    // Projects the camera onto the path. `flatDirection` is shorter than 1, which the division makes up for.
+    const float distance = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
+    return NearestPoint{.distanceFromStart = distance,
+                        .horizontalDistance = glm::distance(toCamera, flatDirection * distance),
+                        .point = start + direction * distance};
 }
 
 // Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes. A
@@ -145,23 +141,22 @@ bool PassesThroughLocalPlayer(const NearestPoint& nearestToEyes, const glm::vec3
     return isBodyAhead && isWithinRadius && isAtBodyHeight;
 }
 
-// If a bullet passes through the local player's body, replaces its hit by one at the body, and returns true.
-// In first person the body has no hit boxes, so the bullet would fly on to the wall behind the player, who
-// would hear that impact, too. The new hit has no object, because nothing is damaged or marked there.
-bool StopBulletAtLocalPlayer(AttackRayResult& hit, const glm::vec3& start, const glm::vec3& direction) {
+// Returns the hit of a bullet on the local player's body, or null if the bullet misses the body or ends
+// before it. In first person, the body has no hit boxes, so `hit` is at the wall behind the player.
+std::optional<AttackRayResult> FindHitOnLocalPlayer(const AttackRayResult& hit, const glm::vec3& start,
+                                                    const glm::vec3& direction) {
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
-    if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return false;
-    // `direction` should have the length 1, but it comes from the shooter's message. The factor keeps the
-    // distance right if the length isn't exact.
+    if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return std::nullopt;
+    // The direction comes from the shooter's message, so its length may not be exactly 1.
     const float distanceToBody = nearest->distanceFromStart * glm::length(direction);
     const bool endsBeforeBody = hit.IsHit && distanceToBody >= glm::distance(start, hit.point);
-    if (endsBeforeBody) return false;
-    hit = {};
-    hit.IsHit = true;
-    hit.point = nearest->point - direction * kBodyRadius;
-    hit.normal = -direction;
-    return true;
+    if (endsBeforeBody) return std::nullopt;
+    AttackRayResult hitOnBody;  // without an object, because nothing is damaged or marked there
+    hitOnBody.IsHit = true;
+    hitOnBody.point = nearest->point - direction * kBodyRadius;
+    hitOnBody.normal = -direction;
+    return hitOnBody;
 }
 
 // Shows the impact of a bullet and a bullet hole where a wall was hit, and plays the sound of the wall's
@@ -199,12 +194,12 @@ void DamageBreakable(const AttackRayResult& hit, const WEAPONINFO& weapon, const
 // not hurt here, because the server decides that.
 AttackRayResult GameMode::ProcFire(const WEAPONINFO& weapon, const glm::vec3& start,
                                    const glm::vec3& direction, int hitBoxMask, bool isLocalPlayersShot) {
-    AttackRayResult hit = CheckAttackRay(start, direction, weapon.fRange, hitBoxMask);
+    const AttackRayResult hit = CheckAttackRay(start, direction, weapon.fRange, hitBoxMask);
     DamageBreakable(hit, weapon, direction);
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    const bool canHitLocalPlayer = !isLocalPlayersShot && CanHitLocalPlayer(localPlayer, hitBoxMask);
-    const bool hitsLocalPlayer = canHitLocalPlayer && StopBulletAtLocalPlayer(hit, start, direction);
-    if (!hitsLocalPlayer && IsWall(hit)) ShowBulletImpact(hit);
+    if (!isLocalPlayersShot && CanHitLocalPlayer(localPlayer, hitBoxMask))
+        if (const auto hitOnBody = FindHitOnLocalPlayer(hit, start, direction)) return *hitOnBody;
+    if (IsWall(hit)) ShowBulletImpact(hit);
     return hit;
 }
 

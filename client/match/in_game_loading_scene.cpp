@@ -129,7 +129,7 @@ namespace {
 
 // Stores which characters, weapons and costumes the players bring along, and applies the mode's rules: some
 // weapons aren't allowed, others are added.
-void StoreAllowedEquipment(GameMode& mode) {
+void StoreEquipmentAllowedIn(GameMode& mode) {
     const auto& equipmentOfAll = GameRoom::GetUEDList();
     GameMode::SetPlayerEquipData(equipmentOfAll);
     mode.UpdateModeItem(equipmentOfAll);
@@ -147,8 +147,8 @@ void InGameLoadingScene::StartLoadingMatch() {
         return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
-    mode->RegisterPacketMessages();                   // subscribes to the server's messages
-    StoreAllowedEquipment(*mode);
+    mode->RegisterPacketMessages();
+    StoreEquipmentAllowedIn(*mode);
     mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition, like the bomb
     // Downloads the players' equipment and all else that the match needs, then loads the map.
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
@@ -192,29 +192,31 @@ void PlayBackwards(const std::vector<Ref<Tween>>& fadeInAnimations) {
 
 }  // namespace
 
-// Removes the loading screen: waits for the map's light, hides the texts, fades out the picture, and shows
-// the HUD.
-Coroutine InGameLoadingScene::FadeOut(Handler<> onFadedOut) {
-    const auto& fadeInAnimations = Tweens;
+// Waits until the map's light is calculated, but not for ever.
+static Coroutine WaitForMapLight() {
     const double startTime = World::current->clock.realTime;
     while (IsBakingMapLight() && World::current->clock.realTime - startTime < kMaxLightBakingSeconds)
         co_await EndOfFrame();
-    for (const auto& animation : fadeInAnimations) animation->SetEnabled(true);
-    HideMapNamePanel();
-    co_await EndOfFrame();
-    PlayBackwards(fadeInAnimations);
-    co_await Seconds(LongestTween());
-    ShowHud();
-    DestroyScreen(onFadedOut);
 }
 
-// Destroys the loading screen, and calls `onDestroyed`.
-void InGameLoadingScene::DestroyScreen(const Handler<>& onDestroyed) {
-    const auto& picturePanel = UIRoot;
-    Destroy(picturePanel);
+// Removes the loading screen: waits for the map's light, hides the texts, fades out the picture, and shows
+// the HUD.
+Coroutine InGameLoadingScene::FadeOut(Handler<> onFadedOut) {
+    co_await WaitForMapLight();
+    for (const auto& animation : Tweens) animation->SetEnabled(true);
+    HideMapNamePanel();
+    co_await EndOfFrame();
+    PlayBackwards(Tweens);
+    co_await Seconds(LongestTween());
+    ShowHud();
+    DestroyScreenAndNotify(onFadedOut);
+}
+
+void InGameLoadingScene::DestroyScreenAndNotify(const Handler<>& onDestroyed) {
+    Destroy(UIRoot);
     onDestroyed();
-    // This component can belong to the panel itself, or to another object of the scene.
-    const bool belongsToOtherObject = picturePanel != &Owner();
+    // This component can belong to UIRoot itself, or to another object of the scene.
+    const bool belongsToOtherObject = UIRoot != &Owner();
     if (belongsToOtherObject) Destroy(&Owner());
 }
 

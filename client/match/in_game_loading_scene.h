@@ -33,7 +33,7 @@ private:
     void StartShowingProgress();
     engine::Coroutine WarmUpShaders();
     engine::Coroutine FadeOut(engine::Handler<> onFadedOut);
-    void DestroyScreen(const engine::Handler<>& onDestroyed);
+    void DestroyScreenAndNotify(const engine::Handler<>& onDestroyed);
     void HideMapNamePanel();
     void ShowHud() const;
     void StopTweens();

@@ -51,10 +51,8 @@ void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::In
 
 namespace {
 
-// Called after waiting for the downloads: whether something that the match needs is still missing, because of
-// an error or because the download takes too long.
-bool HasDownloadFailed(const QivDataLoader& loader) {
-    const bool hasTimedOut = loader.IsDownloading();
+// Answers whether something that the match needs is missing.
+bool HasDownloadFailed(bool hasTimedOut) {
     const int errorCount = AssetBundles::AssetBundleManager::GetErrorKey() + (hasTimedOut ? 1 : 0);
     if (errorCount != 0) QivLog::LogError(Format("error total : {0}", errorCount));
     return errorCount != 0;
@@ -65,12 +63,10 @@ bool HasDownloadFailed(const QivDataLoader& loader) {
 // Requests the downloads for a match: effects, animations, sounds, all players' equipment and the weapons
 // that lie on the map. `weaponSpawnRow` is the map's row in the table of those weapons.
 void IngameLoader::RequestDownloads(eModeIndex mode, int weaponSpawnRow) {
-    auto& firstPersonModels = Define::QivPVModelFactory();
-    auto& thirdPersonModels = Define::QivGVModelFactory();
-    Define::EffectManager().SetUp();             // the effects, if they aren't loaded yet
-    firstPersonModels.DownloadBaseController();  // the animations that all characters share
-    thirdPersonModels.DownloadBaseController();
-    DownloadPreSounds();  // the sounds of every match
+    Define::EffectManager().SetUp();
+    Define::QivPVModelFactory().DownloadBaseController();  // the animations that all characters share
+    Define::QivGVModelFactory().DownloadBaseController();
+    DownloadPreSounds();
     DownloadEquipmentOfAll();
     const bool hasWeaponsOnGround = mode == ModeIndex_Eliminate;
     if (hasWeaponsOnGround) SetDownLoadMapWeaponSpawnItem(weaponSpawnRow);
@@ -82,23 +78,26 @@ void IngameLoader::DownloadEquipmentOfAll() {
         if (!userKey.empty()) SetDownLoadResourcesData(userKey);
 }
 
-// At present, missions do nothing at the start of a match.
-static void NotifyMissionsOfMatchStart(eModeIndex mode) { MissionUI::GameStartSync(mode); }
+// Waits until all downloads have ended, but not longer than the other players do.
+static Coroutine WaitForDownloads() {
+    const double startTime = World::current->clock.realTime;
+    while (Define::QivDataLoader()->IsDownloading() &&
+           World::current->clock.realTime - startTime < kMaxDownloadSeconds)
+        co_await EndOfFrame();
+}
 
 // Downloads what a match needs, then loads the map. If something can't be downloaded in time, the player
 // leaves the match. `weaponSpawnRow` is the map's row in the table of weapons that lie on the ground.
 Coroutine IngameLoader::DownloadAndLoadMap(eModeIndex mode, int mapIndex, int weaponSpawnRow) {
     co_await EndOfFrame();  // lets StartLoading() return before anything is loaded
     RequestDownloads(mode, weaponSpawnRow);
-    const auto* loader = Define::QivDataLoader();
-    const double startTime = World::current->clock.realTime;
-    while (loader->IsDownloading() && World::current->clock.realTime - startTime < kMaxDownloadSeconds)
-        co_await EndOfFrame();
-    if (HasDownloadFailed(*loader)) {  // by an error, or because the time is over
+    co_await WaitForDownloads();
+    const bool hasTimedOut = Define::QivDataLoader()->IsDownloading();
+    if (HasDownloadFailed(hasTimedOut)) {
         Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
         co_return;
     }
-    NotifyMissionsOfMatchStart(mode);
+    MissionUI::GameStartSync(mode);
     Define::QivClient()->QivSceneManager().LoadMap(mode, mapIndex);
 }
 

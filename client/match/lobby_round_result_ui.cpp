@@ -1,6 +1,8 @@
 #include "client/match/lobby_round_result_ui.h"
 
 #include <algorithm>
+#include <iterator>
+#include <optional>
 
 #include "client/core/define.h"
 #include "client/core/qiv_log.h"
@@ -54,7 +56,7 @@ constexpr Colour kVictoryColour{241 / 255.f, 182 / 255.f, 45 / 255.f, 1};
 constexpr Colour kLocalPlayerColour{87 / 255.f, 193 / 255.f, 245 / 255.f, 1};
 constexpr Colour kOtherPlayerColour{1, 1, 1, 1};
 
-void Show(const Ref<SceneObject>& object, bool isShown) {
+void SetActive(const Ref<SceneObject>& object, bool isShown) {
     if (object) object->SetActive(isShown);
 }
 
@@ -95,9 +97,9 @@ void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBest
     ShowPlayer(user, rank);
     ShowBonusArrows(user);
     const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
-    ::Show(levelUpMark, hasReachedNewLevel);
-    ::Show(BestPlayerMark, isBestOfTeam);
-    ::Show(AceMark, isBestOfMatch);
+    SetActive(levelUpMark, hasReachedNewLevel);
+    SetActive(BestPlayerMark, isBestOfTeam);
+    SetActive(AceMark, isBestOfMatch);
     if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
     const int totalExperience = user.TE;
     if (_RankUi) _RankUi->UpdateUI(totalExperience);
@@ -138,8 +140,8 @@ void LobbyRoundResultProp::ShowBonusArrows(const UserGameResult& user) {
     const int gainedGold = user.GG, gainedExperience = user.GE;
     const RewardBonus bonus = FindRewardBonus();
     const auto &experienceArrow = buffExp, &goldArrow = buffGold;
-    ::Show(experienceArrow, gainedExperience > 0 && bonus.hasMoreExperience);
-    ::Show(goldArrow, gainedGold > 0 && bonus.hasMoreGold);
+    SetActive(experienceArrow, gainedExperience > 0 && bonus.hasMoreExperience);
+    SetActive(goldArrow, gainedGold > 0 && bonus.hasMoreGold);
 }
 
 void LobbyRoundResultProp::SetColor(const Colour& colour) {
@@ -208,8 +210,8 @@ namespace {
 void ShowWinningTeam(const SceneObject& resultTable, int winTeam) {
     const bool isValidResult = winTeam == kNoWinner || winTeam == kRedTeam || winTeam == kBlueTeam;
     if (!isValidResult) return;
-    Show(resultTable.Child("redTeamWinRoot"), winTeam == kRedTeam);
-    Show(resultTable.Child("blueTeamWinRoot"), winTeam == kBlueTeam);
+    SetActive(resultTable.Child("redTeamWinRoot"), winTeam == kRedTeam);
+    SetActive(resultTable.Child("blueTeamWinRoot"), winTeam == kBlueTeam);
 }
 
 }  // namespace
@@ -221,27 +223,28 @@ void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
     ShowWinningTeam(Owner(), winTeam);
 }
 
+// Returns the players of a team, the best first.
+static ResultViewerBase::Users PlayersOfTeam(const ResultViewerBase::Users& users, int team) {
+    ResultViewerBase::Users players;
+    std::ranges::copy_if(users, std::back_inserter(players),
+                         [team](const UserGameResult& user) { return user.T == team; });
+    ResultViewerBase::SortByUserRank(players);
+    return players;
+}
+
 // Fills both teams' tables. The best player of each team gets a mark, and the better of these two a second
 // one. If a team is empty, nobody gets a mark.
 void TDResultViewer::FillTeamTables(const Users& users) {
-    Users redTeam, blueTeam;
-    for (const UserGameResult& user : users) {
-        const int team = user.T;
-        if (team == kRedTeam) redTeam.push_back(user);
-        if (team == kBlueTeam) blueTeam.push_back(user);
-    }
-    SortByUserRank(redTeam);
-    SortByUserRank(blueTeam);
-    FirstPlayerMarks redMarks, blueMarks;  // no marks
+    const Users redTeam = PlayersOfTeam(users, kRedTeam), blueTeam = PlayersOfTeam(users, kBlueTeam);
+    FirstPlayerMarks redMarks, blueMarks;
     const bool areMarksShown = !redTeam.empty() && !blueTeam.empty();
     if (areMarksShown) {
         const UserGameResult &bestOfRed = redTeam[0], &bestOfBlue = blueTeam[0];
         redMarks = {.isBestOfTeam = true, .isBestOfMatch = WasBetter(bestOfRed, bestOfBlue)};
         blueMarks = {.isBestOfTeam = true, .isBestOfMatch = WasBetter(bestOfBlue, bestOfRed)};
     }
-    const auto &redRows = _redTeamProps, &blueRows = _blueTeamProps;
-    FillRows(redRows, redTeam, redMarks);
-    FillRows(blueRows, blueTeam, blueMarks);
+    FillRows(_redTeamProps, redTeam, redMarks);
+    FillRows(_blueTeamProps, blueTeam, blueMarks);
 }
 
 // Shows how many points each team has. The labels are found by name, because the layout doesn't refer to
@@ -285,14 +288,12 @@ void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
 }
 
 // Fills the table of a deathmatch. The winner gets both marks, for the best of a team and for the best of the
-// match, because all players are in the same list. After a draw, or if the player was alone, nobody is
-// marked.
+// match, because all players are in the same list.
 void DMResultViewer::FillTable(const Users& users, bool isDraw) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
     const bool hasWinner = !isDraw && sortedUsers.size() > 1;
-    const auto& rows = _userProps;
-    FillRows(rows, sortedUsers, {.isBestOfTeam = hasWinner, .isBestOfMatch = hasWinner});
+    FillRows(_userProps, sortedUsers, {.isBestOfTeam = hasWinner, .isBestOfMatch = hasWinner});
     HideUnusedColumn(sortedUsers.size());
 }
 
@@ -303,7 +304,7 @@ void DMResultViewer::HideUnusedColumn(std::size_t playerCount) {
     const bool isOneColumnEnough =
         firstColumn && secondColumn &&
         playerCount <= firstColumn->FindAllInDescendants<LobbyRoundResultProp>().size();
-    ::Show(secondColumn, !isOneColumnEnough);
+    SetActive(secondColumn, !isOneColumnEnough);
     if (isOneColumnEnough) firstColumn->SetLocalPosition({0, firstColumn->LocalPose().position.y, 0});
 }
 
@@ -337,8 +338,7 @@ void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);
     const bool isFirstMarked = hasWon && sortedUsers.size() > 1;
-    const auto& rows = _userProps;
-    FillRows(rows, sortedUsers, {.isBestOfTeam = isFirstMarked, .isBestOfMatch = isFirstMarked});
+    FillRows(_userProps, sortedUsers, {.isBestOfTeam = isFirstMarked, .isBestOfMatch = isFirstMarked});
     ShowRankOrStage(sortedUsers, hasWon);
 }
 
@@ -348,23 +348,31 @@ void AiRaidResultViewer::ShowOutcome(bool hasWon) {
     if (hasWon) _gameResultText->colour = kVictoryColour;
 }
 
-// After a victory, shows the local player's rank among the players; after a defeat, the stage that they have
-// reached. A player who has won alone sees neither.
+namespace {
+
+// Returns the local player's rank among the players, or null for a player who was alone.
+std::optional<std::string> LocalRankText(const ResultViewerBase::Users& sortedUsers) {
+    const auto localUser = std::ranges::find_if(sortedUsers, &IsLocalUser);
+    if (sortedUsers.size() < 2 || localUser == sortedUsers.end()) return std::nullopt;
+    const auto rank = localUser - sortedUsers.begin() + 1;
+    return Format(UILabelEx::GetString(text_id::kRank), rank);
+}
+
+// Returns how far the players have come in the raid, or null if they haven't reached any stage.
+std::optional<std::string> ReachedStageText() {
+    const LastMatch& lastMatch = LastMatch::Instance();
+    if (lastMatch.reachedStage <= 0) return std::nullopt;
+    return Format(UILabelEx::GetString(kReachedStage), lastMatch.reachedStage, lastMatch.stageCount);
+}
+
+}  // namespace
+
+// After a victory, shows the local player's rank; after a defeat, the stage that the players have reached.
 void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) {
     if (!_gradeText) return;
-    UILabelEx& rankOrStageText = *_gradeText;
-    const auto localUser = std::ranges::find_if(sortedUsers, &IsLocalUser);
-    const bool hasRank = hasWon && sortedUsers.size() > 1 && localUser != sortedUsers.end();
-    const LastMatch& lastMatch = LastMatch::Instance();
-    const bool hasReachedStage = !hasWon && lastMatch.reachedStage > 0;
-    rankOrStageText.Owner().SetActive(hasRank || hasReachedStage);
-    if (hasRank) {
-        const auto rank = localUser - sortedUsers.begin() + 1;
-        rankOrStageText.SetText(Format(UILabelEx::GetString(text_id::kRank), rank));
-    } else if (hasReachedStage) {
-        rankOrStageText.SetText(
-            Format(UILabelEx::GetString(kReachedStage), lastMatch.reachedStage, lastMatch.stageCount));
-    }
+    const auto text = hasWon ? LocalRankText(sortedUsers) : ReachedStageText();
+    _gradeText->Owner().SetActive(text.has_value());
+    if (text) _gradeText->SetText(*text);
 }
 
 // Shows the local player's rewards in a grid, and above it the difficulty of the raid, which they depend on.
@@ -420,9 +428,9 @@ void LobbyRoundResultUI::ShowNotifications() {
 // if there is no result.
 void LobbyRoundResultUI::ShowUnloadingSign(bool isResultShown) {
     const auto &wholeScreenSign = LoadingUI, &signInPlaceOfButton = ButtonLoading;
-    Show(wholeScreenSign, !isResultShown);
-    Show(OkButton, false);
-    Show(signInPlaceOfButton, isResultShown);
+    SetActive(wholeScreenSign, !isResultShown);
+    SetActive(OkButton, false);
+    SetActive(signInPlaceOfButton, isResultShown);
 }
 
 // Shows the table that belongs to the last match's mode. Returns false if there is no result or no table.
@@ -434,15 +442,14 @@ bool LobbyRoundResultUI::ShowResult() {
     const auto& lobbyEvents = result->ES;
     if (playerResults.empty())  // the table is shown without rows
         QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
-    // The table asks LobbyEventManager which events have increased the rewards, so it has to know them first.
+    // The table asks LobbyEventManager which events have increased the rewards.
     LobbyEventManager::SetGameEventInfo(lobbyEvents);
-    const auto resultTable = FindResultTable(LastMatch::Instance().mode);
-    _currentResultViewer = resultTable;
-    if (!resultTable) return false;
-    resultTable->Setup();
-    resultTable->SetupRewardView(rewards);
-    resultTable->Show(playerResults, result->winTeam);
-    Show(_uiRoot, true);
+    _currentResultViewer = FindResultTable(LastMatch::Instance().mode);
+    if (!_currentResultViewer) return false;
+    _currentResultViewer->Setup();
+    _currentResultViewer->SetupRewardView(rewards);
+    _currentResultViewer->Show(playerResults, result->winTeam);
+    SetActive(_uiRoot, true);
     return true;
 }
 
@@ -517,18 +524,16 @@ Coroutine LobbyRoundResultUI::UnloadMatch(bool continuesToLobby) {
 void LobbyRoundResultUI::OnMatchUnloaded(bool continuesToLobby) {
     CanGotoLobby = true;
     if (continuesToLobby) return BackToLobby();
-    Show(OkButton, true);
-    Show(ButtonLoading, false);  // the sign in place of the button
+    SetActive(OkButton, true);
+    SetActive(ButtonLoading, false);  // the sign in place of the button
 }
 
 namespace {
 
-// Leaves the room of the match, if the player is still in it. GameRoom::onExitRoom() is set when the match
-// ends, and cleared when the room is left. The server doesn't know the room of a training match, so leaving
-// that room sends no message.
+// Leaves the room of the match, if the player is still in it.
 void LeaveRoom() {
-    const bool hasToLeaveRoom = GameRoom::onExitRoom().IsValid();
-    if (!hasToLeaveRoom) return;
+    const bool isInRoom = GameRoom::onExitRoom().IsValid();  // cleared when the room is left
+    if (!isInRoom) return;
     const int roomNumber = GameRoom::currentRoomInfo().RN;
     const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
     if (isTrainingRoom)
@@ -547,11 +552,11 @@ void LobbyRoundResultUI::BackToLobby() {
     LeaveRoom();
     const bool hasFailed = CurrentExitReason() == QivClient::eReasonExit_Error;
     if (_currentResultViewer) _currentResultViewer->Hide();
-    Show(LoadingUI, !hasFailed);
-    Show(OkButton, false);
+    SetActive(LoadingUI, !hasFailed);
+    SetActive(OkButton, false);
     if (!hasFailed) return Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::lobbyscene_new);
-    Show(_uiRoot, false);
-    Show(ExitGameReasonErrorPopup, true);
+    SetActive(_uiRoot, false);
+    SetActive(ExitGameReasonErrorPopup, true);
 }
 
 // Escape and Return do the same as the visible button. The screen also closes by itself when the player has

@@ -26,7 +26,7 @@ constexpr int kHudLoadPriority = 256;
 constexpr double kMaxMapActivationSeconds = 20;  // until a loaded map must have created its QivWorld
 
 // Compiles a part of the shaders that the loaded map needs. Returns false when all are done.
-bool CompileMapShaders() { return Window::instance && Window::instance->WarmUpShaders(); }
+bool CompileNextMapShaders() { return Window::instance && Window::instance->WarmUpShaders(); }
 
 // Creates the HUD's objects. If the HUD couldn't be loaded, StartMatch() reports the error.
 void CreateHud() {
@@ -66,42 +66,50 @@ void QivSceneManager::Stop() {
 
 void QivSceneManager::LeaveMatchWithError() { Define::QivClient()->LeaveMatch(text_id::kConnectionFailed); }
 
-// Starts to load the map's scene from the downloaded bundle. If the bundle doesn't contain the scene, the
-// player leaves the match.
-void QivSceneManager::OnSceneBundleDownloaded() {
+// Starts to load a map's scene. Returns null if the bundle doesn't contain it.
+static std::shared_ptr<SceneLoad> BeginLoadingScene(const std::string& mapName) {
     const auto* resourceTable = GameData::getResourcesTable();
-    const auto* mapResource = resourceTable ? resourceTable->GetData(curMapName) : nullptr;
-    const auto sceneLoad = mapResource ? SceneLoad::Begin(/*scenePath=*/mapResource->LocalData) : nullptr;
+    const auto* map = resourceTable ? resourceTable->GetData(mapName) : nullptr;
+    return map ? SceneLoad::Begin(/*scenePath=*/map->LocalData) : nullptr;
+}
+
+// Starts to load the map from the downloaded bundle. If that fails, the player leaves the match.
+void QivSceneManager::OnSceneBundleDownloaded() {
+    const auto sceneLoad = BeginLoadingScene(curMapName);
     if (!sceneLoad) {
         QivLog::LogError("[QivSceneManager::OnSceneBundleDownloaded] Scene data is null. scene name : " +
                          curMapName);
         return LeaveMatchWithError();
     }
-    auto& mapLoading = waitForSceneLoadDone;
-    mapLoading.Stop();  // an earlier map may still be loading
-    mapLoading = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
+    waitForSceneLoadDone.Stop();  // an earlier map may still be loading
+    waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
-// Shows the map as soon as it is loaded, then loads the HUD and starts the match. Each map has to contain a
-// QivWorld component. If a faulty map has none, StartMatch() reports the error after a time limit.
-Coroutine QivSceneManager::FinishLoadingMap(std::shared_ptr<SceneLoad> mapLoad) {
-    constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
-    while (mapLoad->Progress() < kReadyToActivate) co_await NextFrame();
-    while (CompileMapShaders()) co_await EndOfFrame();  // keeps the first frames from stuttering
-    mapLoad->Activate();
+// Waits until the map has created its QivWorld, which every map has to contain. If a faulty map has none, the
+// wait ends after a time limit, and StartMatch() reports the error.
+static Coroutine WaitForQivWorld() {
     const double startTime = World::current->clock.realTime;
     while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxMapActivationSeconds)
         co_await EndOfFrame();
+}
+
+// Shows the map as soon as it is loaded, then loads the HUD and starts the match.
+Coroutine QivSceneManager::FinishLoadingMap(std::shared_ptr<SceneLoad> mapLoad) {
+    constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
+    while (mapLoad->Progress() < kReadyToActivate) co_await NextFrame();
+    while (CompileNextMapShaders()) co_await EndOfFrame();  // keeps the first frames from stuttering
+    mapLoad->Activate();
+    co_await WaitForQivWorld();
     qivWorld = QivWorld::instance();
 
-    const auto hudLoadedFlag = StartLoadingHud();
-    while (!*hudLoadedFlag) co_await NextFrame();  // the flag is also set if loading fails
+    const auto isHudLoadingFinished = StartLoadingHud();
+    while (!*isHudLoadingFinished) co_await NextFrame();
     CreateHud();
     StartMatch();
 }
 
-// Returns a flag that becomes true when the HUD is loaded. The flag is shared with the loader's handler,
-// because the coroutine that waits for it can be stopped before.
+// Returns a flag that becomes true when the HUD is loaded, or when loading it has failed. The flag is shared
+// with the loader's handler, because the coroutine that waits for it can be stopped before.
 std::shared_ptr<const bool> QivSceneManager::StartLoadingHud() {
     const auto isLoaded = std::make_shared<bool>(false);
     const auto onLoaded = [isLoaded] { *isLoaded = true; };

@@ -100,10 +100,8 @@ void GvObserverCameraMode::EnterMode(const Camera& armsCamera, const Camera& wor
     _targetPlayer = WatchedPlayer();
     worldCamera->Owner().SetParent({});
     if (!_targetPlayer) return;
-    glm::quat& initialRotation = _camRot;
-    initialRotation = _targetPlayer->Gv_Rotation();
-    worldCamera->Owner().SetPosition(
-        GetObserverCameraPos(_targetPlayer->GetEyePos(), initialRotation, CAM_RANGE));
+    _camRot = _targetPlayer->Gv_Rotation();
+    worldCamera->Owner().SetPosition(GetObserverCameraPos(_targetPlayer->GetEyePos(), _camRot, CAM_RANGE));
 }
 
 // Looks at the player from the direction that the player faced at the beginning, rotated by what the observer
@@ -124,10 +122,9 @@ void GvObserverCameraMode::Update(const Camera&, const Camera& worldCamera) {
 void DeadCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCamera, const Parent&) {
     EnableOnlyWorldCamera(armsCamera, worldCamera);
     worldCamera->Owner().SetParent({});
-    auto& deadPlayer = _diePlayer;
-    deadPlayer = WatchedPlayer();
+    _diePlayer = WatchedPlayer();
     _enterTime = World::current->clock.gameTime;
-    if (deadPlayer) Define::QivClient()->GetGameMode()->SetPlayerModelVisible(deadPlayer, true);
+    if (_diePlayer) Define::QivClient()->GetGameMode()->SetPlayerModelVisible(_diePlayer, true);
 }
 
 namespace {
@@ -144,14 +141,13 @@ glm::quat RotationToFallingBody(const glm::vec3& toBody, const glm::vec3& fallDi
 
 // Keeps the camera at the height of the player's eyes, and lets it look at the falling body.
 void DeadCameraMode::Update(const Camera&, const Camera& worldCamera) {
-    const auto& deadPlayer = _diePlayer;
-    if (!deadPlayer) return;
-    const auto bodyHitBox = deadPlayer->GetGvHitBox(eHitBoxType::Body);
-    const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : deadPlayer->GetTrans();
-    const glm::vec3 eyePosition = deadPlayer->GetEyePos();
+    if (!_diePlayer) return;
+    const auto bodyHitBox = _diePlayer->GetGvHitBox(eHitBoxType::Body);
+    const auto body = bodyHitBox ? Ref<SceneObject>(&bodyHitBox->Owner()) : _diePlayer->GetTrans();
+    const glm::vec3 eyePosition = _diePlayer->GetEyePos();
     worldCamera->Owner().SetPosition(eyePosition);
     const glm::vec3 toBody = body ? body->WorldPose().position - eyePosition : glm::vec3(0);
-    worldCamera->Owner().SetRotation(RotationToFallingBody(toBody, deadPlayer->deathFallDirection));
+    worldCamera->Owner().SetRotation(RotationToFallingBody(toBody, _diePlayer->deathFallDirection));
     UpdateBodyVisibility(worldCamera->Owner().WorldPose().position);
 }
 

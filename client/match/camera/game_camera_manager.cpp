@@ -35,19 +35,28 @@ Ref<Game3rdPlayer> FindPlayer(int characterIndex) {
     return CurrentMode() ? CurrentMode()->Get3rdPlayer(characterIndex) : nullptr;
 }
 
+// Until the match has cameras of its own, the map's start camera shows the scene.
+void TurnOffStartCamera() {
+    if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
+}
+
+// Chooses what each camera draws. The first-person arms ("PV") and ejected shells have a camera of their own,
+// so that walls don't cover them.
+void AssignLayers(Camera& armsCamera, Camera& worldCamera) {
+    worldCamera.layers = {"Default", "WorldModel", "Model", "Particle", "GVModel", "C4"};
+    armsCamera.layers = {"PV", "Shell"};
+}
+
 }  // namespace
 
-// Takes over the cameras of the local player. Before, the map's start camera showed the scene.
+// Takes over the cameras of the local player.
 void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& worldCamera) {
     _pvCamera = armsCamera;
     _gameCamera = worldCamera;
-    if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
-    constexpr const char *kFirstPersonArms = "PV", *kThirdPersonModels = "GVModel";
-    // The arms and ejected shells have a camera of their own, so that walls don't cover them.
-    worldCamera->layers = {"Default", "WorldModel", "Model", "Particle", kThirdPersonModels, "C4"};
-    armsCamera->layers = {kFirstPersonArms, "Shell"};
+    TurnOffStartCamera();
+    AssignLayers(*armsCamera, *worldCamera);
     CreateCameraModes();
-    pvObserveObject = Create("observed");  // carries the world's camera when another player's view is shown
+    pvObserveObject = Create("observed");
     ResetCameraFov();
     _isInitialized = true;
 }
@@ -93,12 +102,11 @@ Ref<SceneObject> GameCameraManager::GetCameraParent(CameraState state) const {
 // Changes the camera mode, and updates the new mode at once, because otherwise the next frame would still
 // show the old view.
 void GameCameraManager::SetCameraMode(CameraState newMode) {
-    const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
     if (IsWatchingInFirstPerson() && newMode != currentState) StopFirstPersonView();
     if (newMode == CameraState::ObservePV) OnChangePVObserver();  // shows what the player sees
     if (const auto& cameraMode = cameraModes.at(static_cast<std::size_t>(newMode))) {
-        cameraMode->EnterMode(armsCamera, worldCamera, GetCameraParent(newMode));
-        cameraMode->Update(armsCamera, worldCamera);
+        cameraMode->EnterMode(_pvCamera, _gameCamera, GetCameraParent(newMode));
+        cameraMode->Update(_pvCamera, _gameCamera);
     }
     prevState = currentState;
     currentState = newMode;
@@ -107,19 +115,18 @@ void GameCameraManager::SetCameraMode(CameraState newMode) {
 // Updates the field of view and the position of the cameras, once a frame.
 void GameCameraManager::Update() {
     if (!_isInitialized) return;
-    SetGameCameraFov(_gameFov);  // the vertical field of view depends on the window, which can be resized
-    const auto &armsCamera = _pvCamera, &worldCamera = _gameCamera;
-    const CameraState currentCameraMode = currentState;
-    if (currentCameraMode != kNoCameraMode) {  // none before a match's first SetCameraMode()
-        const auto& cameraMode = cameraModes[static_cast<std::size_t>(currentCameraMode)];
-        if (!cameraMode)
-            return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
-                                    std::to_string(static_cast<int>(currentCameraMode)) +
-                                    " is null Check is Created");
-        cameraMode->Update(armsCamera, worldCamera);
-    }
+    AdaptFovToWindow();
+    if (currentState != kNoCameraMode) UpdateCurrentMode();
     UpdateNearClipPlane();
     if (IsWatchingInFirstPerson()) FollowObservedPlayer();
+}
+
+void GameCameraManager::UpdateCurrentMode() {
+    const auto& cameraMode = cameraModes[static_cast<std::size_t>(currentState)];
+    if (!cameraMode)
+        return QivLog::LogError(" *** [GameCameraManager] CameraMode " +
+                                std::to_string(static_cast<int>(currentState)) + " is null Check is Created");
+    cameraMode->Update(_pvCamera, _gameCamera);
 }
 
 // Moves the first-person view with the watched player. While the player moves, the arms swing.

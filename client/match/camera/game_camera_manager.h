@@ -110,6 +110,9 @@ private:
     engine::Coroutine Shake(std::vector<glm::vec2> offsets, float intervalTime);
     const Camera& CameraOf(CameraType type) const;
     void UpdateNearClipPlane();
+    void UpdateCurrentMode();
+    // The horizontal field of view stays, but the vertical one depends on the window, which can be resized.
+    void AdaptFovToWindow() { SetGameCameraFov(_gameFov); }
 
     std::array<std::unique_ptr<ICameraMode>, static_cast<int>(CameraState::Max)> cameraModes;
     Camera _pvCamera, _gameCamera;
