@@ -563,9 +563,9 @@ TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters
     return hasFont ? ScrollToCaret(letterPoints, caret, availableWidth) : rangeToTextEnd;
 }
 
-// Scrolls a single line as little as possible, so that the caret is visible and no space behind the text is
-// wasted. Returns the letters that are visible then. `letterPoints` says where each letter begins and where
-// the last one ends.
+// Returns the letters of a single line that are visible after scrolling it as little as possible, so that the
+// caret is visible and no space behind the text is wasted. `letterPoints` says where each letter begins and
+// where the last one ends.
 TextInput::LetterRange TextInput::ScrollToCaret(const std::vector<glm::vec2>& letterPoints, std::size_t caret,
                                                 float availableWidth) const {
     const auto fits = [&](std::size_t first, std::size_t end) {
