@@ -77,24 +77,23 @@ public:
         AddBots();
     }
 
-    // Runs the match until a team has reached the score limit or the time is up.
+    // Runs the match until a team has reached the score limit or the time is up. Can only be called once.
     Result Play() {
         constexpr double kFrameTime = 0.04, kTimeLimit = 300;  // seconds
-        constexpr int kScoreLimit = 40;
-        Result result;
-        for (double now = kFrameTime; now < kTimeLimit && std::max(RedScore(), BlueScore()) < kScoreLimit;
-             now += kFrameTime) {
+        double now = kFrameTime;
+        while (now < kTimeLimit && !HasTeamWon()) {
             world_.RunFrame(now);
             for (const auto& bot : bots_) {
-                bot->Update(kFrameTime);  // QivClient only does this while IsStart is set
-                RecordSpawnsAndDeaths(*bot, now, result);
-                RecordIfStuck(*bot, now, result);
+                bot->Update(kFrameTime);  // in the game, QivClient does this
+                RecordSpawnsAndDeaths(*bot, now);
+                RecordIfStuck(*bot, now);
             }
-            result.seconds = now;
+            result_.seconds = now;
+            now += kFrameTime;
         }
-        result.redScore = RedScore();
-        result.blueScore = BlueScore();
-        return result;
+        result_.redScore = RedScore();
+        result_.blueScore = BlueScore();
+        return result_;
     }
 
 private:
@@ -154,6 +153,10 @@ private:
 
     int RedScore() const { return mode_->RedTeamScore; }
     int BlueScore() const { return mode_->BlueTeamScore; }
+    bool HasTeamWon() const {
+        constexpr int kScoreLimit = 40;
+        return std::max(RedScore(), BlueScore()) >= kScoreLimit;
+    }
 
     void AddBots() {
         for (int index = 1; index <= kBots; ++index) AddBot(index);  // 0 is the user's own player
@@ -178,21 +181,23 @@ private:
         bots_.push_back(bot);
     }
 
-    // Creates a bot with its model, but without a weapon. The client calls all players except the user
-    // "3rd players", because they are seen in third person. In this match, all of them are bots.
+    // Creates a bot with its model, but without a weapon.
     Ref<Bot> CreateBot(int index, int team) {
-        const std::string userKey = "bot" + std::to_string(index);
-        const std::string& nickname = userKey;
-        mode_->Create3rdPlayer(userKey, index);
-        const auto bot = Ref(dynamic_cast<Bot*>(mode_->Get3rdPlayer(index).Get()));
         constexpr int kDefaultCharacter = 0;
-        const Game3rdPlayer::WeaponList* const noWeapons = nullptr;
-        bot->Init(userKey, index, team, kDefaultCharacter, nickname, noWeapons);
+        const std::string userKey = "bot" + std::to_string(index);
+        const Ref<Bot> bot = AddBotToMode(userKey, index);
+        bot->Init(userKey, index, team, kDefaultCharacter, /*nickname=*/userKey, /*weapons=*/nullptr);
         bot->CreateGvViewer();  // the object that loads and holds the bot's third-person model
         CreateModelAndController(*bot, index);
-        // The controller's object is the one that walks. With a collider, it opens doors.
+        // Doors open for objects with a collider, and the controller's object is the one that walks.
         bot->AIController->Owner().Add<SphereCollider>();
         return bot;
+    }
+
+    // Adds a player to the match. In a training match, all players except the user are bots.
+    Ref<Bot> AddBotToMode(const std::string& userKey, int index) {
+        mode_->Create3rdPlayer(userKey, index);
+        return Ref(dynamic_cast<Bot*>(mode_->Get3rdPlayer(index).Get()));
     }
 
     // Creates the bot's model, and the controller that moves the bot. The controller's level, which says how
@@ -212,30 +217,30 @@ private:
     }
 
     // Stores when a bot's life begins, and adds its death to the result in the frame in which it dies.
-    void RecordSpawnsAndDeaths(const Bot& bot, double now, Result& result) {
+    void RecordSpawnsAndDeaths(const Bot& bot, double now) {
         BotRecord& record = records_[bot.playerIndex];
-        if (bot.IsDead && !record.wasDead) AddDeath(bot, now, result);
+        if (bot.IsDead && !record.wasDead) AddDeath(bot, now);
         if (bot.IsDead) record.lifeStart = now;  // set until the bot returns, when its new life begins
         record.wasDead = bot.IsDead;
     }
 
     // Adds a bot's death to the result, and whether a team mate has died nearby shortly before.
-    void AddDeath(const Bot& bot, double now, Result& result) {
+    void AddDeath(const Bot& bot, double now) {
         constexpr double kRecentTime = 12;  // seconds
         constexpr float kNearby = 8;
         std::vector<Death>& teamDeaths = deaths_[bot.team];
         const bool isRepeated = std::ranges::any_of(teamDeaths, [&](const Death& death) {
             return now - death.time < kRecentTime && glm::distance(death.position, bot.GetPos()) < kNearby;
         });
-        if (isRepeated) ++result.repeatedDeaths;
+        if (isRepeated) ++result_.repeatedDeaths;
         teamDeaths.push_back({bot.GetPos(), now});
-        result.deaths.push_back(bot.GetPos());
-        result.lifetimes.push_back(now - records_[bot.playerIndex].lifeStart);
+        result_.deaths.push_back(bot.GetPos());
+        result_.lifetimes.push_back(now - records_[bot.playerIndex].lifeStart);
     }
 
     // Adds the position of a bot to the result if the bot has tried to walk for three seconds without getting
     // anywhere. Adds the position again in each second in which the bot is still stuck.
-    void RecordIfStuck(const Bot& bot, double now, Result& result) {
+    void RecordIfStuck(const Bot& bot, double now) {
         constexpr float kMinMovement = 1.5f;
         BotRecord& record = records_[bot.playerIndex];
         const bool isWalking = bot.AIController && bot.AIController->IsMoving();
@@ -245,7 +250,7 @@ private:
         }
         constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
         if (now - record.stuckTimerStart <= kStuckTime) return;
-        result.stuckPositions.push_back(record.lastMovePosition);
+        result_.stuckPositions.push_back(record.lastMovePosition);
         // Two of the three seconds have passed already, so that the position is added again in a second.
         record.stuckTimerStart = now - (kStuckTime - kRepeatTime);
     }
@@ -258,6 +263,7 @@ private:
     std::vector<Ref<Bot>> bots_;
     std::map<int, BotRecord> records_;  // by player index
     std::vector<Death> deaths_[2];      // for each team
+    Result result_;
 };
 
 template <class T>

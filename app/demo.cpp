@@ -108,12 +108,9 @@ public:
     // Builds the whole scene. `contentFolder` is the folder with the font of the texts.
     explicit DemoScene(const std::filesystem::path& contentFolder)
         : fontBundle_(tools::MakeSourceBundle(contentFolder)) {
-        // The functions below look up shapes and layers by name, so that these have to be there first.
-        namedShapes_.Add("demo", tools::ParseSource("demo", kShapes));
-        World::current->layers[kWeaponLayer] = kWeaponLayerName;
-        World::current->layers[kUiLayer] = kUiLayerName;
+        DefineShapesAndLayers();  // first, because the other functions look them up by name
         AddLights();
-        AddObjects();
+        AddStaticObjects();
         const auto particleTexture = CreateSoftDisc();
         AddSmoke(particleTexture);
         AddSparks(particleTexture);
@@ -130,6 +127,12 @@ private:
     static constexpr const char* kWeaponLayerName = "PV";
     static constexpr const char* kUiLayerName = "UI";
     static constexpr const char* kGrey = "999999";
+
+    void DefineShapesAndLayers() {
+        namedShapes_.Add("demo", tools::ParseSource("demo", kShapes));
+        World::current->layers[kWeaponLayer] = kWeaponLayerName;
+        World::current->layers[kUiLayer] = kUiLayerName;
+    }
 
     // Adds a shape of kShapes. `yaw` is in degrees; `colour` is for the parts that have none of their own.
     Ref<SceneObject> AddShape(const std::string& shape, const glm::vec3& position, float yaw = 0,
@@ -189,7 +192,7 @@ private:
     }
 
     // Adds the ground and everything that stands on it.
-    void AddObjects() {
+    void AddStaticObjects() {
         AddGround();
         AddContainers();
         AddShape("crane", {2, 0, 24}, 0, "e0a24c");

@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cstdio>
 #include <fstream>
+#include <memory>
 #include <optional>
 #include <thread>
 
@@ -138,28 +139,24 @@ struct Client : Object {
         gameConnection->Open();
     }
 
-    // Calls a method of the servers with this message, waits for the answer, and returns it. Throws if none
-    // comes in time. The method is named after its answer: FUNC_ANS_XJ_LOBBY_ENTER returns an
-    // ANS_XJ_LOBBY_ENTER. So the type `Answer` determines which method is called.
+    // Sends a message as soon as the hub is connected, and returns the answer. Throws if none comes in time.
+    // The type `Answer` determines which method of the servers is called, see MethodName().
     template <class Answer, class Message>
     Answer Request(HubProxy& hub, Message message) {
         message.UKey = userKey;
-        std::optional<Answer> answer;
-        // Handlers are only called while this client exists. If WaitUntil() throws, the client is destroyed,
-        // so that a late answer can't write to the variable above.
-        const auto onAnswer = [&](HubProxy&, const HubMessage&, const std::string& text) {
-            answer = FromJson<Answer>(text);
+        const auto answer = std::make_shared<std::optional<Answer>>();  // may arrive after the timeout
+        const auto storeAnswer = [answer](HubProxy&, const HubMessage&, const std::string& text) {
+            *answer = FromJson<Answer>(text);
         };
-        // This exception is only logged. Afterwards WaitUntil() throws, because there is no answer.
-        const auto onError = [](HubProxy&, const HubMessage&, const std::string& error) {
-            throw std::runtime_error(error);
+        const auto logError = [](HubProxy&, const HubMessage&, const std::string& error) {
+            throw std::runtime_error(error);  // the hub logs what its handlers throw
         };
-        const auto trySend = [&] {  // returns false until the hub is connected
-            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, onAnswer}, {this, onError});
+        const auto sendIfConnected = [&] {
+            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, storeAnswer}, {this, logError});
         };
-        test.WaitUntil(trySend);
-        test.WaitUntil([&] { return answer.has_value(); });
-        return *answer;
+        test.WaitUntil(sendIfConnected);
+        test.WaitUntil([&] { return answer->has_value(); });
+        return **answer;
     }
 
     // Sends a message that has no answer.
@@ -280,27 +277,40 @@ void StartMatches(LoadTest& test, const Clients& clients) {
     for (const auto& client : clients) client->Notify(GameProtocol::UPDATE_LOADING_END());
 }
 
-// All clients send their positions, evenly distributed over the time. Every ten seconds, prints how much
-// memory the process of the servers uses. The loop never sleeps, so that it keeps a processor core busy.
-void SendPositionUpdates(LoadTest& test, const Clients& clients, double seconds, pid_t serverProcess) {
+// Lets the clients send their positions in turn, evenly distributed over the time.
+class UpdateSender {
+public:
+    explicit UpdateSender(const Clients& clients) : clients_(clients) {}
+
+    // Sends all updates that are due by now.
+    void SendDueUpdates() {
+        const double timeBetweenUpdates = kUpdateInterval / static_cast<double>(clients_.size());
+        while (start_ + static_cast<double>(sentCount_) * timeBetweenUpdates <= SecondsSinceStart()) {
+            clients_[static_cast<std::size_t>(sentCount_) % clients_.size()]->SendPositionUpdate();
+            ++sentCount_;
+        }
+    }
+
+private:
+    const Clients& clients_;
+    const double start_ = SecondsSinceStart();
+    long sentCount_ = 0;
+};
+
+// Lets all clients send and receive positions. Prints how much memory the servers use meanwhile.
+void ExchangePositions(LoadTest& test, const Clients& clients, double duration, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
     const double start = SecondsSinceStart();
-    const double timeBetweenUpdates = kUpdateInterval / static_cast<double>(clients.size());
     double nextPrint = start + kPrintInterval;
-    long sentUpdateCount = 0;  // updates sent by all clients, which take turns
-    const auto isNextUpdateDue = [&] {
-        return start + static_cast<double>(sentUpdateCount) * timeBetweenUpdates <= SecondsSinceStart();
-    };
-    while (SecondsSinceStart() < start + seconds) {
-        while (isNextUpdateDue()) {
-            clients[static_cast<std::size_t>(sentUpdateCount) % clients.size()]->SendPositionUpdate();
-            ++sentUpdateCount;
+    UpdateSender sender(clients);
+    while (SecondsSinceStart() < start + duration) {
+        sender.SendDueUpdates();
+        test.world.RunFrame(SecondsSinceStart());  // in which the clients receive the positions of the others
+        if (SecondsSinceStart() >= nextPrint) {
+            nextPrint += kPrintInterval;
+            std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - start,
+                        MeasureProcess(serverProcess).memoryInKilobytes / 1024);
         }
-        test.world.RunFrame(SecondsSinceStart());  // receives the positions of the others
-        if (SecondsSinceStart() < nextPrint) continue;
-        nextPrint += kPrintInterval;
-        std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - start,
-                    MeasureProcess(serverProcess).memoryInKilobytes / 1024);
     }
 }
 
@@ -347,7 +357,7 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
 
     const double start = SecondsSinceStart();
     const ProcessUsage before = MeasureProcess(serverProcess);
-    SendPositionUpdates(test, clients, seconds, serverProcess);
+    ExchangePositions(test, clients, seconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
     const double duration = SecondsSinceStart() - start;
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
-#include <functional>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -90,24 +90,19 @@ void PrintProblems(const tools::PackReport& report) {
         for (const std::string& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
 }
 
-// Packs the content while a window shows that the game is starting. At the first start, the shaders are
-// compiled at the same time.
+// Packs the content while a window shows that the game is starting. If shaders are compiled meanwhile, also
+// waits for them.
 tools::PackReport PackBehindWindow(const fs::path& content, const fs::path& packedContent,
                                    std::optional<ShaderWarmup>& shaderWarmup) {
-    // The warm-up runs in a process of its own, which has to start before the window: otherwise it would
-    // inherit the window's pipe, and keep the window open.
-    if (IsFirstStart(packedContent)) shaderWarmup.emplace();
     const LoadingWindow loadingWindow(content / "waiting.png");
     const tools::PackReport report = tools::Pack(content, packedContent);
-    // Waits for the shaders, but not for long. The rest of them is compiled while the player signs in.
-    constexpr int kLongestWait = 10;  // seconds
+    constexpr int kLongestWait = 10;  // seconds; the remaining shaders are compiled while the player signs in
     if (shaderWarmup) shaderWarmup->Await(kLongestWait);
     return report;
 }
 
 // Packs the content into the folder `packedContent`, from which the servers and the client read it. Prints
-// errors in the content, and returns false if the game can't be played because of them. `shaderWarmup` goes
-// on compiling shaders until the caller destroys it.
+// errors in the content, and returns false if the game can't be played because of them.
 bool PackContent(const fs::path& content, const fs::path& packedContent, bool hasWindow,
                  std::optional<ShaderWarmup>& shaderWarmup) {
     const tools::PackReport report = hasWindow ? PackBehindWindow(content, packedContent, shaderWarmup)
@@ -176,22 +171,43 @@ private:
     std::map<std::string, std::unique_ptr<tools::OtherPlayerProcess>> players_;
 };
 
-// Adds actions that a tour's steps can call, to test what players see when the servers stop, freeze, or close
-// for maintenance. `startServers` starts new servers at a port, after a step has stopped the old ones.
-void AddServerActions(tools::Tour& tour, std::unique_ptr<host::Host>& servers,
-                      const std::function<std::unique_ptr<host::Host>(unsigned short port)>& startServers) {
-    const unsigned short port = PortOf(servers->Address());  // where the clients look for the servers again
-    tour.actions["stop the servers"] = [&servers] { servers.reset(); };
-    tour.actions["start the servers"] = [&servers, startServers, port] { servers = startServers(port); };
-    tour.actions["freeze the servers"] = [&servers] { servers->SetFrozen(true); };
-    tour.actions["thaw the servers"] = [&servers] { servers->SetFrozen(false); };
-    constexpr int kNoticeSeconds = 60;
-    tour.actions["start maintenance"] = [&servers] { servers->SetMaintenance(/*isClosed=*/true); };
-    tour.actions["announce maintenance"] = [&servers] {
-        servers->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);  // closes them after this time
-    };
-    tour.actions["end maintenance"] = [&servers] { servers->SetMaintenance(/*isClosed=*/false); };
-}
+// The servers of a tour. Its steps can stop, freeze or close them, to test what players see then.
+class TourServers {
+public:
+    TourServers(tools::Tour& tour, fs::path packedContent, fs::path dataFolder)
+        : tour_(tour), packedContent_(std::move(packedContent)), dataFolder_(std::move(dataFolder)) {
+        constexpr unsigned short kAnyPort = 0;
+        Start(kAnyPort);
+        url = host_->Address();
+        AddActions();
+    }
+    TourServers(const TourServers&) = delete;
+
+    std::string url;  // stays the same when a step starts the servers again
+
+private:
+    void Start(unsigned short port) {
+        host_ = StartServers(packedContent_, dataFolder_, port,
+                             [&tour = tour_](const std::string& line) { tour.Log("host: " + line); });
+    }
+
+    void AddActions() {
+        tour_.actions["stop the servers"] = [this] { host_.reset(); };
+        tour_.actions["start the servers"] = [this] { Start(PortOf(url)); };
+        tour_.actions["freeze the servers"] = [this] { host_->SetFrozen(true); };
+        tour_.actions["thaw the servers"] = [this] { host_->SetFrozen(false); };
+        tour_.actions["start maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/true); };
+        tour_.actions["announce maintenance"] = [this] {
+            constexpr int kNoticeSeconds = 60;
+            host_->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
+        };
+        tour_.actions["end maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/false); };
+    }
+
+    tools::Tour& tour_;
+    const fs::path packedContent_, dataFolder_;
+    std::unique_ptr<host::Host> host_;
+};
 
 // Returns the file with the tour's steps, or a folder with several such files.
 fs::path FindStepsPath(const CommandLine& options) {
@@ -221,23 +237,11 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     PrepareTourFolder(tourFolder);
     Date::SetTimeZoneToNoon();  // keeps the date from changing during the tour
     tools::Tour tour(tourFolder);
-    const host::Log log = [&tour](const std::string& line) { tour.Log("host: " + line); };
-    const auto startServers = [&](unsigned short port) {
-        return StartServers(packedContent, dataFolder, port, log);
-    };
-    constexpr unsigned short kAnyPort = 0;
-    // The objects below are destroyed in reverse order, so that all games end before their servers.
-    auto servers = startServers(kAnyPort);
-    const std::string serverUrl = servers->Address();
-
-    // Starts the game, which the tour's steps control as long as this object exists. The screenshots can show
-    // the game on a phone whose notch hides a part of the screen.
-    const TourSession game(tour, options.Path("content"), packedContent, dataFolder / "player", serverUrl,
-                           ParsePhoneShape(options["phone"]));
-    AddServerActions(tour, servers, startServers);
-
-    // Some steps are for other players, each of whom plays in a process of his own.
-    OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, serverUrl, tourFolder));
+    // The servers and the games run as long as these objects exist. All games end before their servers.
+    TourServers servers(tour, packedContent, dataFolder);
+    const TourSession runningGame(tour, options.Path("content"), packedContent, dataFolder / "player",
+                                  servers.url, ParsePhoneShape(options["phone"]));
+    OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, servers.url, tourFolder));
     const bool haveAllStepsPassed = PlayTourSteps(tour, options);
     const bool haveOtherPlayersPassed = otherPlayers.End();
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
@@ -267,21 +271,19 @@ private:
 
 // Plays one of the other players in a tour, which is a scripted playthrough. Each player has a process of its
 // own. The main process has started this one, and sends it the player's steps over standard input.
-int RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
+void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path tourFolder = options.Path("follow");
     tools::Tour tour(tourFolder);
-    const fs::path content = options.Path("content");
+    const fs::path sourceContent = options.Path("content");
     const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
-    const std::string serverUrl = options["server"];
-    const TourSession game(tour, content, packedContent, playerFolder, serverUrl);  // starts the game
-    SimulatedFreeze freeze(tour);  // a step can request it, to test how the match goes on without this player
+    const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
+    SimulatedFreeze freeze(tour);
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrame = [&] {
         freeze.FreezeIfRequested();
         tour.RunFrame();
     };
     tools::OtherPlayerProcess::PlayStepsFromInput(playStep, runFrame);
-    return 0;
 }
 
 // ---- only the servers ----
@@ -300,18 +302,14 @@ sigset_t BlockTerminationSignals() {
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     sigaddset(&signals, SIGTERM);
-    // If the program was started with `nohup`, SIGHUP is already ignored. It has to stay so, because the
-    // servers must go on when the terminal is closed.
-    if (!IsIgnored(SIGHUP)) {
-        std::signal(SIGHUP, [](int) {});  // ignores the signal until pthread_sigmask() blocks it
-        sigaddset(&signals, SIGHUP);
-    }
+    // If the program was started with `nohup`, the servers must go on when the terminal is closed.
+    if (!IsIgnored(SIGHUP)) sigaddset(&signals, SIGHUP);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     return signals;
 }
 
 // Tells the players that the servers close soon, and waits for that time or for another signal.
-void CloseWithNotice(host::Host& servers, sigset_t terminationSignals) {
+void AnnounceAndAwaitClosing(host::Host& servers, sigset_t terminationSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
@@ -327,16 +325,16 @@ int RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     std::signal(SIGPIPE, SIG_IGN);
     const sigset_t terminationSignals = BlockTerminationSignals();  // before the servers start their threads
     const Servers servers(packedContent, dataFolder, Servers::Permanent);
-    const bool isAlreadyRunning = !servers.AreInThisProcess();  // in another process
-    if (isAlreadyRunning) throw std::runtime_error("The servers run already, at " + servers.address);
-    // What clients need to connect: where they download the content, and where they exchange messages.
-    const char* const address = servers.address.c_str();
-    std::printf("content %s\nhub %shub\n", address, address);
+    if (!servers.AreInThisProcess())
+        throw std::runtime_error("The servers run already, at " + servers.address);
+    const std::string hubAddress = servers.address + "hub";
+    std::printf("content %s\nhub %s\n", servers.address.c_str(), hubAddress.c_str());
     std::fflush(stdout);
 
     int signal = 0;
     sigwait(&terminationSignals, &signal);
-    if (servers.localServers->PlayerCount() > 0) CloseWithNotice(*servers.localServers, terminationSignals);
+    if (servers.localServers->PlayerCount() > 0)
+        AnnounceAndAwaitClosing(*servers.localServers, terminationSignals);
     return 0;
 }
 
@@ -351,9 +349,9 @@ void HandleTerminationSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
-// Keeps the servers running after the player has closed the window, until the last of the other games has
-// ended.
+// If this program runs the servers, keeps them running until the last of the other games has ended.
 void KeepServingOtherGames(const Servers& servers) {
+    if (!servers.AreInThisProcess()) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);   // otherwise the display keeps sending events that nobody reads
     constexpr int kInterval = 50;        // ms
     constexpr int kMessageDelay = 2000;  // ms, after which the servers know that this player has left
@@ -366,11 +364,18 @@ void KeepServingOtherGames(const Servers& servers) {
     }
 }
 
-// Tells the user that the game continues with a tour, because it can't open a window.
-void PrintTourNotice(const std::string& windowError, const fs::path& screenshots) {
-    std::fprintf(stderr,
-                 "Can't open a window: %s.\nThe game plays by itself instead, and saves screenshots in %s.\n",
-                 windowError.c_str(), screenshots.c_str());
+// Starts the game in a window. If the game can't open one, mostly because the machine has no display, prints
+// the reason and returns null.
+std::unique_ptr<GameSession> StartGameInWindow(const fs::path& packedContent, const fs::path& profileFolder,
+                                               const std::string& serverUrl) {
+    try {
+        return std::make_unique<GameSession>(packedContent, profileFolder, serverUrl, Window::Shown);
+    } catch (const std::system_error&) {
+        throw;  // the player's files can't be used, with or without a window
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "Can't open a window: %s.\n", error.what());
+        return nullptr;
+    }
 }
 
 // Runs the game until the player closes its window, or until a signal ends the program. `servers` is null if
@@ -383,8 +388,7 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
     }
 }
 
-// Plays in a window until the player closes it. If the game can't open one, mostly because the machine has no
-// display, it plays a tour instead: the game plays by itself, and saves screenshots.
+// Plays in a window until the player closes it. Without a window, plays a tour instead.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them. If it ends early, another one takes over.
@@ -393,22 +397,18 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     std::optional<Servers> servers;
     if (!options.Has("server")) servers.emplace(packedContent, dataFolder, Servers::UntilLastGameEnds);
     const std::string serverUrl = servers ? servers->address : options["server"];
-    std::optional<GameSession> game;
-    try {
-        game.emplace(packedContent, profileFolder, serverUrl, Window::Shown);
-    } catch (const std::system_error&) {
-        throw;  // the player's files can't be used, and a tour wouldn't help against that
-    } catch (const std::exception& windowError) {  // or another error, which the notice shows, too
+    std::unique_ptr<GameSession> game = StartGameInWindow(packedContent, profileFolder, serverUrl);
+    if (!game) {
         const fs::path screenshots = dataFolder / "tour";
-        PrintTourNotice(windowError.what(), screenshots);
+        std::fprintf(stderr, "The game plays by itself instead, and saves screenshots in %s.\n",
+                     screenshots.c_str());
         servers.reset();  // the tour starts its own
         return PlayTour(options, packedContent, screenshots);
     }
 
     RunGameLoop(*game, servers);
     game.reset();  // closes the window, and disconnects the player
-    const bool runsServers = servers && servers->AreInThisProcess();
-    if (runsServers) KeepServingOtherGames(*servers);
+    if (servers) KeepServingOtherGames(*servers);
     return 0;
 }
 
@@ -429,32 +429,19 @@ bool HasWindow(const CommandLine& options) {
 }
 
 // Has to be called before the first window opens. Without a window, only the handling of signals matters.
-void PrepareWindowSystem(const fs::path& content, const fs::path& dataFolder, bool hasWindow) {
+void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFolder, bool hasWindow) {
     // By default, SDL would only close the window when a signal ends the program.
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    if (hasWindow) SetDesktopNameAndIcon(content, dataFolder);
-}
-
-// Checks the disk space, and packs the content. Returns false if the game can't be played because of errors
-// in the content. `shaderWarmup` goes on compiling shaders until the caller destroys it.
-bool PrepareContent(const CommandLine& options, const fs::path& dataFolder, const fs::path& packedContent,
-                    std::optional<ShaderWarmup>& shaderWarmup) {
-    const bool isFirstStart = IsFirstStart(packedContent);
-    CheckDiskSpace(dataFolder, isFirstStart);
-    if (isFirstStart)
-        std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
-
-    const fs::path content = options.Path("content");
-    const bool hasWindow = HasWindow(options);
-    // This comes first, because PackContent() shows a loading window.
-    PrepareWindowSystem(content, dataFolder, hasWindow);
-    return PackContent(content, packedContent, hasWindow, shaderWarmup);
+    if (hasWindow) SetDesktopNameAndIcon(sourceContent, dataFolder);
 }
 
 // Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
 // other players in a tour.
 int RunMode(const CommandLine& options, const fs::path& dataFolder, const fs::path& packedContent) {
-    if (IsOtherPlayerOfTour(options)) return RunOtherPlayer(options, packedContent);
+    if (IsOtherPlayerOfTour(options)) {
+        RunOtherPlayer(options, packedContent);
+        return 0;
+    }
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
     // Only tours read the original content again. The game and its servers give up the right to read all
     // files, which DropRootToFolderOwner() has kept.
@@ -467,8 +454,18 @@ int RunMode(const CommandLine& options, const fs::path& dataFolder, const fs::pa
 int Run(const CommandLine& options) {
     const fs::path dataFolder = options.Path("data"), packedContent = dataFolder / "packed";
     PrepareProcess(dataFolder);
+    const bool isFirstStart = IsFirstStart(packedContent), hasWindow = HasWindow(options);
+    CheckDiskSpace(dataFolder, isFirstStart);
+    if (isFirstStart)
+        std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
+
+    const fs::path sourceContent = options.Path("content");
+    PrepareWindowSystem(sourceContent, dataFolder, hasWindow);
     std::optional<ShaderWarmup> shaderWarmup;  // goes on while the player signs in
-    if (!PrepareContent(options, dataFolder, packedContent, shaderWarmup)) return 1;
+    // Started before PackContent() opens the loading window, because the warm-up's process would inherit the
+    // window's pipe, and keep the window open.
+    if (isFirstStart && hasWindow) shaderWarmup.emplace();
+    if (!PackContent(sourceContent, packedContent, hasWindow, shaderWarmup)) return 1;
     return RunMode(options, dataFolder, packedContent);
 }
 

@@ -343,7 +343,7 @@ private:
         for (int i = 0; i < std::ssize(players_); ++i)
             for (const auto& [method, json] : std::exchange(players_[i]->game.messages, {})) {
                 const std::string messageName = method.substr(prefix.size());
-                HandlePlayerMessage(i, messageName, json);
+                HandleMessageToPlayer(i, messageName, json);
                 const bool isFirstPlayer = i == 0;
                 if (!isFirstPlayer) continue;
                 HandleRaidMessage(messageName, json);
@@ -352,26 +352,24 @@ private:
     }
 
     // Lets a player get hurt, die, return and take pickups as the servers say. Every player receives the
-    // messages about all players, and ignores those about others. Exception: a pickup that anybody takes
-    // disappears for all players.
-    void HandlePlayerMessage(int playerIndex, const std::string& messageName, const std::string& json) {
-        SimulatedPlayer& player = *players_[playerIndex];
-        const auto isAboutPlayer = [&](int affectedPlayer) { return affectedPlayer == playerIndex; };
+    // messages about all players.
+    void HandleMessageToPlayer(int receiver, const std::string& messageName, const std::string& json) {
+        SimulatedPlayer& player = *players_[receiver];
+        const auto isAboutReceiver = [&](int affectedPlayer) { return affectedPlayer == receiver; };
         if (messageName == "SYNC_DAMAGE") {
             const auto damage = FromJson<SYNC_DAMAGE>(json);
-            if (isAboutPlayer(damage.victimCharIndex)) player.health = damage.health;
+            if (isAboutReceiver(damage.victimCharIndex)) player.health = damage.health;
         } else if (messageName == "SYNC_USER_REPLICATION_INFO") {  // a value of a player has changed
             const auto change = FromJson<SYNC_USER_REPLICATION_INFO>(json);
-            if (isAboutPlayer(change.charIndex) && change.type == Health) player.health = change.value;
+            if (isAboutReceiver(change.charIndex) && change.type == Health) player.health = change.value;
         } else if (messageName == "SYNC_DIE") {
-            if (isAboutPlayer(FromJson<SYNC_DIE>(json).charIndex)) Die(playerIndex);
+            if (isAboutReceiver(FromJson<SYNC_DIE>(json).charIndex)) Die(receiver);
         } else if (messageName == "SYNC_RESPAWN") {
             const auto respawn = FromJson<SYNC_RESPAWN>(json);
-            const auto& spawnPoint = respawn.vPos;
             const auto protectionSeconds = respawn.superModeTime;
-            if (isAboutPlayer(respawn.charIndex)) Spawn(playerIndex, spawnPoint, protectionSeconds);
+            if (isAboutReceiver(respawn.charIndex)) Spawn(receiver, respawn.vPos, protectionSeconds);
         } else if (messageName == "SYNC_STAGE_GET_ITEM") {
-            OnPickupTaken(playerIndex, FromJson<SYNC_STAGE_GET_ITEM>(json));
+            OnPickupTaken(receiver, FromJson<SYNC_STAGE_GET_ITEM>(json));
         }
     }
 
@@ -429,28 +427,34 @@ private:
             std::make_shared<PVE::SyncMove>(monsterId, startTime, move.vFromPos, move.vToPos));
     }
 
+    // Returns the monster with this id, or null if it isn't active. All monsters derive from this "zombie".
+    static PVE::NormalZombieSyncObject* FindActiveMonster(int monsterId) {
+        return dynamic_cast<PVE::NormalZombieSyncObject*>(Monsters().GetLiveNpc(monsterId).Get());
+    }
+
     static void HurtMonster(const SYNC_MONSTER_DAMAGE& hit) {
         const int monsterId = hit.UID, attacker = hit.AI, damage = hit.MD, remainingHealth = hit.MH;
-        const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
-        auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-        if (!zombie) return;  // the monster isn't active; all monster classes derive from this one
+        auto* const zombie = FindActiveMonster(monsterId);
+        if (!zombie) return;
         zombie->Hit(attacker, damage, {});
         zombie->_hp = remainingHealth;
     }
 
-    // Lets a monster die. Some monsters then drop a pickup, which disappears after a while.
+    // Lets a monster die. Some monsters drop a pickup.
     void KillMonster(const SYNC_MONSTER_DIE& death) {
-        const int monsterId = death.UID;
-        const MonsterRef monster = Monsters().GetLiveNpc(monsterId);
-        auto* const zombie = dynamic_cast<PVE::NormalZombieSyncObject*>(monster.Get());
-        if (!zombie) return;                     // the monster isn't active
-        constexpr double kDropLifetime = 15;     // seconds
-        const int pickupId = death.DropItemUID;  // 0 if the monster drops none
-        if (pickupId != 0)
-            pickups_[pickupId] = {.position = zombie->GetPos(),
-                                  .expiry = raidTime_ + kDropLifetime,
-                                  .isHealthPack = IsHealthPack(pickupId)};
-        zombie->UpdateDead();
+        const int monsterId = death.UID, pickupId = death.DropItemUID;
+        auto* const zombie = FindActiveMonster(monsterId);
+        if (!zombie) return;
+        const bool dropsPickup = pickupId != 0;
+        if (dropsPickup) DropPickup(pickupId, zombie->GetPos());
+        zombie->UpdateDead();  // begins the monster's death
+    }
+
+    // Adds a pickup that disappears after a while.
+    void DropPickup(int pickupId, const glm::vec3& position) {
+        constexpr double kLifetime = 15;  // seconds
+        pickups_[pickupId] = {
+            .position = position, .expiry = raidTime_ + kLifetime, .isHealthPack = IsHealthPack(pickupId)};
     }
 
     // ---- stages ----

@@ -10,8 +10,9 @@
 
 namespace {
 
-// Writes one sound into a WAV file, and prints its duration.
-void WriteSound(const std::filesystem::path& folder, const tools::SoundDefinition& definition) {
+// Writes one sound into a WAV file.
+void WriteSoundAndPrintDuration(const std::filesystem::path& folder,
+                                const tools::SoundDefinition& definition) {
     const auto original =
         tools::MakeSounds(definition.synthesiserInput).at(0);  // a definition makes one sound
     // The file gets the compressed sound, so that it sounds as in the game.
@@ -21,9 +22,9 @@ void WriteSound(const std::filesystem::path& folder, const tools::SoundDefinitio
     std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
 }
 
-// Writes the sounds whose name starts with the prefix, and prints their duration. Returns false if there are
+// Writes the sounds whose name starts with the prefix. Returns false if there are
 // none, or if one of them has errors.
-bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix) {
+bool WriteSoundsWithPrefix(const std::filesystem::path& folder, const std::string& prefix) {
     tools::ContentBuilder builder("content", folder);
     // Creates the definitions of all weapons. This comes first, because weapons also define sounds.
     builder.GenerateWeaponSources();
@@ -33,7 +34,7 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
         if (!name.starts_with(prefix)) continue;
         hasMatch = true;
         // If a sound has errors, the next one is written all the same.
-        builder.RunAndCollectErrors(definition.file, [&] { WriteSound(folder, definition); });
+        builder.RunAndCollectErrors(definition.file, [&] { WriteSoundAndPrintDuration(folder, definition); });
     }
     for (const auto& line : builder.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
     if (!hasMatch) std::fprintf(stderr, "no sound in ./content starts with \"%s\"\n", prefix.c_str());
@@ -45,5 +46,5 @@ bool WriteSounds(const std::filesystem::path& folder, const std::string& prefix)
 int main(int argc, char** argv) {
     if (argc < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
     std::filesystem::create_directories(argv[1]);
-    return WriteSounds(argv[1], argc > 2 ? argv[2] : "") ? 0 : 1;
+    return WriteSoundsWithPrefix(argv[1], argc > 2 ? argv[2] : "") ? 0 : 1;
 }

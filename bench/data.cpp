@@ -146,23 +146,17 @@ std::string AssetRow(const std::string& assetName, const std::string& bundleName
 // A mock server with bundles that depend on each other, and a client that downloads them.
 class MockBundleServer {
 public:
-    // Creates `bundleCount` small bundles with one asset each. Then gives the client the table that says
-    // which bundle contains an asset, and the manifest, which says which other bundles a bundle depends on.
+    // Creates the bundles, gives the client the table and the manifest in which it looks them up, and answers
+    // its downloads from now on.
     explicit MockBundleServer(int bundleCount) {
         engine::Application::Instance().dataFolder = clientFolder_;
-        auto manifest = std::make_shared<engine::Manifest>();
+        const auto manifest = std::make_shared<engine::Manifest>();
         std::vector<std::string> assetRows;
-        for (int bundleIndex = 0; bundleIndex < bundleCount; ++bundleIndex) {
-            const std::string bundleName = BundleName(bundleIndex), assetName = "asset " + bundleName;
-            const std::string bundleBytes = engine::Bundle::Write({{assetName, "text", bundleName}});
-            manifest->directDependencies[bundleName] = DependenciesOf(bundleIndex);
-            assetRows.push_back(AssetRow(assetName, bundleName, engine::Bundle::ReadHash(bundleBytes)));
-            bytesByBundleName_[bundleName] = bundleBytes;
-        }
+        for (int bundleIndex = 0; bundleIndex < bundleCount; ++bundleIndex)
+            AddBundle(bundleIndex, *manifest, assetRows);
         GameData::SetDataInfoTable(JoinRows(assetRows));
         AssetBundles::AssetBundleManager::SetManifest(manifest);
-        // The destructor resets the state of the whole process, and so also removes this function.
-        engine::Http::SetMockServer(
+        engine::Http::SetMockServer(  // until the destructor resets the process
             [this](const engine::HttpRequest& request) { return HandleRequest(request); });
     }
     ~MockBundleServer() {
@@ -180,6 +174,17 @@ public:
     }
 
 private:
+    // Creates a small bundle with one asset. Adds the bundle's dependencies to the manifest, and a row that
+    // says which bundle contains the asset.
+    void AddBundle(int bundleIndex, engine::Manifest& manifest, std::vector<std::string>& assetRows) {
+        const std::string bundleName = BundleName(bundleIndex), assetName = "asset " + bundleName;
+        const std::string bundleBytes = engine::Bundle::Write(
+            {{.name = assetName, .kind = "text", .bytes = bundleName}});  // any text would do
+        manifest.directDependencies[bundleName] = DependenciesOf(bundleIndex);
+        assetRows.push_back(AssetRow(assetName, bundleName, engine::Bundle::ReadHash(bundleBytes)));
+        bytesByBundleName_[bundleName] = bundleBytes;
+    }
+
     // Sends the bundle that the client asks for. No server has been configured, so the URL is only the
     // bundle's name and a query.
     engine::HttpResponse HandleRequest(const engine::HttpRequest& request) const {

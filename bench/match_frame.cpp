@@ -317,20 +317,24 @@ public:
     }
 
 private:
+    // Tells the bound vertex array where static vertices have an input of the vertex shader.
+    static void SetStaticAttribute(GLuint location, GLint count, GLenum type, GLboolean isNormalised,
+                                   std::size_t offset) {
+        glEnableVertexAttribArray(location);
+        glVertexAttribPointer(location, count, type, isNormalised, sizeof(StaticBatch::Vertex),
+                              reinterpret_cast<const void*>(offset));
+    }
+
     // Uploads the vertices of the static geometry, which are the same in all frames.
     void UploadStaticGeometry(const StaticBatch& staticBatch) {
         using Vertex = StaticBatch::Vertex;
-        constexpr GLuint kPosition = 0, kColour = 2;  // as in the layout(location = …) of kStaticVertexShader
         glBindVertexArray(staticGeometry_.vertexArray);
         glBindBuffer(GL_ARRAY_BUFFER, staticGeometry_.vertexBuffer);
         UploadBuffer(GL_ARRAY_BUFFER, staticBatch.Vertices(), GL_STATIC_DRAW);
-        glEnableVertexAttribArray(kPosition);
-        glEnableVertexAttribArray(kColour);
-        glVertexAttribPointer(kPosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
-        // Each vertex has several colours, for different light. This baseline draws without light, so any of
-        // these colours will do.
-        glVertexAttribPointer(kColour, 4, GL_UNSIGNED_BYTE, GL_TRUE, sizeof(Vertex),
-                              reinterpret_cast<const void*>(offsetof(Vertex, colourInShadow)));
+        constexpr GLuint kPositionLocation = 0, kColourLocation = 2;  // in kStaticVertexShader
+        SetStaticAttribute(kPositionLocation, 3, GL_FLOAT, GL_FALSE, offsetof(Vertex, position));
+        // Vertices have a colour for each kind of light. Without light, any of them will do.
+        SetStaticAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, GL_TRUE, offsetof(Vertex, colourInShadow));
     }
 
     void UseProgram(GLuint program, const glm::mat4& worldToClip) {

@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 namespace tools {
 
@@ -42,28 +43,32 @@ std::string ReadAll(int pipe) {
     }
 }
 
-// Lets espeak-ng speak the text, and returns the WAV file. Each text gets a new process, because in the same
-// process, a text sounds different after other texts. Failures are JsonErrors, like all errors in a sound's
-// description, so that MakeSounds() adds the sound's name to the message.
-std::string RunEspeak(const std::string& text, const Speaker& speaker) {
-    const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.wordsPerMinute));
-    const std::string pitch = std::to_string(static_cast<int>(speaker.pitch));
+// Runs a program, and returns what it writes to its standard output. Returns null if the program fails.
+std::optional<std::string> OutputOf(const std::vector<std::string>& command) {
     int pipeEnds[2];
     // When the new program starts, O_CLOEXEC closes both ends of the pipe there. The copy of the write end
     // that StartProcess() makes stays open, as the program's standard output.
-    if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to espeak-ng");
+    if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + command[0]);
     const int readEnd = pipeEnds[0], writeEnd = pipeEnds[1];
-    const pid_t process = StartProcess(
-        {"espeak-ng", "--stdout", "-v", speaker.voice, "-s", wordsPerMinute, "-p", pitch, "--", text},
-        writeEnd);
+    const pid_t process = StartProcess(command, writeEnd);
     close(writeEnd);  // otherwise, reading would never reach the end of the output
-    const std::string wavFile = ReadAll(readEnd);
+    std::string output = ReadAll(readEnd);
     close(readEnd);
     int status = 0;
     const bool hasSucceeded = process >= 0 && waitpid(process, &status, 0) == process && status == 0;
-    if (!hasSucceeded)
+    return hasSucceeded ? std::optional(std::move(output)) : std::nullopt;
+}
+
+// Lets espeak-ng speak the text, and returns the WAV file. Each text gets a new process, because in the same
+// process, a text sounds different after other texts.
+std::string RunEspeak(const std::string& text, const Speaker& speaker) {
+    const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.wordsPerMinute));
+    const std::string pitch = std::to_string(static_cast<int>(speaker.pitch));
+    const std::optional<std::string> wavFile = OutputOf(
+        {"espeak-ng", "--stdout", "-v", speaker.voice, "-s", wordsPerMinute, "-p", pitch, "--", text});
+    if (!wavFile)
         throw engine::JsonError("espeak-ng can't say \"" + text + "\" with the voice " + speaker.voice);
-    return wavFile;
+    return *wavFile;
 }
 
 // Converts samples to another rate, with linear interpolation.

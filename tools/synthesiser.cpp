@@ -559,21 +559,22 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
     }
 }
 
-// Returns the note that a layer plays as one of its repetitions. The first one has the number 0. Start, pitch
-// and volume differ a little at random, so that the repetitions sound natural. Later ones can stray farther
-// from the regular rhythm, because the random factor applies to the whole time since the first one.
+// A layer answers each note of the music with one or more notes of its own. Returns the one with the number
+// `repetition`, from 0. Its start, pitch and volume vary a little, so that the repetitions sound natural.
 Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
-    // Each call takes the next random number, so calls in another order would change the sounds.
-    const auto randomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
+    // The order of the calls matters, because each one takes the next random number.
+    const auto nextRandomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
+    const float startWithoutDelay = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
+    const float delay = layer.delay * nextRandomFactor();
+    const float repetitionDelay =
+        static_cast<float>(repetition) * layer.repetitionInterval * nextRandomFactor();
     const bool hasOwnPitch = layer.startHertz > 0;
-    const float earliestStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
-    const float delay = layer.delay * randomFactor();
-    const float repetitionDelay = static_cast<float>(repetition) * layer.repetitionInterval * randomFactor();
+    const float hertz = hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio;
     Note repeatedNote;
-    repeatedNote.start = earliestStart + delay + repetitionDelay;
-    repeatedNote.hertz = (hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio) * randomFactor();
+    repeatedNote.start = startWithoutDelay + delay + repetitionDelay;
+    repeatedNote.hertz = hertz * nextRandomFactor();
     repeatedNote.seconds = NoteLength(layer, note);
-    repeatedNote.volume = note.volume * layer.volume * randomFactor();
+    repeatedNote.volume = note.volume * layer.volume * nextRandomFactor();
     return repeatedNote;
 }
 
@@ -851,13 +852,16 @@ Layer TubeResonanceLayer(const Shot& shot) {
             .distortion = 1};
 }
 
-// Turns the few numbers that describe a gunshot into layers, which are the simple sounds that the synthesiser
-// plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
-std::vector<Layer> ShotLayers(Shot shot) {
-    // RenderLayer() also limits the values of each layer.
-    shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);  // the shot's power
+Shot ClampValues(Shot shot) {
+    shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);
     shot.blastHertz = std::clamp(shot.blastHertz, 100.0f, 6000.0f);
     shot.blastSeconds = std::clamp(shot.blastSeconds, 0.01f, 2.0f);
+    return shot;
+}
+
+// Turns the few numbers that describe a gunshot into layers, which are the simple sounds that the synthesiser
+// plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
+std::vector<Layer> ShotLayers(const Shot& shot) {
     // The blast has a second, higher tone, which makes it brighter.
     std::vector<Layer> layers{CrackLayer(shot),
                               BlastLayer(shot),
@@ -865,8 +869,7 @@ std::vector<Layer> ShotLayers(Shot shot) {
                               BlastToneLayer(shot, {.pitchRatio = 2.7f, .volume = 1}),
                               ThumpLayer(shot),
                               RollingEchoLayer(shot)};
-    const bool hasMechanism = shot.actionHertz > 0;
-    if (hasMechanism) AddMechanismLayers(shot, layers);
+    if (shot.actionHertz > 0) AddMechanismLayers(shot, layers);
     if (shot.ringHertz > 0) AddRingLayers(shot, layers);
     if (shot.hollowVolume > 0) layers.push_back(TubeResonanceLayer(shot));
     return layers;
@@ -881,10 +884,10 @@ void CompressVolume(StereoBuffer& mix) {
         for (float& sample : *channel) sample = peak * std::tanh(kStrength * sample / peak);
 }
 
-// Adds a gunshot to the mix, which already contains the sound's other layers. Then compresses the volume of
-// everything together.
+// Adds the gunshot to the mix, if the sound has one. Then compresses the volume of the whole mix.
 void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
-    for (const Layer& layer : ShotLayers(shot)) RenderLayer(layer, {}, random, mix);
+    if (!shot.Exists()) return;
+    for (const Layer& layer : ShotLayers(ClampValues(shot))) RenderLayer(layer, {}, random, mix);
     CompressVolume(mix);
 }
 
@@ -983,11 +986,13 @@ void FeedDelayLines(std::array<DelayLine, kDelayLineCount>& delayLines, float in
     }
 }
 
-// Adds the reverb of a room, which is heard for `reverbSeconds`. Uses a feedback delay network: eight delay
-// lines, which are the paths of sound through the room, feed back into each other and lose high frequencies
-// each time.
-void AddReverb(StereoBuffer& mix, float volume, float reverbSeconds) {
+// Adds the reverb of a room, if the sound has one. Uses a feedback delay network: eight delay lines, which are
+// the paths of sound through the room, feed back into each other and lose high frequencies each time.
+void AddReverb(const SoundDescription& description, StereoBuffer& mix) {
+    const bool hasReverb = description.reverbVolume > 0;
+    if (!hasReverb) return;
     constexpr float kBassHertz = 180;
+    const float reverbSeconds = std::clamp(description.reverbSeconds, 0.05f, 8.0f);
     auto delayLines = MakeDelayLines(reverbSeconds);
     mix.GrowTo(mix.left.size() + static_cast<std::size_t>(reverbSeconds * kSampleRate));
     Filter bassCut;  // removes the bass, because its reverb sounds muddy
@@ -997,8 +1002,8 @@ void AddReverb(StereoBuffer& mix, float volume, float reverbSeconds) {
         for (DelayLine& line : delayLines) line.UpdateOutput();
         FeedDelayLines(delayLines, input);
         const StereoSample reverb = MixToStereo(delayLines);
-        mix.left[i] += volume * reverb.left;
-        mix.right[i] += volume * reverb.right;
+        mix.left[i] += description.reverbVolume * reverb.left;
+        mix.right[i] += description.reverbVolume * reverb.right;
     }
 }
 
@@ -1008,16 +1013,17 @@ float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLengthI
     constexpr float kBassHertz = 200;
     Filter bassCut;
     bassCut.Set(kBassHertz, kFlatResonance);
-    double sum = 0, highestSum = 0;  // sums of the squared samples in a moment
+    double momentSum = 0;  // of the squared samples in the moment that ends at sample i
+    double loudestMomentSum = 0;
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
         const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
         squares[i] = sample * sample;
-        sum += squares[i];
-        if (i >= momentLengthInSamples) sum -= squares[i - momentLengthInSamples];
-        highestSum = std::max(highestSum, sum);
+        momentSum += squares[i];
+        if (i >= momentLengthInSamples) momentSum -= squares[i - momentLengthInSamples];  // no longer in it
+        loudestMomentSum = std::max(loudestMomentSum, momentSum);
     }
-    return static_cast<float>(std::sqrt(highestSum / static_cast<double>(momentLengthInSamples)));
+    return static_cast<float>(std::sqrt(loudestMomentSum / static_cast<double>(momentLengthInSamples)));
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
@@ -1115,6 +1121,12 @@ void SetLengthAndVolume(const SoundDescription& description, StereoBuffer& mix) 
     if (!description.loop) FadeOut(mix);
 }
 
+// Adds the sound's own layers to the mix, which play no note of a melody. A layer without a pitch of its own
+// is based on kDefaultHertz.
+void RenderLayers(const std::vector<Layer>& layers, RandomNumbers& random, StereoBuffer& mix) {
+    for (const Layer& layer : layers) RenderLayer(layer, {.seconds = layer.duration}, random, mix);
+}
+
 // Adds a sound's music to the mix: what each instrument plays or says.
 void RenderMusic(const SoundDescription& description, const std::vector<Instrument>& instruments,
                  RandomNumbers& random, StereoBuffer& mix) {
@@ -1123,24 +1135,17 @@ void RenderMusic(const SoundDescription& description, const std::vector<Instrume
         RenderMusicPart(part, instruments, secondsPerBeat, random, mix);
 }
 
-// Makes a sound: first renders the layers, the gunshot and the music, then adds echoes and reverb, and at the
-// end sets the length and the volume. A sound can have layers, a gunshot and music at once, so that a gun's
-// file can add further noises to the shot.
+// Makes a sound. It can have layers, a gunshot and music at once, so that a gun's file can add further noises
+// to the shot.
 std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
                                  const std::vector<Instrument>& instruments) {
     RandomNumbers random = RandomNumbersFor(name);  // the same each time, but different for each name
     StereoBuffer mix;
-    // These layers play no note of a melody. A layer without a pitch of its own is based on kDefaultHertz.
-    for (const Layer& layer : description.layers)
-        RenderLayer(layer, {.seconds = layer.duration}, random, mix);
-    const Shot& gunshot = description.shot;
-    if (gunshot.Exists()) RenderShot(gunshot, random, mix);
+    RenderLayers(description.layers, random, mix);
+    RenderShot(description.shot, random, mix);
     RenderMusic(description, instruments, random, mix);
-
     AddEchoes(mix, description.echoDelays);
-    const bool hasReverb = description.reverbVolume > 0;
-    if (hasReverb)
-        AddReverb(mix, description.reverbVolume, std::clamp(description.reverbSeconds, 0.05f, 8.0f));
+    AddReverb(description, mix);
     SetLengthAndVolume(description, mix);
     const int channelCount = description.stereo ? 2 : 1;
     return std::make_shared<Sound>(name, kSampleRate, channelCount, ToSamples(mix, description.stereo));

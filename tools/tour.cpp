@@ -52,21 +52,31 @@ glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& positionInPi
     return {fraction.x, 1 - fraction.y};
 }
 
-// Sends a movement, press or release of the left mouse button at a position in pixels, with y upwards.
-void PushMouseEvent(Program& program, unsigned type, const glm::vec2& positionInPixels) {
-    glm::ivec2 windowSize;  // in the operating system's units, which aren't always pixels
+// Converts a position in pixels to the operating system's units, which aren't always pixels, with y downwards.
+glm::ivec2 ToWindowUnits(const Program& program, const glm::vec2& positionInPixels) {
+    glm::ivec2 windowSize;
     SDL_GetWindowSize(program.window.Handle(), &windowSize.x, &windowSize.y);
-    const glm::ivec2 position = ToWindowFraction(program, positionInPixels) * glm::vec2(windowSize);
+    return ToWindowFraction(program, positionInPixels) * glm::vec2(windowSize);
+}
+
+// Moves the mouse pointer to a position in pixels.
+void PushMousePosition(const Program& program, const glm::vec2& positionInPixels) {
+    const glm::ivec2 position = ToWindowUnits(program, positionInPixels);
     SDL_Event event{};
-    event.type = type;
-    if (type == SDL_MOUSEMOTION) {
-        event.motion.x = position.x;
-        event.motion.y = position.y;
-    } else {
-        event.button.button = SDL_BUTTON_LEFT;
-        event.button.x = position.x;
-        event.button.y = position.y;
-    }
+    event.type = SDL_MOUSEMOTION;
+    event.motion.x = position.x;
+    event.motion.y = position.y;
+    SDL_PushEvent(&event);
+}
+
+// Presses or releases the left mouse button at a position in pixels.
+void PushMouseButton(const Program& program, bool isDown, const glm::vec2& positionInPixels) {
+    const glm::ivec2 position = ToWindowUnits(program, positionInPixels);
+    SDL_Event event{};
+    event.type = isDown ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP;
+    event.button.button = SDL_BUTTON_LEFT;
+    event.button.x = position.x;
+    event.button.y = position.y;
     SDL_PushEvent(&event);
 }
 
@@ -170,9 +180,9 @@ std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
 bool IsVisible(const std::string& objectName) { return bool(FindVisible(objectName)); }
 
-// Reads the steps of a test script. Throws if a step has an unknown key, because a step whose expected result
-// stands under a misspelt key would expect nothing, and always succeed.
-std::vector<TourStep> ReadSteps(const std::filesystem::path& file) {
+// Reads the steps of a tour. Throws if a step has an unknown key. Otherwise, a misspelt key for the expected
+// result would be ignored, and the step would always succeed.
+std::vector<TourStep> ReadTourSteps(const std::filesystem::path& file) {
     const auto json = ReadFile(file);
     if (!json) throw std::runtime_error("can't read the tour " + file.string());
     const auto reportUnknownKey = [&](std::string_view key) {
@@ -408,9 +418,20 @@ bool Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& tur
     return WaitUntil(kTurnTimeout, "the camera to turn", hasTurned);
 }
 
-// Waits until an object can be touched and doesn't move any more, as a player would. Returns the point to
-// touch in pixels, or nothing after the timeout, which is in seconds.
+// Waits until an object can be touched, even if it is still moving. Returns the point to touch in pixels, or
+// null after the timeout, which is in seconds.
 std::optional<glm::vec2> Tour::WaitForTouchPoint(const std::string& objectName, double timeout) {
+    std::optional<glm::vec2> point;
+    const auto canBeTouched = [&] {
+        point = FindTouchPoint(objectName);
+        return point.has_value();
+    };
+    WaitUntil(timeout, "a chance to touch " + Quote(objectName), canBeTouched);
+    return point;
+}
+
+// Does the same as WaitForTouchPoint(), but also waits until the object has stopped moving, as a player would.
+std::optional<glm::vec2> Tour::WaitForSteadyTouchPoint(const std::string& objectName, double timeout) {
     constexpr float kTolerance = 0.5f;  // pixels
     std::optional<glm::vec2> point, previousPoint;
     const auto hasStopped = [&] {  // compares the object's points in two successive frames
@@ -425,15 +446,15 @@ std::optional<glm::vec2> Tour::WaitForTouchPoint(const std::string& objectName, 
 // Presses the mouse button on an object, drags the object by a distance in units of the layout, and releases
 // the button. Without a distance, this is a click. Fails if the object can't be clicked before the timeout.
 bool Tour::ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout) {
-    const std::optional<glm::vec2> start = WaitForTouchPoint(objectName, timeout);
+    const std::optional<glm::vec2> start = WaitForSteadyTouchPoint(objectName, timeout);
     if (!start) return false;
-    PushMouseEvent(program(), SDL_MOUSEMOTION, *start);
+    PushMousePosition(program(), *start);
     RunFrame();
-    PushMouseEvent(program(), SDL_MOUSEBUTTONDOWN, *start);
+    PushMouseButton(program(), /*isDown=*/true, *start);
     RunForSeconds(kTapSeconds);
     const glm::vec2 dragInPixels = dragDistance * Screen::Instance().PixelsPerUnit();
     DragMouse(*start, dragInPixels);
-    PushMouseEvent(program(), SDL_MOUSEBUTTONUP, *start + dragInPixels);
+    PushMouseButton(program(), /*isDown=*/false, *start + dragInPixels);
     RunFrame();
     return true;
 }
@@ -444,26 +465,25 @@ void Tour::DragMouse(const glm::vec2& from, const glm::vec2& distance) {
     const int moveCount = static_cast<int>(glm::length(distance) / kPixelsPerMove);
     for (int i = 1; i <= moveCount; ++i) {
         const glm::vec2 offset = distance * static_cast<float>(i) / static_cast<float>(moveCount);
-        PushMouseEvent(program(), SDL_MOUSEMOTION, from + offset);
+        PushMousePosition(program(), from + offset);
         RunFrame();
     }
 }
 
-// Puts a step's fingers on the screen, one after another, because the first finger's touch can make the
-// buttons appear that the next fingers touch. Fails if one of the objects to touch doesn't appear before the
-// step's timeout.
+void Tour::PutFingerDown(const glm::vec2& position) {
+    const std::size_t fingerIndex = fingerPositions_.size();
+    PushFingerEvent(program(), SDL_FINGERDOWN, fingerIndex, position);
+    fingerPositions_.push_back(position);
+}
+
+// Puts a step's fingers on the screen, one after another, because a button may only appear when the finger
+// before is down. Returns false if one of the objects to touch doesn't appear in time.
 bool Tour::PutFingersDown(const TourStep& step) {
     constexpr int kFramesBetweenFingers = 2;  // in which the game shows the next finger's button
     for (const TourFinger& finger : step.fingers) {
-        std::optional<glm::vec2> touchPoint;
-        const auto canBeTouched = [&] {
-            touchPoint = FindTouchPoint(finger.object);
-            return touchPoint.has_value();
-        };
-        if (!WaitUntil(step.timeout, "a chance to touch " + Quote(finger.object), canBeTouched)) return false;
-        const std::size_t fingerIndex = fingerPositions_.size();
-        PushFingerEvent(program(), SDL_FINGERDOWN, fingerIndex, *touchPoint);
-        fingerPositions_.push_back(*touchPoint);
+        const std::optional<glm::vec2> touchPoint = WaitForTouchPoint(finger.object, step.timeout);
+        if (!touchPoint) return false;
+        PutFingerDown(*touchPoint);
         for (int frame = 0; frame < kFramesBetweenFingers; ++frame) RunFrame();
     }
     return true;
@@ -635,32 +655,26 @@ std::string Tour::PlayAndDescribeProblems(const TourStep& step) {
     return problems;
 }
 
-// Prints the result of a step. If the step asks for a screenshot or has failed, also saves a screenshot, and
-// what could be heard if the step waited for a sound.
+// Prints the result of a step, and saves a screenshot if the step asks for one or has failed. `problems` is
+// empty if the step has succeeded.
 void Tour::Report(const TourStep& step, const std::string& problems, double seconds) {
     const std::string number = Format("{0:00}", stepNumber_);
+    const std::string fileStem = number + "-" + ToFileName(step.description);
+    if (!problems.empty()) return ReportFailure(step, problems, fileStem + "-failed");
+
     const std::string slowFrameNote =
         longestFrame_ > kSlowFrameSeconds ? Format(", a frame of {0:F0} ms", longestFrame_ * 1000) : "";
-    const bool hasFailed = !problems.empty();
-    const bool needsScreenshot = hasFailed || step.screenshot;
-    if (!needsScreenshot) return print(number + "  " + step.description + slowFrameNote);
-
-    const std::string fileStem = number + "-" + ToFileName(step.description) + (hasFailed ? "-failed" : "");
-    const std::string screenshotFile = fileStem + ".png";
+    if (!step.screenshot) return print(number + "  " + step.description + slowFrameNote);
     SaveScreenshotAndSound(step, fileStem);
-    if (hasFailed)
-        print(DescribeFailure(step, problems, screenshotFile));
-    else
-        print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.description, seconds, slowFrameNote,
-                     screenshotFile));
+    print(Format("{0}  {1}  ({2:F1} s{3}, {4})", number, step.description, seconds, slowFrameNote,
+                 fileStem + ".png"));
 }
 
-// Returns the lines about a failed step: the problems, and what could be seen and heard.
-std::string Tour::DescribeFailure(const TourStep& step, const std::string& problems,
-                                  const std::string& screenshotFile) const {
-    return Format("{0:00}", stepNumber_) + "  FAILED: " + step.description + problems +
-           "\n    screenshot: " + screenshotFile + DescribeVisibleWidgets() +
-           "\n    sounds:" + DescribeStartedSounds();
+// Prints what has gone wrong in a step, and what could be seen and heard.
+void Tour::ReportFailure(const TourStep& step, const std::string& problems, const std::string& fileStem) {
+    SaveScreenshotAndSound(step, fileStem);
+    print(Format("{0:00}", stepNumber_) + "  FAILED: " + step.description + problems + "\n    screenshot: " +
+          fileStem + ".png" + DescribeVisibleWidgets() + "\n    sounds:" + DescribeStartedSounds());
 }
 
 // Saves a screenshot. If the step waited for a sound, also saves what could be heard during the step, so that
@@ -695,7 +709,7 @@ bool Tour::PlayErrorCheck(const std::string& player) {
 
 // Plays the steps of a file, until one of them fails.
 bool Tour::Play(const std::filesystem::path& file) {
-    return std::ranges::all_of(ReadSteps(file), [this](const TourStep& step) { return Play(step); });
+    return std::ranges::all_of(ReadTourSteps(file), [this](const TourStep& step) { return Play(step); });
 }
 
 }  // namespace tools

@@ -117,9 +117,8 @@ private:
     void BeginStep(const TourStep& step);
     std::string PlayAndDescribeProblems(const TourStep& step);
     std::string DescribeUnexpectedErrors(const std::vector<std::string>& expected);
-    std::string DescribeFailure(const TourStep& step, const std::string& problems,
-                                const std::string& screenshotFile) const;
     void Report(const TourStep& step, const std::string& problems, double seconds);
+    void ReportFailure(const TourStep& step, const std::string& problems, const std::string& fileStem);
     void SaveScreenshotAndSound(const TourStep& step, const std::string& fileStem);
     bool PlayErrorCheck(const std::string& player);
 
@@ -128,8 +127,10 @@ private:
     bool Fail(const std::string& reason);
 
     std::optional<glm::vec2> WaitForTouchPoint(const std::string& objectName, double timeout);
+    std::optional<glm::vec2> WaitForSteadyTouchPoint(const std::string& objectName, double timeout);
     bool ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout);
     void DragMouse(const glm::vec2& from, const glm::vec2& distance);
+    void PutFingerDown(const glm::vec2& position);
     bool PutFingersDown(const TourStep& step);
     void DragFingers(const TourStep& step);
     void LiftFingers();

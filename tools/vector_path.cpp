@@ -40,30 +40,38 @@ class PathReader {
 public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
-    // Reads the whole path. In SVG, a letter that is the same as the one before can be left out, so that only
-    // numbers follow: "L5 5 9 9" has two lines. After "Z", which has no numbers, there has to be a letter:
-    // otherwise nothing would read the number, and this function would never end.
     std::vector<SubPath> Read() {
         char command = 0;
         SkipSeparators();
         while (position_ < text_.size()) {
-            const bool hasNewCommand = std::isalpha(static_cast<unsigned char>(text_[position_]));
-            if (hasNewCommand) {
-                command = text_[position_];
-                ++position_;
-            } else if (command == 'Z' || command == 'z') {
-                RejectCommand(text_[position_]);
-            }
-            ReadSegment(command);  // also reads the command's numbers, and so moves `position_` on
-            // Further points after a "move to" are lines.
-            if (command == 'M') command = 'L';
-            if (command == 'm') command = 'l';
+            command = ReadCommand(command);
+            ReadSegment(command);
             SkipSeparators();
         }
         return std::move(subPaths_);
     }
 
 private:
+    // Reads the letter of the next command. In SVG, the letter can be left out if the command is the same as
+    // the one before: "L5 5 9 9" has two lines.
+    char ReadCommand(char previousCommand) {
+        const char next = text_[position_];
+        if (std::isalpha(static_cast<unsigned char>(next))) {
+            ++position_;
+            return next;
+        }
+        switch (previousCommand) {
+            case 'M':  // further points after a "move to" are lines
+                return 'L';
+            case 'm':
+                return 'l';
+            case 'Z':  // has no numbers that could follow
+            case 'z':
+                ThrowBadCommand(next);
+            default:
+                return previousCommand;
+        }
+    }
     void SkipSeparators() {
         constexpr std::string_view kSeparators = " ,\n";
         while (position_ < text_.size() && kSeparators.find(text_[position_]) != kSeparators.npos)
@@ -127,7 +135,7 @@ private:
         return followsCurve ? currentPoint_ * 2.0f - lastControl_ : currentPoint_;
     }
 
-    [[noreturn]] static void RejectCommand(char letter) {
+    [[noreturn]] static void ThrowBadCommand(char letter) {
         throw std::runtime_error("a path can't have the command " + std::string(1, letter));
     }
 
@@ -173,10 +181,10 @@ private:
                              ReadPoint(isRelative));
             }
             case 'Z':
-                if (subPaths_.empty()) RejectCommand(letter);  // a path can't begin with this command
+                if (subPaths_.empty()) ThrowBadCommand(letter);  // a path can't begin with this command
                 return ClosePath();
             default:
-                RejectCommand(letter);
+                ThrowBadCommand(letter);
         }
     }
 
@@ -203,15 +211,14 @@ private:
         return sweepAngle;
     }
 
-    // An ellipse on which an arc of a path lies. Arcs are easier to compute on a circle with the radius 1,
-    // the unit circle. So this struct converts between the path's coordinates and coordinates in which the
-    // ellipse is the unit circle.
-    struct Ellipse {
-        glm::vec2 origin;        // where in the path the unit circle's point (0, 0) is
+    // Coordinates in which an ellipse of the path is a circle with the radius 1, because arcs are easier to
+    // compute there.
+    struct CircleSpace {
+        glm::vec2 origin;        // where in the path the point (0, 0) is
         glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
         glm::vec2 radii;         // along these axes
 
-        // Converts an offset from `origin` in the path to the unit circle's coordinates.
+        // Converts an offset from `origin` in the path.
         glm::vec2 ToCircle(const glm::vec2& offset) const {
             return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radii;
         }
@@ -228,9 +235,9 @@ private:
         return std::sqrt(std::max(glm::dot(start, start), 1.0f));
     }
 
-    // An arc of an ellipse. The centre and the angles are those of the unit circle.
+    // An arc of an ellipse. The centre and the angles are those of the circle.
     struct Arc {
-        Ellipse ellipse;
+        CircleSpace circleSpace;
         glm::vec2 circleCentre;
         float startAngle, sweepAngle;
     };
@@ -245,33 +252,29 @@ private:
         AddArcCurves(FindArc(start, end, radii, ellipseRotationDegrees, isLarge, isClockwise), end);
     }
 
-    static Ellipse RotatedEllipse(const glm::vec2& origin, const glm::vec2& radii, float degrees) {
+    static CircleSpace MakeCircleSpace(const glm::vec2& origin, const glm::vec2& radii, float degrees) {
         const float rotation = degrees * std::numbers::pi_v<float> / 180;
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         return {origin, xAxis, yAxis, radii};
     }
 
-    // Returns the angle between the x axis and a direction, in radians.
-    static float DirectionAngle(const glm::vec2& direction) { return std::atan2(direction.y, direction.x); }
+    static float AngleFromXAxis(const glm::vec2& direction) { return std::atan2(direction.y, direction.x); }
 
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
-    // appendix F.6.5). First converts the ends to coordinates in which the ellipse is a circle with the
-    // radius 1, and then finds the centre and the angles there.
+    // appendix F.6.5).
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
                        float ellipseRotationDegrees, bool isLarge, bool isClockwise) {
-        // The origin is halfway between start and end, so their coordinates only differ in the sign. The
-        // centre of the circle through both points can be elsewhere.
-        Ellipse ellipse = RotatedEllipse((start + end) / 2.0f, radii, ellipseRotationDegrees);
-        // SVG enlarges an ellipse that is too small to reach both points.
-        const glm::vec2 startBeforeEnlargement = ellipse.ToCircle((start - end) / 2.0f);
+        // The origin is halfway between start and end, so their coordinates only differ in the sign.
+        CircleSpace circleSpace = MakeCircleSpace((start + end) / 2.0f, radii, ellipseRotationDegrees);
+        const glm::vec2 startBeforeEnlargement = circleSpace.ToCircle((start - end) / 2.0f);
         const float enlargement = RequiredEnlargement(startBeforeEnlargement);
-        ellipse.radii *= enlargement;
+        circleSpace.radii *= enlargement;
         const glm::vec2 circleStart = startBeforeEnlargement / enlargement, circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
 
-        const float startAngle = DirectionAngle(circleStart - circleCentre);
-        const float endAngle = DirectionAngle(circleEnd - circleCentre);
-        return {ellipse, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
+        const float startAngle = AngleFromXAxis(circleStart - circleCentre);
+        const float endAngle = AngleFromXAxis(circleEnd - circleCentre);
+        return {circleSpace, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
     }
 
     // Adds an arc as Bézier curves, each for a quarter of the ellipse or less, because a single curve can't
@@ -284,7 +287,7 @@ private:
         const float anglePerCurve = arc.sweepAngle / static_cast<float>(curveCount);
         for (int i = 0; i < curveCount; ++i) {
             const float startAngle = arc.startAngle + anglePerCurve * static_cast<float>(i);
-            const Curve curve = ArcCurve(arc.ellipse, arc.circleCentre, startAngle, anglePerCurve);
+            const Curve curve = ArcCurve(arc.circleSpace, arc.circleCentre, startAngle, anglePerCurve);
             const bool isLastCurve = i + 1 == curveCount;
             CurveTo(curve.control1, curve.control2, isLastCurve ? arcEnd : curve.end);
         }
@@ -292,16 +295,16 @@ private:
 
     // Returns the Bézier curve that comes closest to an arc, which is a quarter of the ellipse or less. The
     // curve leaves and reaches the arc's ends in the direction of the tangents there.
-    static Curve ArcCurve(const Ellipse& ellipse, const glm::vec2& circleCentre, float startAngle,
+    static Curve ArcCurve(const CircleSpace& circleSpace, const glm::vec2& circleCentre, float startAngle,
                           float sweepAngle) {
         const float endAngle = startAngle + sweepAngle;
         const glm::vec2 startOffset(std::cos(startAngle), std::sin(startAngle));  // from the centre
         const glm::vec2 endOffset(std::cos(endAngle), std::sin(endAngle));
         const glm::vec2 startTangent(-startOffset.y, startOffset.x), endTangent(-endOffset.y, endOffset.x);
         const float controlDistance = std::tan(sweepAngle / 4) * 4 / 3;  // from the ends, along the tangents
-        return {.control1 = ellipse.ToPath(circleCentre + startOffset + startTangent * controlDistance),
-                .control2 = ellipse.ToPath(circleCentre + endOffset - endTangent * controlDistance),
-                .end = ellipse.ToPath(circleCentre + endOffset)};
+        return {.control1 = circleSpace.ToPath(circleCentre + startOffset + startTangent * controlDistance),
+                .control2 = circleSpace.ToPath(circleCentre + endOffset - endTangent * controlDistance),
+                .end = circleSpace.ToPath(circleCentre + endOffset)};
     }
 
     std::string_view text_;

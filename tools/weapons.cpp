@@ -49,7 +49,7 @@ public:
 
 private:
     const JsonNode* Find(const char* key) const { return weapon_.json.Find(key); }
-    JsonNode FindOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
+    JsonNode CopyOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
 
     // Returns the id of the weapon's item. The id is never missing here, because ReadWeaponFiles() leaves out
     // weapons without an item id.
@@ -61,7 +61,7 @@ private:
     }
 
     // Returns the name of a model or icon, like "gv_rifle". A weapon without a model looks like its parent.
-    JsonNode AssetName(const std::string& prefix) const {
+    JsonNode AssetNameWithPrefix(const std::string& prefix) const {
         const bool hasOwnLook = Find("model") || !parent_;
         return JsonNode::MakeText(prefix + (hasOwnLook ? weapon_ : *parent_).name, line_);
     }
@@ -104,14 +104,14 @@ private:
     // weapon that the item stands for.
     JsonNode ItemRow() const {
         const JsonNode& itemId = ItemId();
-        JsonNode row = FindOrEmpty("item");
+        JsonNode row = CopyOrEmpty("item");  // the columns that the weapon's file sets itself
         row.line = itemId.line;
         row["ID"] = itemId;
         row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
         row["NameStringID"] = NameTextId();
         row["DescStringID"] = DescriptionTextId();
         row["Desc2StringID"] = DescriptionTextId();  // weapons have no second description
-        row["LobbyIcon"] = AssetName("lobby_");
+        row["LobbyIcon"] = AssetNameWithPrefix("lobby_");
         row.AddMissingMembers(defaults_.Find("item"));
         return row;
     }
@@ -128,21 +128,27 @@ private:
         return row;
     }
 
-    // Returns the row of WeaponProperties. Missing columns come from the parent's row if the weapon has a
-    // parent, and otherwise from the defaults.
+    // Returns the weapon's row of WeaponProperties.
     JsonNode WeaponRow() const {
-        JsonNode row = FindOrEmpty("properties");
+        JsonNode row = CopyOrEmpty("properties");  // the columns that the weapon's file sets itself
         row.line = line_;
-        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);  // follows from the item's id
+        row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);
         AddIconAndModelColumns(row);
-        if (Find("gunSound")) AddSoundColumns(row);
-        if (IsDualWielded())
-            row["GVDualWeaponModel"] = AssetName(kThirdPersonPrefix);  // the same model, once in each hand
-        if (parent_)  // the packer copies the missing columns from the row that this key names
+        if (HasGunSound()) AddSoundColumns(row);
+        // Both hands hold the same model.
+        if (IsDualWielded()) row["GVDualWeaponModel"] = AssetNameWithPrefix(kThirdPersonPrefix);
+        AddInheritedColumns(row);
+        return row;
+    }
+
+    bool HasGunSound() const { return Find("gunSound") != nullptr; }
+
+    // Takes the missing columns from the parent or, for a weapon without a parent, from the defaults.
+    void AddInheritedColumns(JsonNode& row) const {
+        if (parent_)  // the packer copies the columns from the row that this key names
             row[kParentKey] = JsonNode::MakeInteger(parent_->Id(), LineOfParentKey());
         else
             row.AddMissingMembers(defaults_.Find("properties"));
-        return row;
     }
 
     // Returns the line where the weapon's file names the parent. Only for weapons with a parent.
@@ -154,7 +160,7 @@ private:
         for (const auto& [column, prefix] :
              {std::pair("HudIcon", "hud_"), std::pair("KillLogIcon", "kill_"),
               std::pair("PVWeaponModel", kFirstPersonPrefix), std::pair("GVWeaponModel", kThirdPersonPrefix)})
-            if (!row.Find(column)) row[column] = AssetName(prefix);
+            if (!row.Find(column)) row[column] = AssetNameWithPrefix(prefix);
     }
 
     // Enters the names of the weapon's own sounds into its table row. Columns that the row has already stay
@@ -169,17 +175,18 @@ private:
             if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
     }
 
-    // Returns a row of ShopTable for each offer. An offer can name its group under "ItemGroup". All other
-    // offers of the weapon form one group, whose id is the ID of the first offer, because that is unique.
+    // Returns a row of ShopTable for each offer. Offers that don't name their group under "ItemGroup" are in
+    // the same one, whose id is the ID of the first offer.
     JsonNode ShopRows(const JsonNode& offers) const {
+        if (offers.items.empty()) return JsonNode::MakeList({}, offers.line);
+        const JsonNode* const defaultGroupId = offers.items[0].Find("ID");
         std::vector<JsonNode> rows = offers.items;
-        const JsonNode* groupId = offers.items.empty() ? nullptr : offers.items[0].Find("ID");
         for (JsonNode& row : rows) {
-            row["GetItemCode"] = ItemId();  // what the buyer gets
+            row["GetItemCode"] = ItemId();
             row["ItemNameID"] = NameTextId();
-            row["Explain"] = DescriptionTextId();  // the offer's description
-            row["ThumbNail"] = AssetName("lobby_");
-            if (groupId && !row.Find("ItemGroup")) row["ItemGroup"] = *groupId;
+            row["Explain"] = DescriptionTextId();
+            row["ThumbNail"] = AssetNameWithPrefix("lobby_");
+            if (defaultGroupId && !row.Find("ItemGroup")) row["ItemGroup"] = *defaultGroupId;
             row.AddMissingMembers(defaults_.Find("offer"));
         }
         return JsonNode::MakeList(std::move(rows), offers.line);
@@ -197,7 +204,7 @@ private:
 
     // Adds a row for each sound that the weapon's file lists under the key "sounds".
     void AddListedSoundRows(std::vector<JsonNode>& rows) const {
-        const JsonNode sounds = FindOrEmpty("sounds");
+        const JsonNode sounds = CopyOrEmpty("sounds");
         for (const JsonNode& sound : sounds.items)
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
@@ -348,7 +355,7 @@ private:
         if (isHandmade) return;
         JsonNode model;
         model["include"] = JsonNode::MakeText(basePrefab, line_);
-        model["name"] = AssetName(prefix);
+        model["name"] = AssetNameWithPrefix(prefix);
         model["change"] = std::move(overrides);
         AddGeneratedFile(path, std::move(model));
     }
@@ -361,7 +368,8 @@ private:
     void AddIcons() {
         const JsonNode* iconKinds = defaults_.Find("pictures");
         if (!Find("model") || !iconKinds) return;
-        const JsonNode model = IsDualWielded() ? DualWieldIconModel() : AssetName(kThirdPersonPrefix);
+        const JsonNode model =
+            IsDualWielded() ? DualWieldIconModel() : AssetNameWithPrefix(kThirdPersonPrefix);
         JsonNode icons;
         for (const auto& [kind, settings] : iconKinds->members) {
             JsonNode& icon = icons["pictures"][kind + "_" + weapon_.name];
@@ -395,7 +403,7 @@ private:
     // so that their sounds end up in one bundle. None replaces another, because generated files are only kept
     // in a list, and not written to the disk.
     void AddSounds() {
-        std::vector<JsonNode> sounds = FindOrEmpty("sounds").items;
+        std::vector<JsonNode> sounds = CopyOrEmpty("sounds").items;
         if (const JsonNode* gunSound = Find("gunSound")) AddGunSounds(*gunSound, sounds);
         if (sounds.empty()) return;
         JsonNode soundFile;
@@ -419,6 +427,9 @@ private:
         return JsonNode::MakeText(prefix + weapon_.name + suffix, line_);
     }
 
+    // Returns the volume of a shot whose weapon doesn't set it. Powerful shots are louder.
+    static double DefaultShotDecibels(float power) { return -12.5 + 2 * power; }
+
     // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
     // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
@@ -426,14 +437,14 @@ private:
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
-        const double decibels = gunSound.Number(kShotDecibelsKey, -12.5 + 2 * power);
+        const double decibels = gunSound.Number(kShotDecibelsKey, DefaultShotDecibels(power));
         sound["level"] = JsonNode::MakeNumber(decibels);
         AddReverbAndEchoes(power, sound);
         // The weapon's file can add layers and music to the whole sound, and replace the echoes.
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
         sound["shot"] = ShotDescription(gunSound);
-        // If the weapon's file adds music under the key "play", the lengths of its notes are in seconds.
+        // So the lengths of notes under "play" are in seconds.
         sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         return sound;
     }
@@ -479,7 +490,7 @@ private:
     const Weapon& weapon_;
     const JsonNode& defaults_;
     const Weapon* parent_;
-    const int line_;
+    const int line_;  // of the weapon in its file; error messages name the lines of all nodes
     std::vector<GeneratedFile> generatedFiles_;
 };
 
@@ -497,7 +508,7 @@ void ReportMissingLanguages(const Weapon& weapon, const std::string& key,
 
 // Reports what a weapon lacks of the things that every weapon should have: a name and a description in all
 // languages, and a model. A weapon with a parent can use the parent's model.
-void ReportMissingKeys(const Weapon& weapon, const WeaponErrorCallbacks& callbacks) {
+void WarnAboutMissingKeys(const Weapon& weapon, const WeaponErrorCallbacks& callbacks) {
     if (!callbacks.onMissing) return;
     const auto reportIfMissing = [&](const std::string& key) {
         if (!weapon.json.Find(key))
@@ -585,8 +596,7 @@ SortedWeapons SortByParents(std::vector<Weapon> weapons) {
     }
 }
 
-// Throws a SourceError if a weapon has an unknown key, because that is probably misspelt and would be
-// ignored.
+// Throws a SourceError if a weapon has an unknown key, because that is probably misspelt.
 void RejectUnknownWeaponKeys(const Weapon& weapon) {
     weapon.json.RejectUnknownKeys({"itemId", kParentKey, "name", "description", "model", "properties", "item",
                                    "offers", "gunSound", "sounds"},
@@ -609,9 +619,8 @@ void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorC
 
 }  // namespace
 
-// Generates the tables, texts, models, icons and sounds of all weapons from their files. A weapon that is
-// "like" another one comes after it, because a table's row can only take columns from an earlier row. Reports
-// weapons with errors, and leaves them out. Weapons that are "like" these can then cause errors, too.
+// Generates the tables, texts, models, icons and sounds of all weapons from their files. Reports weapons with
+// errors, and leaves them out. Weapons that are "like" these can then cause errors, too.
 std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
                                                const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files = ReadWeaponFiles(content, callbacks);
@@ -620,7 +629,7 @@ std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {
             RejectUnknownWeaponKeys(weapon);
-            ReportMissingKeys(weapon, callbacks);
+            WarnAboutMissingKeys(weapon, callbacks);
             WeaponFileGenerator generator(content, weapon, files.defaults, FindParent(weapons, weapon));
             std::ranges::move(generator.GenerateFiles(), std::back_inserter(generatedFiles));
         });

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "engine/application/application.h"
@@ -23,7 +24,7 @@ REGISTER_COMPONENT(TextInput)
 
 namespace {
 
-bool IsCaretShownInBlink(double moveTime) {
+bool IsBlinkingCaretOn(double moveTime) {
     constexpr double kBlinkPeriod = 1.06;  // seconds
     return std::fmod(World::current->clock.realTime - moveTime, kBlinkPeriod) < kBlinkPeriod / 2;
 }
@@ -54,6 +55,13 @@ std::size_t Utf16Units(char32_t letter) { return letter < 0x10000 ? 1 : 2; }
 std::size_t Utf16Units(std::u32string_view letters) {
     return std::accumulate(letters.begin(), letters.end(), std::size_t(0),
                            [](std::size_t sum, char32_t letter) { return sum + Utf16Units(letter); });
+}
+
+// Returns how many UTF-16 units can be added to a text with this limit. 0 stands for no limit.
+std::size_t FreeUtf16Units(std::u32string_view letters, int maxLength) {
+    if (maxLength <= 0) return std::numeric_limits<std::size_t>::max();
+    const auto limit = static_cast<std::size_t>(maxLength);
+    return limit - std::min(Utf16Units(letters), limit);
 }
 
 // Finds the line that is nearest to the target and, in this line, the letter that begins nearest to it.
@@ -213,18 +221,18 @@ TextInput::EditState TextInput::WithoutSelection() {
     return edited;
 }
 
-// Inserts those of the typed letters that the field accepts, as long as there is space. `maxLength` is
-// counted in UTF-16 units, as the servers count. Returns false if no letter was inserted.
+// Inserts those of the typed letters that the field accepts, as long as there is space. Returns false if no
+// letter was inserted.
 bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const {
-    const auto fits = [&](char32_t letter) {
-        if (maxLength <= 0) return true;  // without counting, which would make it slow to paste a long text
-        return Utf16Units(edited.letters) + Utf16Units(letter) <= static_cast<std::size_t>(maxLength);
-    };
+    std::size_t freeUnits = FreeUtf16Units(edited.letters, maxLength);
     bool isAnyInserted = false;
     for (const char32_t typedLetter : typedLetters) {
+        // Can be another letter than the typed one, or 0 if the field rejects it.
         const char32_t acceptedLetter = FilterLetter(edited.letters, edited.caret, typedLetter);
-        const bool isRejected = acceptedLetter == 0;
-        if (isRejected || !fits(acceptedLetter)) continue;  // a later letter may need fewer units, and fit
+        if (acceptedLetter == 0) continue;
+        const std::size_t neededUnits = Utf16Units(acceptedLetter);
+        if (neededUnits > freeUnits) continue;  // a later letter may need fewer units, and fit
+        freeUnits -= neededUnits;
         edited.letters.insert(edited.caret, 1, acceptedLetter);
         ++edited.caret;
         isAnyInserted = true;
@@ -413,23 +421,29 @@ std::size_t TextInput::PositionAtOffsetFromCaret(float unitsRight, float linesBe
     const float unitsPerLine = static_cast<float>(label->fontSize) * lineSpacing;
     const glm::vec2 target =
         letterPoints[displayed.caret] + glm::vec2(unitsRight, -linesBelow * unitsPerLine);
-    return ToTextPosition(FindNearestInNearestLine(letterPoints, target));
+    return DisplayedToTextPosition(FindNearestInNearestLine(letterPoints, target));
+}
+
+// Returns the point on the base line that belongs to a touch, relative to the label. Players touch letters at
+// their centre, which is above the base line.
+glm::vec2 TextInput::ToBaselinePointInLabel(const glm::vec2& screenPoint) const {
+    constexpr float kCentreHeight = 0.35f;  // above the base line, as a fraction of the font size
+    const glm::vec2 labelPoint(
+        label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPoint), 0}));
+    return labelPoint - glm::vec2(0, static_cast<float>(label->fontSize) * kCentreHeight);
 }
 
 // Returns the position in the text that is nearest to a point of the screen, for example to a touch.
 std::size_t TextInput::TextPositionAt(const glm::vec2& screenPoint) {
-    const std::u32string letters = MakeDisplayedText().letters;
-    const std::size_t firstVisible = std::min(firstVisibleLetter_, letters.size());
-    const auto letterPoints =
-        label ? label->LetterPositions(ToText(letters.substr(firstVisible))) : std::vector<glm::vec2>();
-    if (letterPoints.empty()) return ToTextPosition(letters.size());
-    const glm::vec2 labelPoint(
-        label->Owner().WorldPose().ToLocal({Screen::Instance().ToUnits(screenPoint), 0}));
-    // Letters are touched at their centre, while `letterPoints` are on the base line.
-    const float centreAboveBaseline = static_cast<float>(label->fontSize) * 0.35f;
-    const glm::vec2 baselinePoint = labelPoint - glm::vec2(0, centreAboveBaseline);
-    // The label also shows letters that are still being composed, which aren't in the field's text yet.
-    return ToTextPosition(firstVisible + FindNearestInNearestLine(letterPoints, baselinePoint));
+    const std::u32string displayedLetters = MakeDisplayedText().letters;
+    const std::size_t firstInLabel = std::min(firstVisibleLetter_, displayedLetters.size());
+    const auto letterPoints = label ? label->LetterPositions(ToText(displayedLetters.substr(firstInLabel)))
+                                    : std::vector<glm::vec2>();
+    const bool isAnyTextVisible = !letterPoints.empty();  // false without a label, or without a font
+    if (!isAnyTextVisible) return DisplayedToTextPosition(displayedLetters.size());
+    const std::size_t nearestInLabel =
+        FindNearestInNearestLine(letterPoints, ToBaselinePointInLabel(screenPoint));
+    return DisplayedToTextPosition(firstInLabel + nearestInLabel);
 }
 
 void TextInput::OnSelect() {
@@ -482,7 +496,7 @@ TextInput::DisplayedText TextInput::MakeDisplayedText() {
 }
 
 // Converts a position in the displayed text to one in `text`, which doesn't contain the composed letters.
-std::size_t TextInput::ToTextPosition(std::size_t displayedPosition) const {
+std::size_t TextInput::DisplayedToTextPosition(std::size_t displayedPosition) const {
     const auto [first, end] = std::minmax({caret_, selectionAnchor_});
     if (imeText_.empty() || displayedPosition <= first) return displayedPosition;
     const std::size_t composedEnd = first + imeText_.size();
@@ -516,42 +530,48 @@ void TextInput::UpdateLabel(bool isFocused) {
 // letter.
 void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth, bool hasCaret) {
     label->caret.reset();
-    if (hasCaret) label->caret = Label::Caret{.isVisible = IsCaretShownInBlink(caretMoveTime_)};
+    if (hasCaret) label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
     label->maxWidth = availableWidth;
     label->text = std::move(shownText);
     firstVisibleLetter_ = 0;
 }
 
-// Shows the part of the text that fits into the available width and contains the caret. `availableWidth` is 0
-// if the text is wrapped or centred. Then all of it is shown.
+// Shows the part of the text that contains the caret and fits into the available width.
 void TextInput::ShowEditedText(float availableWidth) {
     const auto [letters, caret, selectionAnchor] = MakeDisplayedText();
     const LetterRange visible = FindVisibleRange(letters, caret, availableWidth);
     firstVisibleLetter_ = visible.first;
+    // The caret is always in the visible part, but the selection can begin outside of it.
     const std::size_t visibleAnchor = std::clamp(selectionAnchor, visible.first, visible.end);
     // The label only gets the visible letters, so that its positions are counted from the first of them.
     label->caret = Label::Caret{.position = caret - visible.first,
                                 .selectionAnchor = visibleAnchor - visible.first,
                                 .imeLetterCount = imeText_.size(),
-                                .isVisible = IsCaretShownInBlink(caretMoveTime_)};
+                                .isVisible = IsBlinkingCaretOn(caretMoveTime_)};
     label->maxWidth = 0;  // no limit, because the visible part fits already
     label->text = ToText(letters.substr(visible.first, visible.end - visible.first));
 }
 
-// Returns the part of a single line that fits into the available width. The line is only scrolled as far as
-// necessary to show the caret, and back if there is space behind the text. `availableWidth` is 0 if the text
-// is wrapped or centred. Such a text isn't scrolled, and its end isn't cut off.
+// Returns the part of the text that the label shows. A text that is wrapped or centred isn't scrolled.
 TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters, std::size_t caret,
                                                    float availableWidth) const {
-    const std::size_t letterCount = letters.size();
-    const LetterRange rangeToTextEnd{.first = firstVisibleLetter_, .end = letterCount};
-    if (availableWidth <= 0) return rangeToTextEnd;
-    // Where each letter begins. The last element is the end of the text.
-    const auto positions = label->LetterPositions(ToText(letters));
-    if (positions.empty()) return rangeToTextEnd;  // the label has no font
+    const LetterRange rangeToTextEnd{.first = firstVisibleLetter_, .end = letters.size()};
+    const bool isScrollable = availableWidth > 0;
+    if (!isScrollable) return rangeToTextEnd;
+    const auto letterPoints = label->LetterPositions(ToText(letters));
+    const bool hasFont = !letterPoints.empty();
+    return hasFont ? ScrollToCaret(letterPoints, caret, availableWidth) : rangeToTextEnd;
+}
+
+// Returns the letters of a single line that are visible after scrolling it as little as possible, so that the
+// caret is visible and no space behind the text is wasted. `letterPoints` says where each letter begins and
+// where the last one ends.
+TextInput::LetterRange TextInput::ScrollToCaret(const std::vector<glm::vec2>& letterPoints, std::size_t caret,
+                                                float availableWidth) const {
     const auto fits = [&](std::size_t first, std::size_t end) {
-        return positions[end].x - positions[first].x <= availableWidth;
+        return letterPoints[end].x - letterPoints[first].x <= availableWidth;
     };
+    const std::size_t letterCount = letterPoints.size() - 1;
     std::size_t first = std::min(firstVisibleLetter_, caret);   // scrolls left until the caret is visible
     while (!fits(first, caret)) ++first;                        // scrolls right until the caret is visible
     while (first > 0 && fits(first - 1, letterCount)) --first;  // scrolls back if there is space at the end

@@ -95,6 +95,7 @@ private:
     std::size_t LineStart();
     std::size_t LineEnd();
     std::size_t PositionAtOffsetFromCaret(float unitsRight, float linesBelow);
+    glm::vec2 ToBaselinePointInLabel(const glm::vec2& screenPoint) const;
     std::size_t TextPositionAt(const glm::vec2& screenPoint);
 
     // The text as the label shows it: a password consists of dots, and composed letters replace the
@@ -104,7 +105,7 @@ private:
         std::size_t caret, selectionAnchor;
     };
     DisplayedText MakeDisplayedText();
-    std::size_t ToTextPosition(std::size_t displayedPosition) const;
+    std::size_t DisplayedToTextPosition(std::size_t displayedPosition) const;
     float AvailableWidth() const;
     void UpdateLabel(bool isFocused);
     void ShowUnscrolledText(std::string shownText, float availableWidth, bool hasCaret);
@@ -114,6 +115,8 @@ private:
     };
     LetterRange FindVisibleRange(const std::u32string& letters, std::size_t caret,
                                  float availableWidth) const;
+    LetterRange ScrollToCaret(const std::vector<glm::vec2>& letterPoints, std::size_t caret,
+                              float availableWidth) const;
 
     // Positions are counted in letters.
     std::size_t caret_ = 0;

@@ -15,21 +15,20 @@ std::vector<UiEvent>& EventStack() {
 
 }  // namespace
 
-// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers call this
-// because they get no arguments.
+// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers get no
+// arguments instead, because layouts can also bind methods, whose arguments are written in the layout.
 const UiEvent& UiEvent::Current() { return EventStack().back(); }  // never empty
 
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }
 UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }
 
-// Calls the handlers of a component's event, such as the change of a slider. An event passes nothing to its
-// handlers, because layouts can also bind methods, whose arguments are written in the layout. Instead,
-// handlers read the sender, and the finger that has caused the event, with Current().
-void UiEvent::Raise(Event& event, Component& sender) {
-    UiEvent details = Current();  // with the finger and its position
-    details.sender = &sender;
-    const CurrentEventScope scope(details);
-    event();
+// Calls the handlers of a component's event, such as the change of a slider. Meanwhile, Current() returns the
+// sender, and the finger that has caused the event.
+void UiEvent::Raise(Event& handlers, Component& sender) {
+    UiEvent eventWithSender = Current();
+    eventWithSender.sender = &sender;
+    const CurrentEventScope scope(eventWithSender);
+    handlers();
 }
 
 }  // namespace engine

@@ -34,7 +34,7 @@ struct UiEvent {
     }
 
     // Raises an event of `sender`. Its handlers see the finger of the current event.
-    static void Raise(Event& event, Component& sender);
+    static void Raise(Event& handlers, Component& sender);
 
     // While this exists, handlers read the given event with Current(), because an Event passes them no
     // arguments. Scopes can be nested, because the handler of an event can cause another one.

@@ -140,32 +140,41 @@ GlyphAtlas::ShapedGlyph ConvertGlyph(const hb_glyph_info_t& info, const hb_glyph
             .offset = {FromFixedPoint(position.x_offset), FromFixedPoint(position.y_offset)}};
 }
 
+using HarfBuzzBuffer = std::unique_ptr<hb_buffer_t, decltype(&hb_buffer_destroy)>;
+
+// Creates the input of HarfBuzz. It contains the whole text, because the glyph of a letter can depend on the
+// letters around it.
+HarfBuzzBuffer MakeBuffer(std::u32string_view text, std::size_t firstLetter, std::size_t letterCount) {
+    HarfBuzzBuffer buffer(hb_buffer_create(), hb_buffer_destroy);
+    hb_buffer_add_utf32(buffer.get(), reinterpret_cast<const std::uint32_t*>(text.data()),
+                        static_cast<int>(text.size()), static_cast<unsigned>(firstLetter),
+                        static_cast<int>(letterCount));
+    hb_buffer_guess_segment_properties(buffer.get());
+    // Otherwise a single Arabic letter in a player's name would reverse the whole line.
+    hb_buffer_set_direction(buffer.get(), HB_DIRECTION_LTR);
+    return buffer;
+}
+
 }  // namespace
 
-// Converts `count` letters, starting with `first`, to glyphs. HarfBuzz gets the whole text, because the glyph
-// of a letter can depend on the letters around it.
+// Converts some letters of a text to glyphs. Letters that no font has become question marks.
 std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontSizeInPixels,
-                                                           std::u32string_view text, std::size_t first,
-                                                           std::size_t count) {
+                                                           std::u32string_view text, std::size_t firstLetter,
+                                                           std::size_t letterCount) {
     face.SetSize(fontSizeInPixels);
-    hb_buffer_t* const buffer = hb_buffer_create();
-    hb_buffer_add_utf32(buffer, reinterpret_cast<const std::uint32_t*>(text.data()),
-                        static_cast<int>(text.size()), static_cast<unsigned>(first), static_cast<int>(count));
-    hb_buffer_guess_segment_properties(buffer);
-    // Otherwise a single Arabic letter in a player's name would reverse the whole line.
-    hb_buffer_set_direction(buffer, HB_DIRECTION_LTR);
-    hb_shape(face.hbFont, buffer, nullptr, 0);
+    const HarfBuzzBuffer buffer = MakeBuffer(text, firstLetter, letterCount);
+    hb_shape(face.hbFont, buffer.get(), nullptr, 0);
 
     unsigned glyphCount = 0;
-    const auto* infos = hb_buffer_get_glyph_infos(buffer, &glyphCount);
-    const auto* positions = hb_buffer_get_glyph_positions(buffer, nullptr);
+    const auto* infos = hb_buffer_get_glyph_infos(buffer.get(), &glyphCount);
+    const auto* positions = hb_buffer_get_glyph_positions(buffer.get(), nullptr);
     std::vector<ShapedGlyph> glyphs;
     for (unsigned i = 0; i < glyphCount; ++i) {
-        const ShapedGlyph glyph = ConvertGlyph(infos[i], positions[i]);
-        const bool isMissing = IsMissing(glyph.index, text[glyph.letterIndex]);
-        glyphs.push_back(isMissing ? ReplacementGlyph(face, glyph.letterIndex).value_or(glyph) : glyph);
+        ShapedGlyph glyph = ConvertGlyph(infos[i], positions[i]);
+        if (IsMissing(glyph.index, text[glyph.letterIndex]))
+            glyph = ReplacementGlyph(face, glyph.letterIndex).value_or(glyph);
+        glyphs.push_back(glyph);
     }
-    hb_buffer_destroy(buffer);
     return glyphs;
 }
 

@@ -34,14 +34,14 @@ public:
 
     struct ShapedGlyph {
         std::uint32_t index;      // in the font file
-        std::size_t letterIndex;  // the first letter that the glyph stands for
+        std::size_t letterIndex;  // the first letter that the glyph stands for, counted in the whole text
         float advance;            // how far the pen moves, in pixels
         glm::vec2 offset;         // from the pen's position, in pixels
     };
-    // Returns the glyphs for `count` letters of the text, starting with the letter `first`. `text` has to be
-    // the whole text, because the glyph of a letter can depend on the letters around it.
+    // Returns the glyphs for some letters of the text. `text` has to be the whole text, because the glyph of
+    // a letter can depend on the letters around it.
     std::vector<ShapedGlyph> ShapeText(Face& face, int fontSizeInPixels, std::u32string_view text,
-                                       std::size_t first, std::size_t count);
+                                       std::size_t firstLetter, std::size_t letterCount);
 
     struct LineMetrics {
         float ascent, descent;  // how far letters extend above and below the base line, in pixels

@@ -39,7 +39,7 @@ struct VisibleWidget::InheritedState {
     }
 
     // The children of a disabled button become more transparent. The button's own widgets get a tint instead.
-    void ApplyDisabledAlpha(const Button& button) {
+    void ApplyButtonAlpha(const Button& button) {
         if (button.VisibleState() == Button::State::Disabled) alpha *= button.disabledAlpha;
     }
 
@@ -63,22 +63,6 @@ struct VisibleWidget::InheritedState {
                 .touchArea = nullptr,
                 .drawOrder = drawOrder,
                 .tint = tint,
-                .buttonOffset = buttonOffset,
-                .clip = clip};
-    }
-
-    // Returns the entry of a touch area in the list of visible widgets. `index` is the index of the entry.
-    // `childState` is what the children of the area's object inherit. The area is as deep as they are, but a
-    // panel on the object only clips the children and not the area.
-    VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
-                                     std::size_t index) const {
-        const std::pair drawOrder(childState.depth, index);
-        // The widget on the area's own object or, if that has none, the one of the nearest parent object.
-        Widget* const nearestWidget = childState.parentWidget;
-        return {.widget = nearestWidget,
-                .touchArea = &area,
-                .drawOrder = drawOrder,
-                .tint = {},
                 .buttonOffset = buttonOffset,
                 .clip = clip};
     }
@@ -119,38 +103,43 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
         UpdateAndCollectWidgets(object, isLayerVisible, button, objectState, visible);
     if (childState.alpha <= 0) return;  // what is invisible can't be touched either
     const bool isTouchable = area && area->IsRunning() && isLayerVisible;
-    // The area lies on the object's own widget, whose depth is only included in `childState`.
-    if (isTouchable) visible.push_back(objectState.MakeTouchAreaEntry(*area, childState, visible.size()));
+    if (isTouchable)
+        visible.push_back(
+            {.widget = childState.parentWidget,
+             .touchArea = area,
+             .drawOrder = {childState.depth, visible.size()},  // in front of the object's widget
+             .tint = {},
+             .buttonOffset = objectState.buttonOffset,
+             .clip = objectState.clip});  // a panel on the object only clips the children
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layers, childState, visible);
 }
 
-// Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. `objectState`
-// applies to these widgets. Returns the state that applies to the object's children.
+// Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. Returns what the
+// object's children inherit.
 VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
                                                                      const Button* button,
                                                                      const InheritedState& objectState,
                                                                      std::vector<VisibleWidget>& visible) {
-    InheritedState childState = objectState;
-    if (button) childState.ApplyDisabledAlpha(*button);  // only if the button is disabled
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
-    bool hasWidget = false, hasEnabledWidget = false;
+    InheritedState childState = objectState;
+    if (button) childState.ApplyButtonAlpha(*button);
+    Widget *firstWidget = nullptr, *firstEnabledWidget = nullptr;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
         widget->UpdateLayout(objectState.parentWidget);
-        // Children are anchored to the object's first widget, even if it is disabled: it keeps its place.
-        if (!hasWidget) childState.parentWidget = widget;
-        hasWidget = true;
-        const bool isEnabled = widget->IsRunning();
-        if (!isEnabled) continue;
+        if (!firstWidget) firstWidget = widget;
+        if (!widget->IsRunning()) continue;
         if (isLayerVisible)
             visible.push_back(objectState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
-        // Children get their depth, transparency and clipping from the first widget that is enabled.
-        if (!hasEnabledWidget) childState.InheritFrom(*widget);
-        hasEnabledWidget = true;
+        if (!firstEnabledWidget) {
+            firstEnabledWidget = widget;
+            childState.InheritFrom(*firstEnabledWidget);
+        }
     }
+    if (firstWidget) childState.parentWidget = firstWidget;  // even a disabled widget keeps its place
     return childState;
 }
 
