@@ -39,10 +39,9 @@ std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, in
 // Adds a player to the match, with an index by which messages identify him. A player who returns after a
 // disconnect gets his old fighter back, with its score and statistics.
 Fighter& Match::AddFighter(Player& player, int team) {
-    std::unique_ptr<Fighter> returningFighter = TakeDisconnectedFighter(player, team);
-    const int index = ChooseIndex(team, returningFighter.get());  // the old index if it is free
-    const bool hasReturned = returningFighter != nullptr;
-    fighters_.push_back(hasReturned ? std::move(returningFighter) : std::make_unique<Fighter>());
+    std::unique_ptr<Fighter> returning = TakeDisconnectedFighter(player, team);  // null for a new player
+    const int index = ChooseIndex(team, returning.get());
+    fighters_.push_back(returning ? std::move(returning) : std::make_unique<Fighter>());
     Fighter& fighter = *fighters_.back();
     fighter.index = index;
     fighter.player = &player;

@@ -265,7 +265,8 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 // the shooter has seen.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     const int weaponId = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
-    if (!IsValidShot(report) || !TrySpendRound(shooter, weaponId)) return;
+    if (!IsValidShot(report)) return;
+    if (!TrySpendRound(shooter, weaponId)) return;
     const auto attackTime = ReserveAttackTime(shooter, weaponId);
     if (!attackTime) return;
     const std::vector<BulletHit> hits = FindValidHits(shooter, *FindWeaponData(weaponId), report);
@@ -388,7 +389,8 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
-    if (!IsLauncher(weaponId) || !TrySpendRound(shooter, weaponId)) return;
+    if (!IsLauncher(weaponId)) return;
+    if (!TrySpendRound(shooter, weaponId)) return;
     const auto attackTime = ReserveAttackTime(shooter, weaponId);
     if (!attackTime) return;
     if (!CanFireFrom(shooter, start)) return;  // checked last, because the search for walls is slow

@@ -955,13 +955,14 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     snapshot.HI = monsterControllerIndex_;        // the player whose client moves the monsters
     snapshot.SK = stageKills_;                    // kills in this stage
     snapshot.TK = TotalKills();                   // kills in all stages
-    for (const auto& [accountId, fighter] : AllFighters())
-        snapshot.RL.push_back(RaiderSnapshot(*fighter));  // players
+    std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
+    for (const auto& [accountId, fighter] : AllFighters()) players.push_back(RaiderSnapshot(*fighter));
+    std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
     for (const auto& [monsterId, monster] : stage.monsters)
-        if (monster.health > 0)
-            snapshot.ML.push_back(MonsterSnapshot(monsterId, monster));  // living monsters
-    for (const int boxId : stage.info.sbil)                              // boxes of the map
-        if (IsBoxFull(boxId)) snapshot.BL.push_back(boxId);              // full boxes
+        if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(monsterId, monster));
+    const std::vector<int>& boxesOfMap = stage.info.sbil;
+    std::ranges::copy_if(boxesOfMap, std::back_inserter(snapshot.BL),  // full boxes
+                         [this](int boxId) { return IsBoxFull(boxId); });
     return snapshot;
 }
 
@@ -997,8 +998,9 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
-    const bool isImpossible = std::ssize(report.ml) > pelletsPerShot;  // hits of a manipulated client
-    if (isImpossible || !TrySpendRound(attacker, weaponId)) return;
+    const auto reportedHits = std::ssize(report.ml);
+    if (reportedHits > pelletsPerShot) return;  // a manipulated client
+    if (!TrySpendRound(attacker, weaponId)) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
     if (!attackTime) return;
     const std::map<int, MonsterHit> hitsByMonster = SumHitsByMonster(attacker, *weapon, report);
@@ -1076,7 +1078,8 @@ void RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weaponId, co
     BroadcastMonsterDamage(attacker, monsterId, weaponId, hit, monster->health);
     if (monster->health > 0) return;
     ++stageKills_;
-    BroadcastMonsterDeath(monsterId, *monster);
+    const glm::vec3 boxPosition = PlaceDroppedBox(*monster);
+    BroadcastMonsterDeath(monsterId, monster->droppedBoxId, boxPosition);
     CountMonsterKill(attacker);
     if (DoesKillClearStage(monsterId)) EndStage();
 }
@@ -1093,13 +1096,12 @@ glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
 }
 
 // Shows a monster's death on all clients, with the box that it leaves behind.
-void RaidMatch::BroadcastMonsterDeath(int monsterId, const Monster& monster) {
-    const glm::vec3 boxPosition = PlaceDroppedBox(monster);
+void RaidMatch::BroadcastMonsterDeath(int monsterId, int droppedBoxId, const glm::vec3& boxPosition) {
     SYNC_MONSTER_DIE death;
-    death.UID = monsterId;                     // id of the monster
-    death.DropItemUID = monster.droppedBoxId;  // id of the box; 0 if the monster leaves none
-    death.DP = boxPosition;                    // where the box lies
-    death.MDC = stageKills_;                   // monsters killed in this stage
+    death.UID = monsterId;             // id of the monster
+    death.DropItemUID = droppedBoxId;  // id of the box; 0 if the monster leaves none
+    death.DP = boxPosition;            // where the box lies
+    death.MDC = stageKills_;           // monsters killed in this stage
     Broadcast(death);
 }
 

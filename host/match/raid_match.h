@@ -163,7 +163,7 @@ private:
                                 int remainingHealth);
     void DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
     glm::vec3 PlaceDroppedBox(const Monster& monster);  // returns the box's position
-    void BroadcastMonsterDeath(int monsterId, const Monster& monster);
+    void BroadcastMonsterDeath(int monsterId, int droppedBoxId, const glm::vec3& boxPosition);
     void CountMonsterKill(Fighter& attacker);
 
     // Monsters killed in all stages, which clients show as the score.
