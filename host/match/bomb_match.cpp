@@ -169,8 +169,8 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     PlantBomb(planter, report);
 }
 
-// Marks the bomb as planted, and starts the time until its explosion, which the defenders have to prevent. The
-// time limit of the round no longer matters: see OnTimeUp().
+// Marks the bomb as planted, and starts the time until its explosion, which the defenders have to prevent.
+// The time limit of the round no longer matters: see OnTimeUp().
 void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     isPlanted_ = true;
     const int reportedSite = report.SI;

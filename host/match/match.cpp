@@ -27,7 +27,8 @@ constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_S
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
 constexpr auto kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
 
-// Creates a match with the rules of its mode. Modes without rules of their own are played as team death match.
+// Creates a match with the rules of its mode. Modes without rules of their own are played as team death
+// match.
 std::unique_ptr<Match> CreateMatch(int mode, Realm& realm, Room& room) {
     switch (mode) {
         case ModeIndex_DeathMatch:
@@ -334,7 +335,8 @@ void Match::ContinueAfterRound() {
 
 double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
-// Collects what the players' rewards and statistics depend on. The result calls the match back for the prizes.
+// Collects what the players' rewards and statistics depend on. The result calls the match back for the
+// prizes.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     const bool hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored);

@@ -215,8 +215,8 @@ protected:
     static game::ANS_GET_DROP_ITEM WeaponMessage(const EquipWeaponInfo& weapon, int magazine, int reserve);
 
     // ---- attacks ----
-    // When a reported attack takes effect. After a network delay, many attacks are reported at once. They take
-    // effect one after the other, so that nobody attacks faster than his weapon can.
+    // When a reported attack takes effect. After a network delay, many attacks are reported at once. They
+    // take effect one after the other, so that nobody attacks faster than his weapon can.
     struct AttackTime {
         double delay = 0;            // seconds
         bool isLostOnDeath = false;  // no enemy has seen the attacker yet where he attacks

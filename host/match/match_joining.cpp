@@ -241,8 +241,8 @@ std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     return canOnlyWatch ? std::nullopt : team;
 }
 
-// Returns the team in which a disconnected player has a seat or can get one: his seat in the room, the one that
-// is reserved for him, or any free one. Null if the room is full.
+// Returns the team in which a disconnected player has a seat or can get one: his seat in the room, the one
+// that is reserved for him, or any free one. Null if the room is full.
 std::optional<int> Match::TeamWithSeatFor(const Player& player, const Fighter& disconnected) const {
     if (const Seat* const seat = room_.SeatOf(player)) return seat->team;
     const bool hasReservedSeat = IsReturnExpected(disconnected);

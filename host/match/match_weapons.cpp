@@ -447,7 +447,8 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     const bool wasFired = shooter.weaponStates.contains(weaponId);
     if (!IsLauncher(weaponId) || !wasFired) return;
 
-    // The shot can still be waiting for its time: see ReserveAttackTime(). The explosion has to come after it.
+    // The shot can still be waiting for its time: see ReserveAttackTime(). The explosion has to come after
+    // it.
     const double secondsUntilShot =
         shooter.LastScheduledShotTime(weaponId, *FindWeaponData(weaponId)) - Now();
     if (secondsUntilShot > 0)

@@ -1017,8 +1017,8 @@ double RaidMatch::DamageOfHit(const Fighter& attacker, const WeaponData& weapon,
                    : weapon.BulletDamage(distance, hitBox);
 }
 
-// Adds up the damage of an attack for each monster that is in range. The report has an entry for each pellet of
-// a shotgun, but clients get only one message for each monster. Returns the sums by the monster's id.
+// Adds up the damage of an attack for each monster that is in range. The report has an entry for each pellet
+// of a shotgun, but clients get only one message for each monster. Returns the sums by the monster's id.
 std::map<int, RaidMatch::MonsterHit> RaidMatch::SumHitsByMonster(const Fighter& attacker,
                                                                  const WeaponData& weapon,
                                                                  const UPDATE_PLAYER_ATTACK_MONSTER& report) {
