@@ -27,8 +27,7 @@ constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_S
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
 constexpr auto kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
 
-// Creates a match with the rules of its mode. Modes without rules of their own are played as team death
-// match.
+// Creates a match with the rules of its mode. All other modes are played as team death match.
 std::unique_ptr<Match> CreateMatch(int mode, Realm& realm, Room& room) {
     switch (mode) {
         case ModeIndex_DeathMatch:

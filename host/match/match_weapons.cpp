@@ -301,8 +301,8 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
         const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
         if (!victim) continue;
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
-        const bool isInRange = distance <= weapon.Range + kRangeTolerance;
-        if (!isInRange || !isVisible(*victim)) continue;
+        if (distance > weapon.Range + kRangeTolerance) continue;
+        if (!isVisible(*victim)) continue;
         const int hitBox = bullet.hitNodeType;
         hits.push_back({victim->index, hitBox, weapon.BulletDamage(distance, hitBox)});
     }
