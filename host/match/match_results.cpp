@@ -56,8 +56,8 @@ MatchResults::Earnings MatchResults::EarningsFor(const Fighter& fighter, Outcome
             .gold = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience)};
 }
 
-// Returns the player's line in the list of results. `earnings` are in the player's account already, if the
-// account could be saved.
+// Returns the player's line in the list of results. Called after his account was changed, because the line
+// contains his new totals and whether he has reached a new level.
 UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& fighter,
                                           const Earnings& earnings, int previousLevel) const {
     UserGameResult resultRow;
