@@ -94,9 +94,7 @@ void BombMatch::OnLateJoin(const Fighter& joiner) {
     if (isRoundRunning && IsBombInRound()) SendBombState(joiner);
 }
 
-// Tells the client of a player who joins late where the bomb is, because the client has missed the messages
-// about it. The message is sent before the answer to the player's request to join, because the client needs
-// it when it handles the answer.
+// Tells a late joiner's client where the bomb is.
 void BombMatch::SendBombState(const Fighter& joiner) const {
     const int bombSite = isPlanted_ ? plantedSite_ : 0;
     const int secondsUntilExplosion = isPlanted_ ? SecondsUntilExplosion() : 0;
@@ -106,11 +104,12 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
     SYNC_BLASTING_MODE_STATE_INFO bombMessage;
     bombMessage.BS = bombSite;
     bombMessage.RBT = secondsUntilExplosion;
-    bombMessage.HBCI = static_cast<std::int16_t>(carrierIndex_);
+    bombMessage.HBCI = static_cast<std::int16_t>(carrierIndex_);  // kNobody if the bomb is on the ground
     bombMessage.PX = position.x;
     bombMessage.PY = position.y;
     bombMessage.PZ = position.z;
-    bombMessage.FO = wasSeenByDefender_;  // if a defender has seen the bomb, the joiner doesn't report it
+    bombMessage.FO = wasSeenByDefender_;  // then the joiner's client needn't report that he sees the bomb
+    // The client needs the bomb when it handles the answer to its request to join.
     joiner.player->Send(Hub::Game, bombMessage, Connection::Delivery::BeforeAnswer);
 }
 
@@ -170,15 +169,20 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
     PlantBomb(planter, report);
 }
 
-// Marks the bomb as planted, and tells all clients. From then on, they show the time until the explosion,
-// which the defenders have to prevent. The time limit of the round no longer matters: see OnTimeUp().
+// Marks the bomb as planted, and starts the time until its explosion, which the defenders have to prevent.
+// The time limit of the round no longer matters: see OnTimeUp().
 void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     isPlanted_ = true;
     const int reportedSite = report.SI;
-    plantedSite_ = std::clamp(reportedSite, 1, 2);  // bomb site A or B; there are no others
+    plantedSite_ = std::clamp(reportedSite, 1, 2);  // site A or B, whatever number a client sends
     carrierIndex_ = kNobody;
     bombPosition_ = report.Pos;
     CountBombAction(planter, kBombsPlanted);
+    BroadcastPlantedBomb(planter, report);
+    AddRoundTimer(kBombTimer, [this] { Explode(); });
+}
+
+void BombMatch::BroadcastPlantedBomb(const Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     SYNC_FINISH_SETUP_C4 push;
     push.CI = static_cast<std::int16_t>(planter.index);  // player
     push.SI = plantedSite_;                              // bomb site
@@ -186,29 +190,27 @@ void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report
     push.Pos = report.Pos;
     push.Rot = report.Rot;
     Broadcast(push);
-    AddRoundTimer(kBombTimer, [this] { Explode(); });
 }
 
 // Damages everybody near the bomb, also the attackers: the nearer, the more. Then the attackers win the
 // round.
 void BombMatch::Explode() {
-    constexpr double kDamage = 250, kBlastRadius = 50;
-    phase_ = Phase::RoundEnded;  // from now on, deaths neither count as kills nor decide the round
-    for (const auto& fighter : fighters_) {
-        if (!fighter->isAlive) continue;
-        const bool isCrouching = fighter->pose == kCrouchingPose;
-        if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, fighter->position, isCrouching))
-            continue;
-        const float distance = glm::distance(*bombPosition_, fighter->position);
-        const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kBlastRadius, distance);
-        // Damage needs a player who has caused it. Each victim counts as having hurt himself, so that nobody
-        // gets a kill.
-        DealDamage(*fighter, *fighter, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
-    }
+    phase_ = Phase::RoundEnded;  // from now on, deaths no longer decide the round
+    for (const auto& fighter : fighters_)
+        if (fighter->isAlive) DamageByBomb(*fighter);
     isPlanted_ = false;
-    // EndRound() can swap the teams' sides. The deaths must be sent before, because clients colour names by
-    // side.
+    // Comes after the deaths, because it can swap the teams' sides, by which clients colour names.
     EndRound(attackingTeam_, RoundEndReason::Explosion);
+}
+
+void BombMatch::DamageByBomb(Fighter& victim) {
+    constexpr double kDamage = 250, kBlastRadius = 50;
+    const bool isCrouching = victim.pose == kCrouchingPose;
+    if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, victim.position, isCrouching)) return;
+    const float distance = glm::distance(*bombPosition_, victim.position);
+    const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kBlastRadius, distance);
+    // Each victim counts as his own attacker, so that nobody gets a kill for the bomb.
+    DealDamage(victim, victim, damage, GameDefine::C4_ITEM_CODE, kBodyHitBox);
 }
 
 // ---- defusing ----

@@ -44,6 +44,8 @@ private:
     void SendBombState(const Fighter& joiner) const;
     void GiveBombTo(const Fighter& fighter);
     void Explode();
+    void DamageByBomb(Fighter& victim);
+    void BroadcastPlantedBomb(const Fighter& planter, const game::UPDATE_FINISH_SETUP_C4& report);
     void PlantBomb(Fighter& planter, const game::UPDATE_FINISH_SETUP_C4& report);
     void DefuseBomb(Fighter& defuser, const game::UPDATE_FINISH_DEFUSE_C4& report);
     void CountBombAction(Fighter& fighter, StatisticIndex statistic);

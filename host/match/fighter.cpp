@@ -60,6 +60,12 @@ const EquipWeaponInfo* Fighter::FindWeapon(int weaponId) const {
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
+const EquipWeaponInfo* Fighter::FirstGun() const {
+    const auto isGun = [](const EquipWeaponInfo& weapon) { return IsGunSlot(eEquipSlot{weapon.ES}); };
+    const auto gun = std::ranges::find_if(weapons, isGun);
+    return gun == weapons.end() ? nullptr : &*gun;
+}
+
 int Fighter::ActiveWeaponId() const {
     const EquipWeaponInfo* weapon = WeaponInSlot(activeSlot);
     return weapon ? weapon->WID : 0;  // item id
@@ -86,7 +92,7 @@ void Fighter::RefillAmmo() {
 
 // Returns whether the player can attack with that weapon, and takes a round out of its magazine. Knives need
 // no rounds. The server counts the rounds itself, because a manipulated client could shoot without end.
-bool Fighter::TryUseWeapon(int weaponId, const WeaponData& weapon) {
+bool Fighter::TrySpendRound(int weaponId, const WeaponData& weapon) {
     if (!isAlive || !FindWeapon(weaponId)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
     int& rounds = ammo[weaponId];  // with those in the magazine
@@ -101,41 +107,33 @@ bool Fighter::TryUseWeapon(int weaponId, const WeaponData& weapon) {
 // Counts the weapon as reloaded if enough time has passed since its last shot, because the messages about a
 // reload can be lost with the connection. If the magazine is empty, the next shot has to wait for a reload.
 void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now) {
-    const double reloadedAt = state.nextShotAt + MinReloadTime(weapon);
+    const double reloadedAt = state.nextAttackAt + MinReloadTime(weapon);
     if (now >= reloadedAt) state.shotsSinceReload = 0;
     const bool isMagazineEmpty = state.shotsSinceReload >= magazineSize;
-    if (isMagazineEmpty) state = {.nextShotAt = reloadedAt, .shotsSinceReload = 0, .reloadStartedAt = 0};
+    if (isMagazineEmpty) state = {.nextAttackAt = reloadedAt, .shotsSinceReload = 0, .reloadStartedAt = 0};
 }
 
-// Delays the weapon's next shot if the player has just changed to this weapon, because that takes a moment.
-void Fighter::DelayShotAfterWeaponChange(int weaponId) {
+// Delays the weapon's next attack if the player has just changed to this weapon, because that takes a moment.
+void Fighter::DelayAttackAfterWeaponChange(WeaponState& state, int weaponId) {
     constexpr double kWeaponChangeTime = 0.25;  // seconds
-    double& nextShotAt = weaponStates[weaponId].nextShotAt;
     const bool hasChangedWeapon = lastUsedWeapon != weaponId;
-    if (hasChangedWeapon) nextShotAt = std::max(nextShotAt, lastShotOfAnyWeaponAt + kWeaponChangeTime);
+    if (hasChangedWeapon) state.nextAttackAt = std::max(state.nextAttackAt, lastAttackAt + kWeaponChangeTime);
     lastUsedWeapon = weaponId;
 }
 
 // Reserves the next time at which the weapon can attack, and returns the seconds until then. After a network
-// delay, many attacks arrive together. Each gets a time of its own, so that nobody attacks faster than his
-// weapon can. Returns null if the attack would have to wait too long, and must be ignored.
+// delay, many attacks arrive together, and each gets a time of its own.
 std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
-                                                 double shooterVisibleAt, double now) {
+                                                 double visibleAt, double now) {
+    constexpr double kMaxDelay = 5;  // seconds; otherwise a client could queue attacks without end
     WeaponState& weaponState = weaponStates[weaponId];
-    ReloadIfDue(weaponState, weapon, magazineSize, now);  // can delay the next shot
-    DelayShotAfterWeaponChange(weaponId);
-
-    const double secondsUntilReady = weaponState.nextShotAt - now;
-    // Other clients show movements late. The attack waits until enemies see the player where he attacks.
-    const double secondsUntilVisible = shooterVisibleAt - now;
-    const double delay = std::max({secondsUntilReady, secondsUntilVisible, 0.0});
-    // Without a limit, a client that reports too many attacks could queue them without end.
-    constexpr double kMaxDelay = 5;  // seconds
+    ReloadIfDue(weaponState, weapon, magazineSize, now);
+    DelayAttackAfterWeaponChange(weaponState, weaponId);
+    const double delay = std::max({weaponState.nextAttackAt - now, visibleAt - now, 0.0});
     if (delay > kMaxDelay) return std::nullopt;
 
-    const double attackTime = now + delay;
-    lastShotOfAnyWeaponAt = attackTime;
-    weaponState.nextShotAt = attackTime + MinShotInterval(weapon);
+    lastAttackAt = now + delay;
+    weaponState.nextAttackAt = lastAttackAt + MinShotInterval(weapon);
     ++weaponState.shotsSinceReload;
     return delay;
 }
@@ -148,7 +146,7 @@ void Fighter::StartReload(const WeaponData& activeWeapon, double now) {
 }
 
 double Fighter::LastScheduledShotTime(int weaponId, const WeaponData& weapon) const {
-    return weaponStates.at(weaponId).nextShotAt - MinShotInterval(weapon);
+    return weaponStates.at(weaponId).nextAttackAt - MinShotInterval(weapon);
 }
 
 // Fills the magazine. The weapon can't fire again before the shortest reload time has passed.
@@ -159,14 +157,14 @@ void Fighter::FinishReload(const WeaponData& activeWeapon) {
     // If the start of the reload wasn't reported, ReloadIfDue() decides when the weapon is reloaded.
     if (state.reloadStartedAt <= 0) return;
     const double reloadedAt = state.reloadStartedAt + MinReloadTime(activeWeapon);
-    state = {.nextShotAt = std::max(state.nextShotAt, reloadedAt)};  // no shots since the reload
+    state = {.nextAttackAt = std::max(state.nextAttackAt, reloadedAt)};  // no shots since the reload
 }
 
 // ---- projectiles ----
 
 // Returns the horizontal offset from the thrower to the farthest point where the grenade can land. A reported
 // velocity that is higher than that of a normal throw doesn't get the grenade any farther.
-glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
+glm::vec3 Fighter::LongestThrowOffset(const glm::vec3& velocity) {
     constexpr float kThrowSpeed = QivServerCommon::GameProtocol::UPDATE_THROW_GRENADE::kThrowForce;
     constexpr float kMaxDistance = 135;
     constexpr glm::vec3 kHorizontal{1, 0, 1};
@@ -174,18 +172,16 @@ glm::vec3 Fighter::LongestThrow(const glm::vec3& velocity) {
 }
 
 // Remembers a thrown grenade, with the area in which the thrower's client may report its explosion. A grenade
-// bounces off walls, so that it can explode anywhere between the player and the end of the longest throw. The
-// area is a circle around the middle of that throw, and a little larger, because grenades roll.
+// bounces off walls, so that it can explode anywhere between the player and the end of the longest throw.
 void Fighter::RememberThrownGrenade(int weaponId, const WeaponData& weapon, const glm::vec3& velocity,
                                     double now) {
     constexpr float kMaxRollDistance = 15;  // how far a grenade rolls after it has landed
-    constexpr float kMaxHeight = 1000;      // a grenade can fall from any height
-    const glm::vec3 halfThrow = LongestThrow(velocity) / 2.0f;
-    const glm::vec3 middleOfThrow = position + halfThrow;
+    constexpr float kMaxFallHeight = 1000;  // a grenade can fall from any height
+    const glm::vec3 halfThrow = LongestThrowOffset(velocity) / 2.0f;
     const float radius = glm::length(halfThrow) + kMaxRollDistance;
     AddProjectile({.weaponId = weaponId,
-                   .explosionAreaPath = {middleOfThrow},
-                   .explosionAreaRadius = {radius, kMaxHeight, radius},
+                   .explosionAreaPath = {position + halfThrow},  // only the centre of the area
+                   .explosionAreaRadius = {radius, kMaxFallHeight, radius},
                    .explodesAt = now + kGrenadeFuse},
                   weapon, now);
 }
@@ -222,44 +218,41 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
     return false;
 }
 
-// Returns the projectile whose explosion at that position can damage the victim, or null. A projectile that
-// has damaged the victim already can't damage him again. One explosion can have several victims, each with a
-// report of its own. So a projectile that was reported to explode at this position before is preferred to one
-// whose explosion wasn't reported yet.
-Projectile* Fighter::FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
-                                            double now) {
+// Returns the projectile whose explosion at that position can damage the victim, or null. One explosion can
+// have several victims, each with a report of its own. So a projectile whose explosion was reported at this
+// position before is preferred to one that hasn't exploded yet.
+Projectile* Fighter::FindProjectileForHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
+                                          double now) {
     constexpr float kTolerance = 0.1f;
-    const auto canDamageVictim = [&](const Projectile& projectile) {
-        return projectile.weaponId == weaponId && !projectile.damagedVictims.contains(victimIndex) &&
-               projectile.CanExplodeAt(explosionPosition, now);
-    };
+    Projectile* firstUnreported = nullptr;
     for (Projectile& projectile : projectiles) {
-        const auto& reportedPosition = projectile.explosionPosition;
-        const bool isSameExplosion =
-            reportedPosition && glm::distance(*reportedPosition, explosionPosition) <= kTolerance;
-        if (isSameExplosion && canDamageVictim(projectile)) return &projectile;
+        const bool canDamageVictim = projectile.weaponId == weaponId &&
+                                     !projectile.damagedVictims.contains(victimIndex) &&
+                                     projectile.CanExplodeAt(explosionPosition, now);
+        if (!canDamageVictim) continue;
+        if (!projectile.reportedExplosion) {
+            if (!firstUnreported) firstUnreported = &projectile;
+        } else if (glm::distance(*projectile.reportedExplosion, explosionPosition) <= kTolerance) {
+            return &projectile;
+        }
     }
-    for (Projectile& projectile : projectiles) {
-        const bool isNewExplosion = !projectile.explosionPosition;
-        if (isNewExplosion && canDamageVictim(projectile)) return &projectile;
-    }
-    return nullptr;
+    return firstUnreported;
 }
 
 // Finds the projectile whose explosion at that position can damage the victim, and records him as damaged by
 // it, so that the same explosion can't damage him twice. Returns false if there is no such projectile.
 bool Fighter::TryRecordExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
                                     double now) {
-    Projectile* const projectile = FindExplodedProjectile(weaponId, explosionPosition, victimIndex, now);
+    Projectile* const projectile = FindProjectileForHit(weaponId, explosionPosition, victimIndex, now);
     if (!projectile) return false;
-    projectile->explosionPosition = explosionPosition;
+    projectile->reportedExplosion = explosionPosition;
     projectile->damagedVictims.insert(victimIndex);
     return true;
 }
 
 Projectile* Fighter::FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now) {
     const auto projectile = std::ranges::find_if(projectiles, [&](const Projectile& candidate) {
-        return candidate.weaponId == weaponId && !candidate.isExplosionShown &&
+        return candidate.weaponId == weaponId && !candidate.hasExploded &&
                candidate.CanExplodeAt(explosionPosition, now);
     });
     return projectile == projectiles.end() ? nullptr : &*projectile;

@@ -53,8 +53,8 @@ struct Projectile {
     // Players and monsters whose damage was reported before the projectile could explode. These reports are
     // handled again when it explodes.
     std::set<int> awaitedVictims = {};
-    std::optional<glm::vec3> explosionPosition = {};  // null until the client reports a damaged player
-    bool isExplosionShown = false;                    // whether the other clients have shown the explosion
+    std::optional<glm::vec3> reportedExplosion = {};  // null until the client reports a damaged player
+    bool hasExploded = false;                         // the other clients have shown the explosion
 
     bool IsFuseBurning(double now) const { return explodesAt - now > 0.001; }
     bool CanExplodeAt(const glm::vec3& position, double now, float extraTolerance = 0) const;
@@ -62,7 +62,7 @@ struct Projectile {
 
 // How a player has used one of his weapons.
 struct WeaponState {
-    double nextShotAt = 0;       // the earliest time of the next shot
+    double nextAttackAt = 0;     // the earliest time of the next attack
     int shotsSinceReload = 0;    // shots with the current magazine
     double reloadStartedAt = 0;  // 0 if the weapon isn't being reloaded
 };
@@ -98,7 +98,7 @@ struct Fighter : PlayerMovement {
     std::map<int, int> magazineAmmo;          // rounds in the magazine, by weapon
     std::map<int, WeaponState> weaponStates;  // by weapon
     int lastUsedWeapon = 0;
-    double lastShotOfAnyWeaponAt = 0;  // can be in the future
+    double lastAttackAt = 0;  // with any weapon; can be in the future
     std::vector<Projectile> projectiles;
 
     // ---- counters ----
@@ -142,21 +142,22 @@ struct Fighter : PlayerMovement {
     double NetworkDelay() const;
 
     // ---- functions for weapons; `weaponId` is a weapon's item id ----
-    const EquipWeaponInfo* WeaponInSlot(int slot) const;        // null if the slot is empty
-    const EquipWeaponInfo* FindWeapon(int weaponId) const;      // null if the player doesn't carry it
-    int ActiveWeaponId() const;                                 // 0 if the slot in use is empty
-    void SetWeapon(const EquipWeaponInfo& weapon);              // replaces the old weapon in that slot
-    void RefillAmmo();                                          // fills all weapons
-    bool TryUseWeapon(int weaponId, const WeaponData& weapon);  // uses up a round; false if there is none
+    const EquipWeaponInfo* WeaponInSlot(int slot) const;    // null if the slot is empty
+    const EquipWeaponInfo* FindWeapon(int weaponId) const;  // null if the player doesn't carry it
+    const EquipWeaponInfo* FirstGun() const;                // null if the player has only knives and grenades
+    int ActiveWeaponId() const;                             // 0 if the slot in use is empty
+    void SetWeapon(const EquipWeaponInfo& weapon);          // replaces the old weapon in that slot
+    void RefillAmmo();                                      // fills all weapons
+    bool TrySpendRound(int weaponId, const WeaponData& weapon);  // false if the player can't attack with it
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);
     // Returns the time of the weapon's last shot. That can be in the future, because the server delays some
     // shots: see ReserveAttackTime().
     double LastScheduledShotTime(int weaponId, const WeaponData& weapon) const;
     // Reserves the next time at which the weapon can attack. Returns the seconds until then, or null if the
-    // attack must be ignored. The enemies see the attacker at his current position from `shooterVisibleAt`.
+    // attack must be ignored. The enemies see the attacker at his current position from `visibleAt`.
     std::optional<double> ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
-                                            double shooterVisibleAt, double now);
+                                            double visibleAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
     // Both remember a projectile, to check the explosion that the client reports later.
@@ -176,11 +177,11 @@ struct Fighter : PlayerMovement {
     std::optional<double> AwaitExplosion(int victim, double now);
 
 private:
-    void DelayShotAfterWeaponChange(int weaponId);
+    void DelayAttackAfterWeaponChange(WeaponState& state, int weaponId);
     static void ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now);
-    static glm::vec3 LongestThrow(const glm::vec3& velocity);
-    Projectile* FindExplodedProjectile(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
-                                       double now);
+    static glm::vec3 LongestThrowOffset(const glm::vec3& velocity);
+    Projectile* FindProjectileForHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
+                                     double now);
     void AddProjectile(Projectile projectile, const WeaponData& weapon, double now);
 };
 

@@ -27,8 +27,8 @@ constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_S
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
 constexpr auto kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
 
-// Each game mode has a class with its rules. Team death match is the default.
-std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
+// Creates a match with the rules of its mode. All other modes are played as team death match.
+std::unique_ptr<Match> CreateMatch(int mode, Realm& realm, Room& room) {
     switch (mode) {
         case ModeIndex_DeathMatch:
             return std::make_unique<DeathMatch>(realm, room);
@@ -41,13 +41,6 @@ std::unique_ptr<Match> CreateForMode(int mode, Realm& realm, Room& room) {
         default:
             return std::make_unique<TeamMatch>(realm, room);
     }
-}
-
-// Says how the other clients get a player's movement. The position where he stops has to arrive, because he
-// may stay there. A lost position of a moving player is soon replaced by the next one.
-Connection::Delivery DeliveryOfMovement(bool wasMoving, bool isMoving) {
-    const bool stops = wasMoving && !isMoving;
-    return stops ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
 }
 
 // Returns the quaternion for a rotation around the vertical axis. Its components are the sine and the cosine
@@ -71,7 +64,7 @@ InGamePos DropPathFrom(const glm::vec3& position) {
 }
 
 std::unique_ptr<Match> Match::Create(Room& room, Realm& realm, std::function<void()> onEnd) {
-    std::unique_ptr<Match> match = CreateForMode(room.Mode(), realm, room);
+    std::unique_ptr<Match> match = CreateMatch(room.Mode(), realm, room);
     match->Initialise(std::move(onEnd));
     return match;
 }
@@ -137,18 +130,23 @@ int Match::CountAlive(int team) const {
 
 // ---- rounds ----
 
-// Spawns everybody, and tells the clients what is needed to win. Players can't attack before a short
-// preparation time is over.
+// Spawns everybody. Players can't attack before a short preparation time is over.
 void Match::StartRound() {
     ++round_;
-    phase_ = Phase::Ready;
     if (round_ == 1) startedAt_ = Now();
+    phase_ = Phase::Ready;
+    phaseEndsAt_ = Now() + kPreparationTime;
     BroadcastScores();
     droppedWeapons_.clear();
-    nextDropId_ = 1;  // clients number the map's weapons from 1 in each round
+    nextDropId_ = 1;
     RespawnAll();
     PlaceRoundItems();
+    BroadcastPreparation();
+    ScheduleInRound(kPreparationTime, [this] { StartPlaying(); });
+}
 
+// Tells all clients that a round is about to start, and what is needed to win.
+void Match::BroadcastPreparation() {
     SYNC_ROUND_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
     ready.goalKill = KillsToWin();
@@ -156,8 +154,6 @@ void Match::StartRound() {
     ready.goalRoundWin = RoundsToWin();
     ready.HBCI = static_cast<std::int16_t>(BombCarrier());  // -1 if there is no bomb
     Broadcast(ready);
-    phaseEndsAt_ = Now() + kPreparationTime;
-    ScheduleInRound(kPreparationTime, [this] { StartPlaying(); });
 }
 
 // Tells all clients the scores of both teams, and what is needed to win.
@@ -306,9 +302,16 @@ int Match::LeadingTeam() const {
 // match.
 void Match::EndRound(int winningTeam, RoundEndReason reason) {
     phase_ = Phase::RoundEnded;
-    const bool isDraw = winningTeam == kNobody;
-    if (!isDraw) ++score_[winningTeam];
-    SwapSidesAtHalfTime();  // depends on the score, but not on roundsPlayed_
+    ++roundsPlayed_;  // draws count, too, because a match in which nobody fights has to end
+    if (winningTeam != kNobody) ++score_[winningTeam];
+    const int maxRounds = 2 * RoundsToWin() - 1;
+    isMatchDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= RoundsToWin();
+    SwapSidesAtHalfTime();
+    BroadcastRoundEnd(winningTeam, reason);
+    Schedule(kTimeBetweenRounds, [this] { ContinueAfterRound(); });
+}
+
+void Match::BroadcastRoundEnd(int winningTeam, RoundEndReason reason) {
     SYNC_ROUND_END end;
     end.winTeam = winningTeam;
     end.EndType = static_cast<std::uint8_t>(reason);
@@ -316,11 +319,6 @@ void Match::EndRound(int winningTeam, RoundEndReason reason) {
     end.teamBScore = score_[1];
     end.ATS = static_cast<std::uint8_t>(attackingTeam_);  // team that attacks in the next round
     Broadcast(end);
-
-    ++roundsPlayed_;  // draws count, too, because a match in which nobody fights has to end
-    const int maxRounds = 2 * RoundsToWin() - 1;
-    isMatchDecided_ = roundsPlayed_ >= maxRounds || std::max(score_[0], score_[1]) >= RoundsToWin();
-    Schedule(kTimeBetweenRounds, [this] { ContinueAfterRound(); });
 }
 
 // Ends the match if it is decided, and otherwise starts the next round. A match that was paused meanwhile
@@ -336,18 +334,17 @@ void Match::ContinueAfterRound() {
 
 double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
 
-// Collects what the players' rewards and statistics depend on. For example, a match in which nobody has
-// scored pays nothing, and an early victory without opponents pays less. Game modes override some of these
-// values. The results use accountsWithRecordedOutcome_, so that a player who leaves and joins again doesn't
-// get two outcomes of the same match.
+// Collects what the players' rewards and statistics depend on. The result calls the match back for the
+// prizes.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
+    const bool hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored);
     return {realm_,
             {.mode = room_.Mode(),
              .hasStarted = HasStarted(),
              .duration = Duration(),
              .hasNoOpponents = hasNoOpponents_,
-             .hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored),
+             .hasAnybodyScored = hasAnybodyScored,
              .loserRewardFraction = LoserRewardFraction(),
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
              .victoryStatistics = VictoryStatistics(),
@@ -375,30 +372,36 @@ void Match::NotifyIfMatchDoesNotCount(const MatchResults& results, const std::ve
         realm_.announcements.SendNotice(*fighter->player, kDoesNotCountTextId);
 }
 
-// Ends the match: rewards all players, sends them the list of results, and counts the match for their
-// missions. The list comes after all rewards, because it contains them.
-void Match::EndMatch(Winner winner) {
-    if (phase_ == Phase::Over) return;
-    phase_ = Phase::Over;
-    // onEnd_ can destroy the match, and runs after this function. It is scheduled first, so that the match
-    // ends even if something below throws.
-    Schedule(0, onEnd_);
-    const auto outcomeOf = [&](const Fighter& fighter) {
-        if (winner == kNobody) return Outcome::Draw;
-        return HasWon(fighter, winner) ? Outcome::Won : Outcome::Lost;
-    };
+std::vector<Fighter*> Match::Contestants() const {
     std::vector<Fighter*> contestants;
     for (const auto& fighter : fighters_)
         if (!fighter->IsObserver()) contestants.push_back(fighter.get());
+    return contestants;
+}
 
+Outcome Match::OutcomeFor(const Fighter& fighter, Winner winner) const {
+    if (winner == kNobody) return Outcome::Draw;
+    return HasWon(fighter, winner) ? Outcome::Won : Outcome::Lost;
+}
+
+// Ends the match: rewards all players, sends them the list of results, and counts the match for their
+// missions.
+void Match::EndMatch(Winner winner) {
+    if (phase_ == Phase::Over) return;
+    phase_ = Phase::Over;
+    // Runs after this function, and can destroy the match. It is scheduled first, so that the match ends even
+    // if something below throws.
+    Schedule(0, onEnd_);
+
+    const std::vector<Fighter*> contestants = Contestants();
     MatchResults results = CreateResults();
-    for (Fighter* fighter : contestants) results.Reward(*fighter, outcomeOf(*fighter));
+    for (Fighter* fighter : contestants) results.Reward(*fighter, OutcomeFor(*fighter, winner));
     SendResults(results, winner);
     NotifyIfMatchDoesNotCount(results, contestants);
     for (const Fighter* fighter : contestants)
-        results.CountForMissions(*fighter->player, *fighter, outcomeOf(*fighter));
+        results.CountForMissions(*fighter->player, *fighter, OutcomeFor(*fighter, winner));
     for (const auto& [account, fighter] : disconnected_)
-        results.RewardDisconnected(account, *fighter, outcomeOf(*fighter));
+        results.RewardDisconnected(account, *fighter, OutcomeFor(*fighter, winner));
 }
 
 // ---- reports about movement, poses and calls ----
@@ -439,22 +442,28 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, 
 
 // Handles the position that a fighter's client reports. If the fighter can have reached it since his last
 // report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
-// After a shot, the other clients get his movement a little later, so that he can be hit where he has fired.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     const int updateNumber = ++fighter.lastUpdateNumber;  // lets RetryMove() notice a newer position
     const glm::vec3 oldPosition = fighter.position;
-    const auto isPathClear = [&](const glm::vec3& from, const glm::vec3& to) {
-        return realm_.tables.walls.IsPathClear(MapId(), from, to);
-    };
-    const auto move = fighter.MoveIfReachable(report.vPos, fighter.NetworkDelay(), Now(), isPathClear);
+    const auto move = MoveIfReachable(fighter, report.vPos);
     if (!move.isAccepted) return RetryMove(fighter, report, updateNumber);
 
-    const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
+    const bool hasMoved = fighter.isMoving || fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
-    const auto delivery = DeliveryOfMovement(wasMoving, fighter.isMoving);  // a stop must arrive
+    // The position where a player stops has to arrive, because no newer one follows soon.
+    const bool hasStopped = hasMoved && !fighter.isMoving;
+    const auto delivery = hasStopped ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
+    // After a shot, the others see him go on a little later, so that he can be hit where he has fired.
     BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);
+}
+
+PlayerMovement::MoveResult Match::MoveIfReachable(Fighter& fighter, const glm::vec3& position) const {
+    const auto isPathClear = [this](const glm::vec3& from, const glm::vec3& to) {
+        return realm_.tables.walls.IsPathClear(MapId(), from, to);
+    };
+    return fighter.MoveIfReachable(position, fighter.NetworkDelay(), Now(), isPathClear);
 }
 
 void Match::ChangePose(Fighter& fighter, const UPDATE_PLAYER_POS_STATE& report) {

@@ -27,6 +27,7 @@ game::InGamePos DropPathFrom(const glm::vec3& position);
 enum class RoundEndReason : std::uint8_t { TeamIsDead = 0, TimeIsUp = 0, Defused = 0, Explosion = 1 };
 
 class MatchResults;
+enum class Outcome;
 
 class Match {
 public:
@@ -210,30 +211,30 @@ protected:
     std::vector<EquipWeaponInfo> StartingWeapons(const Fighter& fighter) const;
     void GiveStartingWeapons(Fighter& fighter);
     void SelectWeaponSlot(Fighter& fighter, int slot);
+    static game::SYNC_REMOVE_DROP_ITEM DropRemovedMessage(int dropId);
     static game::ANS_GET_DROP_ITEM WeaponMessage(const EquipWeaponInfo& weapon, int magazine, int reserve);
 
     // ---- attacks ----
-    // When an attack takes effect. After a network delay, many attacks are reported at once, and take effect
-    // one after the other. No attack takes effect before the enemies can see the attacker.
-    struct AttackTiming {
-        double delay = 0;               // seconds until the attack takes effect
-        bool isAttackerVisible = true;  // enemies already see the attacker where he attacks
+    // When a reported attack takes effect. After a network delay, many attacks are reported at once. They
+    // take effect one after the other, so that nobody attacks faster than his weapon can.
+    struct AttackTime {
+        double delay = 0;            // seconds
+        bool isLostOnDeath = false;  // no enemy has seen the attacker yet where he attacks
     };
     bool CanSee(const Fighter& attacker, const Fighter& victim) const;
-    // Uses up a round, unless the weapon is a knife, and returns the weapon's data. Null if the fighter can't
-    // attack with the weapon now.
-    const WeaponData* TryUseWeapon(Fighter& fighter, int weaponId);
-    // Returns when the attack takes effect. Null if that would be so late that the attack must be ignored.
-    std::optional<AttackTiming> QueueAttack(Fighter& attacker, int weaponId);
-    void RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action);
+    bool TrySpendRound(Fighter& fighter, int weaponId);
+    bool HasEnemies(const Fighter& fighter) const;
+    std::optional<AttackTime> ReserveAttackTime(Fighter& attacker, int weaponId);
+    void RunAtAttackTime(AttackTime attackTime, Fighter& attacker, FighterAction action);
     void RunAtNextExplosionOf(Fighter& attacker, int victim, FighterAction action);
     bool IsValidShot(const game::UPDATE_FIRE& report) const;
     void BroadcastShot(Fighter& shooter, const game::UPDATE_FIRE& report);
     static void CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std::size_t attacks);
     bool WearsArmour(const Fighter& fighter) const;
     // Takes the damage off the victim's armour and health, and returns what his health has lost.
-    int ReduceHealth(Fighter& victim, int hitBox, double damage,
-                     QivData::DamageRules::AttackKind kind = QivData::DamageRules::AttackKind::Bullet) const;
+    int ReduceArmourAndHealth(
+        Fighter& victim, int hitBox, double damage,
+        QivData::DamageRules::AttackKind kind = QivData::DamageRules::AttackKind::Bullet) const;
     void BroadcastStat(const Fighter& fighter, game::eUserReplicationInfoType stat, int value);
 
     Realm& realm_;
@@ -261,12 +262,17 @@ private:
     MatchResults CreateResults();
     void SendResults(const MatchResults& results, Winner winner);
     void NotifyIfMatchDoesNotCount(const MatchResults& results, const std::vector<Fighter*>& contestants);
+    std::vector<Fighter*> Contestants() const;  // all players but observers and disconnected ones
+    Outcome OutcomeFor(const Fighter& fighter, Winner winner) const;
+    PlayerMovement::MoveResult MoveIfReachable(Fighter& fighter, const glm::vec3& position) const;
     void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, int updateNumber);
     void BroadcastMovement(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, double delay,
                            Connection::Delivery delivery);
 
     // ---- rounds ----
     void BroadcastScores();
+    void BroadcastPreparation();
+    void BroadcastRoundEnd(int winningTeam, RoundEndReason reason);
     void RespawnAll();
     void StartPlaying();
     void ContinueAfterRound();
@@ -280,9 +286,16 @@ private:
     int ChooseIndex(int team, const Fighter* returning) const;
     std::unique_ptr<Fighter> TakeDisconnectedFighter(const Player& player, int newTeam);
     int ItemInHand(const Fighter& fighter) const;
+    static void SendOwnInfo(const Fighter& recipient);
+    static void SendPlayerInfo(const Fighter& fighter, Player& recipient);
     void AnnounceJoiner(const Fighter& joiner);
+    game::ANS_INTRUSION_LOADING_END JoinAnswerFor(const Player& joiner) const;
+    void SendTimeLeft(Player& player) const;
+    game::DropItem DescribeDroppedWeapon(int dropId, const DroppedWeapon& weapon) const;
+    std::optional<int> TeamWithSeatFor(const Player& player, const Fighter& disconnected) const;
     void StartWhenAllHaveLoaded();
     void RemoveSlowLoaders(double deadline);
+    bool IsWaitingPointless(const std::vector<Player*>& loadingPlayers) const;
     void RemoveFromLoading(const std::vector<Player*>& loadingPlayers);
     enum class LeaveResult {
         KeepFighter,  // until the player returns, or is rewarded at the end of the match
@@ -315,23 +328,29 @@ private:
     };
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
+    void CarryOutShot(Fighter& shooter, const game::UPDATE_FIRE& report, const std::vector<BulletHit>& hits);
     Fighter* FindEnemy(const Fighter& attacker, int index) const;
     bool CanReachWithKnife(const Fighter& attacker, const Fighter& victim, double range) const;
     std::optional<double> KnifeDamage(const Fighter& attacker, const WeaponData& knife,
                                       const game::UPDATE_KNIFE_ATTACK& report);
     void CarryOutKnifeAttack(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report,
                              std::optional<double> damage);
+    int CharacterOf(const Account& account, const std::vector<Item>& ownedItems) const;
     int ItemForSlot(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
                     const std::vector<int>& itemsBySlot) const;
     int ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,
                          const std::function<bool(int starter)>& canReplace) const;
     void EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const;
+    bool IsLauncher(int weaponId) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
+    void LaunchProjectile(Fighter& shooter, int weaponId, const glm::vec3& start, const glm::vec3& target);
     std::vector<std::int16_t> OnlyPresentFighters(const std::vector<std::int16_t>& indices) const;
     void BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosionPosition,
                             const std::vector<std::int16_t>& victims);
     bool IsBehindWall(const Fighter& victim, const glm::vec3& explosionPosition, const Fighter& attacker,
                       const WeaponData& weapon) const;
+    double ExplosionDamageTo(const Fighter& victim, const glm::vec3& explosionPosition,
+                             const Fighter& attacker, const WeaponData& weapon) const;
     void DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
                            int victimIndex);
     void RetryDamageAtNextExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
@@ -347,12 +366,12 @@ private:
     Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
     static game::SYNC_DROP_ITEM WeaponDroppedMessage(const Fighter& fighter,
                                                      const game::UPDATE_DROP_ITEM& report, int dropId,
-                                                     int droppedWeaponId);
+                                                     int droppedItem);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
     static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
                                            const EquipWeaponInfo& weapon, int rounds);
     bool CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const;
-    EquipWeaponInfo GiveWeapon(Fighter& fighter, const DroppedWeapon& dropped, int slot) const;
+    EquipWeaponInfo ReplaceWeapon(Fighter& fighter, int slot, const DroppedWeapon& dropped) const;
 
     std::function<void()> onEnd_;
     // Delayed actions hold weak pointers to this, so that none runs after the match has been destroyed.

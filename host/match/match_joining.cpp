@@ -39,10 +39,9 @@ std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, in
 // Adds a player to the match, with an index by which messages identify him. A player who returns after a
 // disconnect gets his old fighter back, with its score and statistics.
 Fighter& Match::AddFighter(Player& player, int team) {
-    std::unique_ptr<Fighter> returningFighter = TakeDisconnectedFighter(player, team);
-    const int index = ChooseIndex(team, returningFighter.get());  // the old index if it is free
-    const bool hasReturned = returningFighter != nullptr;
-    fighters_.push_back(hasReturned ? std::move(returningFighter) : std::make_unique<Fighter>());
+    std::unique_ptr<Fighter> returning = TakeDisconnectedFighter(player, team);  // null for a new player
+    const int index = ChooseIndex(team, returning.get());
+    fighters_.push_back(returning ? std::move(returning) : std::make_unique<Fighter>());
     Fighter& fighter = *fighters_.back();
     fighter.index = index;
     fighter.player = &player;
@@ -69,29 +68,32 @@ void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     SendPlayerList(fighter);
 }
 
-// Sends the list of all players in the match to one player's client, so that it can create their characters.
-// The list contains the recipient, too, and a message before the list says which of the players he is.
+// Tells a player's client who is in the match, so that it can create the characters: first which player he is
+// himself, then one message for each player, also for himself.
 void Match::SendPlayerList(const Fighter& recipient) {
-    Player& recipientPlayer = *recipient.player;
+    SendOwnInfo(recipient);
+    for (const auto& fighter : fighters_) SendPlayerInfo(*fighter, *recipient.player);
+}
+
+void Match::SendOwnInfo(const Fighter& recipient) {
     SYNC_ENTER_MY_INFO ownInfo;
     ownInfo.charIndex = static_cast<std::int16_t>(recipient.index);
     ownInfo.team = static_cast<std::uint8_t>(recipient.team);
-    ownInfo.nickName = recipientPlayer.account.name;
-    recipientPlayer.Send(Hub::Game, ownInfo);
+    ownInfo.nickName = recipient.player->account.name;
+    recipient.player->Send(Hub::Game, ownInfo);
+}
 
-    for (const auto& fighter : fighters_) {
-        const int characterId = fighter->loadout.CID;
-        SYNC_PLAYER_IN playerInfo;
-        // Only the player himself gets his secret key; the others get a public one.
-        playerInfo.UKey = fighter->player->KeyShownTo(recipientPlayer);
-        playerInfo.charIndex = static_cast<std::int16_t>(fighter->index);
-        playerInfo.charID = characterId;
-        playerInfo.team = static_cast<std::uint8_t>(fighter->team);
-        playerInfo.nickName = fighter->player->account.name;
-        playerInfo.respawnTime = GameDefine::TD_RespawnTime;  // in milliseconds
-        playerInfo.equipWeaponInfos = fighter->weapons;
-        recipientPlayer.Send(Hub::Game, playerInfo);
-    }
+// Describes a fighter for the client of `recipient`.
+void Match::SendPlayerInfo(const Fighter& fighter, Player& recipient) {
+    SYNC_PLAYER_IN playerInfo;
+    playerInfo.UKey = fighter.player->KeyShownTo(recipient);
+    playerInfo.charIndex = static_cast<std::int16_t>(fighter.index);
+    playerInfo.charID = fighter.loadout.CID;  // item id of the character
+    playerInfo.team = static_cast<std::uint8_t>(fighter.team);
+    playerInfo.nickName = fighter.player->account.name;
+    playerInfo.respawnTime = GameDefine::TD_RespawnTime;  // in milliseconds
+    playerInfo.equipWeaponInfos = fighter.weapons;
+    recipient.Send(Hub::Game, playerInfo);
 }
 
 void Match::FinishLoading(Fighter& fighter, const UPDATE_LOADING_END&) {
@@ -105,24 +107,26 @@ void Match::StartWhenAllHaveLoaded() {
     if (std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->isLoaded; })) StartMatch();
 }
 
-// Called every second while players load the map. At the deadline, removes the players who are still loading.
-// If all of these have lost their connection, and other players are ready, removes them earlier, but only
-// after enough time to reconnect.
+// Called every second while players load the map. At the deadline, or earlier if nobody can finish any more,
+// removes the players who are still loading.
 void Match::RemoveSlowLoaders(double deadline) {
     constexpr double kInterval = 1;
-    constexpr double kReconnectTime = 8;  // clients try to reconnect every two seconds
     if (phase_ != Phase::Loading) return;
-    std::vector<Player*> loadingPlayers;  // never empty, because the match starts when all have loaded
+    std::vector<Player*> loadingPlayers;
     for (const auto& fighter : fighters_)
         if (!fighter->isLoaded) loadingPlayers.push_back(fighter->player);
+    const bool isTimeUp = Now() >= deadline;
+    if (isTimeUp || IsWaitingPointless(loadingPlayers)) RemoveFromLoading(loadingPlayers);
+    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });
+}
 
-    const auto isDisconnected = [&](const Player* player) {
-        return player->IsDisconnected(Now(), kReconnectTime);
-    };
-    const bool areOthersWaiting = loadingPlayers.size() < fighters_.size();
-    const bool areAllDisconnected = std::ranges::all_of(loadingPlayers, isDisconnected);
-    if (Now() >= deadline || (areOthersWaiting && areAllDisconnected)) RemoveFromLoading(loadingPlayers);
-    Schedule(kInterval, [this, deadline] { RemoveSlowLoaders(deadline); });  // stops when the match starts
+// Whether the other players are ready, and none of those who are still loading is connected any more.
+bool Match::IsWaitingPointless(const std::vector<Player*>& loadingPlayers) const {
+    constexpr double kReconnectTime = 8;  // clients try to reconnect every two seconds
+    const bool areOthersReady = loadingPlayers.size() < fighters_.size();
+    return areOthersReady && std::ranges::all_of(loadingPlayers, [&](const Player* player) {
+               return player->IsDisconnected(Now(), kReconnectTime);
+           });
 }
 
 // Removes players who are still loading the map. They may return, like players who have lost their
@@ -226,21 +230,23 @@ bool Match::IsReturnExpected(const Fighter& disconnected) const {
     return Now() < disconnected.returnExpectedUntil;
 }
 
-// Returns the team that a disconnected player can return to, or null. If he hasn't taken a seat in the room
-// yet, he gets the one that is reserved for him. When the reservation is over, he gets any free seat, like a
-// player who joins late.
+// Returns the team in which a disconnected player can play on, or null.
 std::optional<int> Match::TeamToReturnTo(const Player& player) const {
     const auto entry = disconnected_.find(player.account.id);
-    if (isMatchDecided_ || entry == disconnected_.end() || entry->second->hasDeclinedReturn)
-        return std::nullopt;
+    if (isMatchDecided_ || entry == disconnected_.end()) return std::nullopt;
     const Fighter& fighter = *entry->second;
-    const auto unlessObserver = [](std::optional<int> team) {
-        return team == kObserverTeam ? std::nullopt : team;
-    };
-    if (const Seat* const seat = room_.SeatOf(player)) return unlessObserver(seat->team);
-    const bool hasReservedSeat = IsReturnExpected(fighter);
-    if (hasReservedSeat) return fighter.team;
-    return unlessObserver(room_.TeamWithSpace(fighter.team));
+    if (fighter.hasDeclinedReturn) return std::nullopt;
+    const std::optional<int> team = TeamWithSeatFor(player, fighter);
+    const bool canOnlyWatch = team == kObserverTeam;
+    return canOnlyWatch ? std::nullopt : team;
+}
+
+// Returns the team in which a disconnected player has a seat or can get one: his seat in the room, the one
+// that is reserved for him, or any free one. Null if the room is full.
+std::optional<int> Match::TeamWithSeatFor(const Player& player, const Fighter& disconnected) const {
+    if (const Seat* const seat = room_.SeatOf(player)) return seat->team;
+    const bool hasReservedSeat = IsReturnExpected(disconnected);
+    return hasReservedSeat ? disconnected.team : room_.TeamWithSpace(disconnected.team);
 }
 
 // Counts the disconnected players of a team whom the others wait for. Players who have returned to the room
@@ -367,14 +373,13 @@ int Match::JoinError(const Player& player) const {
 std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     std::vector<PlayerLoadingInfo> playersToLoad;
     for (const Seat& seat : room_.seats) {
-        Player& player = *seat.player;
-        const Fighter* fighter = Find(player);  // null if the player isn't in the match
-        const bool onlyWaitsInRoom = !fighter && &player != &joiner;
-        if (onlyWaitsInRoom) continue;
-        const UserEquipData equipment = fighter ? fighter->loadout : LoadoutOf(joiner);
+        const Player& player = *seat.player;
+        const Fighter* fighter = Find(player);
+        const bool isJoiner = &player == &joiner;
+        if (!fighter && !isJoiner) continue;  // only waits in the room
+        const UserEquipData equipment = fighter ? fighter->loadout : LoadoutOf(player);
         const int character = equipment.CID;
         const std::vector<int>& itemsBySlot = equipment.BID;
-        // Only the player himself gets his secret key; the others get a public one.
         playersToLoad.push_back({player.KeyShownTo(joiner), character, itemsBySlot});
     }
     return playersToLoad;
@@ -382,27 +387,30 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
 
 // The current state of the match, for the client of a player who joins late.
 GameSnapshotInfo Match::MatchSnapshot() const {
-    const double now = Now();
+    const int secondsLeft = static_cast<int>(std::lround(phaseEndsAt_ - Now()));
     GameSnapshotInfo snapshot;
-    snapshot.ATS = score_[0];                                                      // score of team A
-    snapshot.BTS = score_[1];                                                      // score of team B
-    snapshot.TS = attackingTeam_ == 1;                                             // whether team B attacks
-    snapshot.PH = phase_;                                                          // phase of the match
-    snapshot.LT = std::max(static_cast<int>(std::lround(phaseEndsAt_ - now)), 0);  // seconds left
-    for (const auto& [dropId, weapon] : droppedWeapons_) {
-        const int secondsLeft = std::max(static_cast<int>(weapon.disappearsAt - now), 0);
-        // Clients know the positions of weapons at spawn points themselves.
-        const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-        const DropItem droppedItem{.GUID = dropId,     // the id by which messages identify the item
-                                   .ID = weapon.item,  // item id
-                                   .RM = secondsLeft,  // until the item disappears
-                                   .pos = DropPathFrom(position)};  // how the item falls
-        snapshot.DI.push_back(droppedItem);                         // items on the ground
-    }
+    snapshot.ATS = score_[0];                // score of team A
+    snapshot.BTS = score_[1];                // score of team B
+    snapshot.TS = attackingTeam_ == 1;       // whether team B attacks
+    snapshot.PH = phase_;                    // phase of the match
+    snapshot.LT = std::max(secondsLeft, 0);  // seconds left
+    for (const auto& [dropId, weapon] : droppedWeapons_)
+        snapshot.DI.push_back(DescribeDroppedWeapon(dropId, weapon));  // items on the ground
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());  // numbers of broken objects
     snapshot.UO.assign(switchedOnObjects_.begin(),
                        switchedOnObjects_.end());  // numbers of objects that are switched on
     return snapshot;
+}
+
+// Describes a weapon on the ground for a client that has missed how it got there.
+DropItem Match::DescribeDroppedWeapon(int dropId, const DroppedWeapon& weapon) const {
+    const int secondsLeft = static_cast<int>(weapon.disappearsAt - Now());
+    // A weapon at a spawn point has no position here, because clients know that point themselves.
+    const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
+    return {.GUID = dropId,                  // the number by which clients pick it up
+            .ID = weapon.item,               // item id
+            .RM = std::max(secondsLeft, 0),  // until the weapon disappears
+            .pos = DropPathFrom(position)};  // how it falls
 }
 
 // A fighter's score, health and the like, for the clients of players who join late.
@@ -467,27 +475,35 @@ void Match::AnnounceJoiner(const Fighter& joiner) {
 }
 
 // Adds a player to the running match, which the protocol calls an intrusion. His client gets the state of the
-// match, and the others are told about him. He spawns at once if the round is still being prepared, otherwise
-// when the game mode allows it. A match that was paused without opponents can go on with him.
+// match, and the others are told about him.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // The answer describes the joiner before his spawn, because his client gets the message about the spawn
-    // after the answer.
-    ANS_INTRUSION_LOADING_END answer;
-    answer.GSI = MatchSnapshot();  // state of the match
-    for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, player));  // the players
+    // Made before the joiner spawns, because his client gets the message about the spawn after the answer.
+    const ANS_INTRUSION_LOADING_END answer = JoinAnswerFor(player);
     AnnounceJoiner(joiner);
-    const bool isPreparationTime = phase_ == Phase::Ready;  // players can't attack yet
-    if (isPreparationTime && team != kObserverTeam) Spawn(joiner);
-    OnLateJoin(joiner);  // sends the state of the bomb, or schedules his spawn, by game mode
-    SYNC_ROUND_TIME time;
-    time.roundTime = TimeLeft();
-    player.Send(Hub::Game, time);
+    const bool canSpawnNow = phase_ == Phase::Ready && !joiner.IsObserver();
+    if (canSpawnNow) Spawn(joiner);
+    OnLateJoin(joiner);
+    SendTimeLeft(player);
     const bool isPaused = phase_ == Phase::Waiting;  // until the match has opponents again
     if (isPaused) ResumeSoon();
     return answer;
+}
+
+// Describes the match and its players for the client of a player who joins late.
+ANS_INTRUSION_LOADING_END Match::JoinAnswerFor(const Player& joiner) const {
+    ANS_INTRUSION_LOADING_END answer;
+    answer.GSI = MatchSnapshot();  // state of the match
+    for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, joiner));  // the players
+    return answer;
+}
+
+void Match::SendTimeLeft(Player& player) const {
+    SYNC_ROUND_TIME time;
+    time.roundTime = TimeLeft();
+    player.Send(Hub::Game, time);
 }
 
 // Lets a paused match go on if the player who has just joined is the opponent that the match has waited for.

@@ -10,6 +10,10 @@ namespace {
 // Seconds since the start of the match. If the opponents leave after that time, the victory is rewarded and
 // recorded in full.
 constexpr double kFullVictoryTime = 120;
+
+void AddEach(std::vector<int>& totals, const std::vector<int>& values) {
+    std::ranges::transform(totals, values, totals.begin(), std::plus());
+}
 }  // namespace
 
 bool MatchResults::CountsForStatistics() const {
@@ -52,21 +56,25 @@ MatchResults::Earnings MatchResults::EarningsFor(const Fighter& fighter, Outcome
             .gold = bonus_.Apply(Bonus::kGold, experience * Bonus::kGoldPerExperience)};
 }
 
-// Returns the player's line in the list of results.
+// Returns the player's line in the list of results. Called after his account was changed, because the line
+// contains his new totals and whether he has reached a new level.
 UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& fighter,
-                                          const Earnings& earnings) const {
+                                          const Earnings& earnings, int previousLevel) const {
     UserGameResult resultRow;
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
-    resultRow.nn = player.account.name;                     // nickname
-    if (clan) resultRow.CN = clan->CN;                      // clan name
-    resultRow.T = static_cast<std::uint8_t>(fighter.team);  // team
-    resultRow.K = fighter.kills;                            // kills
-    resultRow.D = fighter.deaths;                           // deaths
-    resultRow.A = fighter.assists;                          // assists
-    resultRow.S = fighter.Score();                          // score
-    resultRow.IV = player.isVip;                            // wears a premium item
-    resultRow.GE = earnings.experience;                     // earned experience
-    resultRow.GG = earnings.gold;                           // earned gold
+    resultRow.nn = player.account.name;
+    if (clan) resultRow.CN = clan->CN;  // clan name
+    resultRow.T = static_cast<std::uint8_t>(fighter.team);
+    resultRow.K = fighter.kills;
+    resultRow.D = fighter.deaths;
+    resultRow.A = fighter.assists;
+    resultRow.S = fighter.Score();
+    resultRow.IV = player.isVip;
+    resultRow.GE = earnings.experience;
+    resultRow.GG = earnings.gold;
+    resultRow.TE = player.Experience();
+    resultRow.TG = player.account.Counter(kGoldCounter);
+    resultRow.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
     return resultRow;
 }
 
@@ -77,8 +85,9 @@ std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcom
     return match_.prizesFor(fighter, hasWon);
 }
 
-// Gives the player his prizes, and adds them to the list of results. The caller saves the account.
-void MatchResults::GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const {
+// Gives the player his prizes, and returns them for the list of results. The caller saves the account.
+MatchResults::GrantedPrizes MatchResults::GivePrizes(Player& player, const std::vector<Gift>& prizes) const {
+    GrantedPrizes result;
     for (const Gift& prize : prizes) {
         const auto granted = realm_.GrantGift(player, prize);
         const Gift& gift = granted.gift;
@@ -88,6 +97,7 @@ void MatchResults::GivePrizes(Player& player, const std::vector<Gift>& prizes, P
         result.prizes.push_back(Item{kNoUid, gift.item, gift.count, gift.hours}.ToMessage(kNoDate));
         if (granted.item) result.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     }
+    return result;
 }
 
 // Adds experience, gold and prizes to the player's account, and the player to the list of results. If the
@@ -96,21 +106,20 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     constexpr const char* kSaveErrorTextId = "#110738";
     Player& player = *fighter.player;
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
-    const Earnings earnings = EarningsFor(fighter, outcome);
-    PlayerResult& result = playerResults_.emplace_back(&player, ResultRowFor(player, fighter, earnings));
+    Earnings earnings = EarningsFor(fighter, outcome);
+    GrantedPrizes prizes;
     const bool isSaved = TryChangeAccount(player, [&] {
-        GivePrizes(player, PrizesFor(fighter, outcome), result);
+        prizes = GivePrizes(player, PrizesFor(fighter, outcome));
         player.account.Counter(eFixedItem::Exp) += earnings.experience;
         player.account.Counter(kGoldCounter) += earnings.gold;
         AddToStatistics(player, fighter, outcome);
     });
     if (!isSaved) {
-        // TryChangeAccount() has taken back the changes of the account, but not those of the list.
-        result.prizes = result.changedItems = {};
-        result.resultRow.GE = result.resultRow.GG = 0;  // earned experience and gold
+        earnings = {};
+        prizes = {};
         realm_.announcements.SendNotice(player, kSaveErrorTextId);
     }
-    CompleteResultRow(result.resultRow, player, previousLevel);  // with his new totals and level
+    playerResults_.push_back({&player, ResultRowFor(player, fighter, earnings, previousLevel), prizes});
 }
 
 // Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
@@ -130,15 +139,14 @@ void MatchResults::MailRewards(Player& player, std::vector<Gift> prizes, int gol
 }
 
 // Rewards a player who has lost his connection, or closed his game, and adds the match to his statistics. He
-// doesn't see the list of results, and gets gold and prizes by mail instead. If he is in the lobby now, his
-// client gets a list with only his own row, to show his new level.
+// gets gold and prizes by mail, because he doesn't see the list of results.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
-    if (PlayTime(fighter) == 0) return;  // the player was never in the match
+    const bool hasNeverPlayed = PlayTime(fighter) == 0;
+    if (hasNeverPlayed) return;
     const PlayerPtr player = FindOrLoadPlayer(accountId);
     if (!player) return;
 
     const Earnings earnings = EarningsFor(fighter, outcome);
-    UserGameResult resultRow = ResultRowFor(*player, fighter, earnings);  // for ShowRewardInLobby()
     const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
     // If the account can't be saved, the whole reward is lost, and the lobby shows the old totals.
     TryChangeAccount(*player, [&] {
@@ -147,14 +155,14 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         AddToStatistics(*player, fighter, outcome);
     });
     CountForMissions(*player, fighter, outcome);  // the progress of missions is saved separately
-    ShowRewardInLobby(*player, resultRow, previousLevel);
+    ShowRewardInLobby(*player, ResultRowFor(*player, fighter, earnings, previousLevel));
 }
 
-// Shows the player's new level at once if he is in the lobby now. The message is sent over his connection to
-// the lobby. Over the connection to the game hub, it would end the match that he may have joined meanwhile.
-void MatchResults::ShowRewardInLobby(Player& player, UserGameResult& resultRow, int previousLevel) const {
+// Shows the player's new level at once if he is in the lobby now: his client gets a list of results with only
+// his own row. Over the connection to the game hub, this message would end the match that he may have joined
+// meanwhile.
+void MatchResults::ShowRewardInLobby(Player& player, UserGameResult resultRow) {
     resultRow.ukey = player.account.key;
-    CompleteResultRow(resultRow, player, previousLevel);
     SYNC_GAME_END end;
     end.ugrl = {resultRow};  // list of results
     player.Send(Hub::Lobby, end);
@@ -170,16 +178,6 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 
 // ---- the list of results ----
 
-// Fills in the account's new totals of experience and gold, and whether the player has reached a new level.
-// If the account couldn't be saved, these are the old totals.
-void MatchResults::CompleteResultRow(UserGameResult& resultRow, const Player& player,
-                                     int previousLevel) const {
-    resultRow.TE = player.Experience();                   // total experience
-    resultRow.TG = player.account.Counter(kGoldCounter);  // total gold
-    const bool hasNewLevel = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
-    resultRow.ISLVUP = hasNewLevel;
-}
-
 // Creates the message that ends the match for a player: it contains the results of all players, but only his
 // own prizes.
 SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
@@ -189,8 +187,8 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
         UserGameResult& resultRow = end.ugrl.emplace_back(result.resultRow);  // results of all players
         resultRow.ukey = result.player->KeyShownTo(viewer);
         if (result.player != &viewer) continue;
-        end.nrl = result.prizes;        // prizes that the player has won
-        end.cil = result.changedItems;  // the prizes as they are in the inventory now
+        end.nrl = result.granted.prizes;        // prizes that the player has won
+        end.cil = result.granted.changedItems;  // the prizes as they are in the inventory now
     }
     return end;
 }
@@ -200,35 +198,22 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 // Adds the match to the statistics in the player's account: its kills, deaths and the like, and the victory
 // or defeat. Either all of them count or none, so that all statistics are about the same matches.
 void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const {
-    if (!CountsForStatistics()) return;
-    const bool isRaid = match_.victoryStatistics.empty();  // accounts have no statistics about raids
-    if (isRaid) return;
+    if (IsRaid() || !CountsForStatistics()) return;
     std::vector<int> matchStats = fighter.stats;
     matchStats[kKills] = fighter.kills;
     matchStats[kDeaths] = fighter.deaths;
     matchStats[kAssists] = fighter.assists;
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
-    AddVictoryOrDefeat(player.account.id, outcome, matchStats);  // replaces an earlier defeat
-
-    std::vector<int>& totalStats = player.account.baseLog;  // the sums of all matches that count
-    std::vector<int>& totalAttackStats = player.account.weaponLog;
-    std::ranges::transform(totalStats, matchStats, totalStats.begin(), std::plus());
-    std::ranges::transform(totalAttackStats, fighter.attackStats, totalAttackStats.begin(), std::plus());
-}
-
-// Adds the victory or defeat to `matchStats`, the numbers that this match adds to the player's statistics. A
-// player who had left, and has joined the same match again, has a defeat there already. That defeat is taken
-// back, because only the outcome at the end counts.
-void MatchResults::AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome,
-                                      std::vector<int>& matchStats) const {
-    const bool hasEarlierDefeat = match_.accountsWithRecordedOutcome->contains(accountId);
-    match_.accountsWithRecordedOutcome->insert(accountId);
+    // A player who had left, and has joined the same match again, already has a defeat for it.
+    const bool hasEarlierDefeat = !match_.accountsWithRecordedOutcome->insert(player.account.id).second;
     for (const int victoryIndex : match_.victoryStatistics) {
         const int defeatIndex = victoryIndex + 1;  // see StatisticIndex
         if (outcome == Outcome::Won) ++matchStats[victoryIndex];
         if (outcome == Outcome::Lost) ++matchStats[defeatIndex];
-        if (hasEarlierDefeat) --matchStats[defeatIndex];
+        if (hasEarlierDefeat) --matchStats[defeatIndex];  // only the outcome at the end counts
     }
+    AddEach(player.account.baseLog, matchStats);
+    AddEach(player.account.weaponLog, fighter.attackStats);
 }
 
 // Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.
@@ -238,9 +223,7 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
     // A match doesn't count if it never began, or if all opponents left early.
     if (!match_.hasStarted || !CountsForStatistics()) return;
     const std::vector<int>& stats = fighter.stats;
-    // Missions ask for killed players. In a raid, the kills are monsters. The kills by weapon and the like
-    // don't contain monsters anyway.
-    const int killedPlayers = match_.mode == ModeIndex_AIRaid ? 0 : fighter.kills;
+    const int killedPlayers = IsRaid() ? 0 : fighter.kills;  // in a raid, these are monsters
     const auto killsWith = [&](eEquipSlot slot) { return fighter.killsBySlot[static_cast<int>(slot)]; };
     std::vector<MissionEvent> events{{eKillCount, eTotalKill, killedPlayers},
                                      {eKillCount, eHeadShot, stats[kHeadShots]},
@@ -255,8 +238,7 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
     realm_.missions.AddProgress(player, events);
 }
 
-// Returns what this match counts for in missions that ask to play or win matches. Such a mission asks for one
-// game mode, or for any mode in which players fight each other.
+// Returns the events for missions that ask to play, win or lose matches in a certain game mode.
 std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
@@ -271,9 +253,10 @@ std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fight
     };
 
     addEventsForMode(match_.mode);
-    const bool isRaid = match_.mode == ModeIndex_AIRaid;  // players fight monsters, not each other
-    if (!isRaid) addEventsForMode(static_cast<int>(eAllGame));
-    if (isRaid && hasWon) events.push_back({eAIRaidProceed, eNormalGame});
+    if (!IsRaid())
+        addEventsForMode(static_cast<int>(eAllGame));  // any mode in which players fight each other
+    else if (hasWon)
+        events.push_back({eAIRaidProceed, eNormalGame});  // for missions that ask to win raids
     return events;
 }
 

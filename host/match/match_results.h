@@ -47,13 +47,17 @@ public:
 
 private:
     using Items = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
-    struct PlayerResult {
-        const Player* player = nullptr;
-        game::UserGameResult resultRow;  // the player's line in the list of results
+    struct GrantedPrizes {
         Items prizes;
         Items changedItems;  // the player's items that the prizes have added or extended
     };
+    struct PlayerResult {
+        const Player* player = nullptr;
+        game::UserGameResult resultRow;  // the player's line in the list of results
+        GrantedPrizes granted;
+    };
 
+    bool IsRaid() const { return match_.mode == ModeIndex_AIRaid; }
     double PlayTime(const Fighter& fighter) const;  // seconds
     int MinutesPlayed(const Fighter& fighter) const;
     double RewardFraction(const Fighter& fighter, Outcome outcome) const;
@@ -62,18 +66,16 @@ private:
     };
     int ExperienceFor(const Fighter& fighter, Outcome outcome) const;
     Earnings EarningsFor(const Fighter& fighter, Outcome outcome) const;
-    game::UserGameResult ResultRowFor(const Player& player, const Fighter& fighter,
-                                      const Earnings& earnings) const;
+    game::UserGameResult ResultRowFor(const Player& player, const Fighter& fighter, const Earnings& earnings,
+                                      int previousLevel) const;
     std::vector<Gift> PrizesFor(const Fighter& fighter, Outcome outcome) const;
     PlayerPtr FindOrLoadPlayer(std::int64_t accountId) const;
     bool TryChangeAccount(Player& player, const std::function<void()>& change) const;
     void MailRewards(Player& player, std::vector<Gift> prizes, int gold) const;
-    void GivePrizes(Player& player, const std::vector<Gift>& prizes, PlayerResult& result) const;
-    void ShowRewardInLobby(Player& player, game::UserGameResult& resultRow, int previousLevel) const;
+    GrantedPrizes GivePrizes(Player& player, const std::vector<Gift>& prizes) const;
+    static void ShowRewardInLobby(Player& player, game::UserGameResult resultRow);
     std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;
     void AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const;
-    void AddVictoryOrDefeat(std::int64_t accountId, Outcome outcome, std::vector<int>& matchStats) const;
-    void CompleteResultRow(game::UserGameResult& resultRow, const Player& player, int previousLevel) const;
 
     Realm& realm_;
     const MatchInfo match_;

@@ -28,7 +28,7 @@ constexpr int kThrownGrenades = 14;  // only the number of throws
 
 // Remembers the last two players who have damaged the victim. If the last one kills him, the other gets an
 // assist.
-void RememberAttacker(Fighter& victim, const Fighter& attacker) {
+void RememberForAssist(Fighter& victim, const Fighter& attacker) {
     const std::int64_t account = attacker.player->account.id;
     if (account == victim.lastAttackerAccount) return;
     victim.possibleAssisterAccount = victim.lastAttackerAccount;
@@ -53,31 +53,32 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 // ---- loadouts ----
 
 // Returns the player's character and the items of his active loadout. Items whose time has run out are
-// replaced by starter items, which every player has. If the room allows only one class of weapons, the player
-// gets one of that class.
+// replaced by starter items, which every player has.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
-    const auto ownedItems = realm_.accounts.LoadItems(account.id);
+    const std::vector<Item> ownedItems = realm_.accounts.LoadItems(account.id);
     const int activeLoadoutIndex = account.bag;
     const std::vector<std::int64_t> chosenUidsBySlot =
         realm_.accounts.FindLoadouts(account.id).at(activeLoadoutIndex).UID;
     UserEquipData loadout;
-    int& characterId = loadout.CID;  // an item id, while account.character is an item's uid
+    loadout.CID = CharacterOf(account, ownedItems);
     std::vector<int>& itemsBySlot = loadout.BID;
-
-    // Only another character can replace an expired one.
-    const auto isCharacter = [&](int itemId) {
-        return realm_.tables.ItemType(itemId) == eItemCode::character;
-    };
-    for (const Item& item : ownedItems)
-        if (item.uid == account.character) characterId = ReplaceIfExpired(item, ownedItems, isCharacter);
-    // ItemForSlot() gets the slots that are filled already, so that it doesn't use a starter item twice.
+    // Goes through the items, not the slots, because the oldest expired item gets the first starter item.
     for (const Item& item : ownedItems)
         for (int slot = 0; slot < kSlotsPerLoadout; ++slot)
             if (chosenUidsBySlot[slot] == item.uid)
                 itemsBySlot[slot] = ItemForSlot(slot, item, ownedItems, itemsBySlot);
     if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
     return loadout;
+}
+
+// Returns the item id of the player's character, or of a starter character if his own one has expired.
+int Match::CharacterOf(const Account& account, const std::vector<Item>& ownedItems) const {
+    const auto chosen = std::ranges::find(ownedItems, account.character, &Item::uid);
+    if (chosen == ownedItems.end()) return 0;
+    return ReplaceIfExpired(*chosen, ownedItems, [&](int starter) {
+        return realm_.tables.ItemType(starter) == eItemCode::character;
+    });
 }
 
 // Returns the id of the item that the player has chosen for the slot. If the item has expired, returns a
@@ -210,38 +211,38 @@ Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
     return isEnemy ? victim : nullptr;
 }
 
-// Uses up a round, unless the weapon is a knife, and returns the weapon's data. Null if the fighter can't
-// attack with the weapon now.
-const WeaponData* Match::TryUseWeapon(Fighter& fighter, int weaponId) {
-    if (phase_ != Phase::Playing) return nullptr;
+// Takes a round out of the weapon, unless it is a knife. Returns false if the fighter can't attack with the
+// weapon now.
+bool Match::TrySpendRound(Fighter& fighter, int weaponId) {
+    if (phase_ != Phase::Playing) return false;
     const WeaponData* weapon = FindWeaponData(weaponId);
-    return weapon && fighter.TryUseWeapon(weaponId, *weapon) ? weapon : nullptr;
+    return weapon && fighter.TrySpendRound(weaponId, *weapon);
 }
 
-// Returns when a reported attack takes effect, or null if it must be ignored: see AttackTiming. Called before
-// the slow search for victims, so that a client which reports too many attacks can't overload the server.
-std::optional<Match::AttackTiming> Match::QueueAttack(Fighter& attacker, int weaponId) {
-    // In a raid, there are only monsters, which can be hit even if nobody sees the attacker yet.
-    const bool hasEnemies =
-        std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, attacker); });
-    // Other clients show movements late. From this time on, enemies see the attacker where he attacks.
-    const double shooterVisibleAt = hasEnemies ? attacker.positionOnOtherClients.ArrivalTime() : 0;
+// Whether another player can be hurt by this one. In a raid, there are only monsters.
+bool Match::HasEnemies(const Fighter& fighter) const {
+    return std::ranges::any_of(fighters_, [&](const auto& other) { return AreEnemies(*other, fighter); });
+}
+
+// Returns when a reported attack takes effect, or null if it would have to wait too long. Other clients show
+// movements late, so the attack waits until enemies see the attacker where he attacks, and can hit him there.
+std::optional<Match::AttackTime> Match::ReserveAttackTime(Fighter& attacker, int weaponId) {
+    const bool hasEnemies = HasEnemies(attacker);
+    const double visibleAt = hasEnemies ? attacker.positionOnOtherClients.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
-    const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
-                                                  shooterVisibleAt, Now());
+    const auto delay =
+        attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize, visibleAt, Now());
     if (!delay) return std::nullopt;
-    // Makes enemies see the attacker at the position from which he shoots, so that they can hit him there.
     if (hasEnemies) attacker.positionOnOtherClients.StayForShot(Now() + *delay, Now());
-    return AttackTiming{.delay = *delay, .isAttackerVisible = shooterVisibleAt <= Now()};
+    return AttackTime{.delay = *delay, .isLostOnDeath = visibleAt > Now()};
 }
 
-// Runs an action when a delayed attack takes effect. If the attacker is killed before, he still attacks,
-// because on his screen the attack came first. But if his enemies never saw him where he attacked, the attack
-// is lost.
-void Match::RunAtAttackTime(AttackTiming timing, Fighter& attacker, FighterAction action) {
-    if (timing.delay > 0 && timing.isAttackerVisible)
-        return ScheduleInRound(timing.delay, attacker, std::move(action));
-    ScheduleIfAlive(timing.delay, attacker, [this, action = std::move(action)](Fighter& fighter) {
+// Runs an action when an attack takes effect. An attacker who is killed before that still attacks, because on
+// his screen the attack came first, unless his enemies never saw him where he attacked.
+void Match::RunAtAttackTime(AttackTime attackTime, Fighter& attacker, FighterAction action) {
+    if (attackTime.delay <= 0) return action(attacker);
+    if (!attackTime.isLostOnDeath) return ScheduleInRound(attackTime.delay, attacker, std::move(action));
+    ScheduleIfAlive(attackTime.delay, attacker, [this, action = std::move(action)](Fighter& fighter) {
         if (phase_ == Phase::Playing) action(fighter);
     });
 }
@@ -260,41 +261,48 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 
 // ---- guns and knives ----
 
-// Handles a shot. The client reports whom each bullet has hit. The server checks that at once, because later
-// it no longer knows the positions that the shooter has seen. The damage can come a little later: shots that
-// arrive together take effect one after the other, so that nobody shoots faster than his weapon can.
+// Handles a shot. The hits are checked at once, because later the server no longer knows the positions that
+// the shooter has seen.
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
-    if (!IsValidShot(report)) return;
     const int weaponId = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
-    const WeaponData* weapon = TryUseWeapon(shooter, weaponId);
-    if (!weapon) return;
-    const auto timing = QueueAttack(shooter, weaponId);
-    if (!timing) return;  // the attack would take effect too late
-    const std::vector<BulletHit> hits = FindValidHits(shooter, *weapon, report);
-    RunAtAttackTime(*timing, shooter,
-                    [this, hits, report, weaponId, weaponClass = weapon->Class](Fighter& fighter) {
-                        BroadcastShot(fighter, report);
-                        CountHits(fighter, weaponClass, hits.size(), report.bulletList.size());
-                        for (const BulletHit& hit : hits)
-                            if (Fighter* const victim = FindByIndex(hit.victim))
-                                DealDamage(*victim, fighter, hit.damage, weaponId, hit.hitBox);
-                    });
+    if (!IsValidShot(report)) return;
+    if (!TrySpendRound(shooter, weaponId)) return;
+    const auto attackTime = ReserveAttackTime(shooter, weaponId);
+    if (!attackTime) return;
+    const std::vector<BulletHit> hits = FindValidHits(shooter, *FindWeaponData(weaponId), report);
+    RunAtAttackTime(*attackTime, shooter, [this, report, hits](Fighter& currentShooter) {
+        CarryOutShot(currentShooter, report, hits);
+    });
+}
+
+// Shows a shot on the other clients, and damages the players whom it has hit.
+void Match::CarryOutShot(Fighter& shooter, const UPDATE_FIRE& report, const std::vector<BulletHit>& hits) {
+    const int weaponId = report.weaponIndex;
+    BroadcastShot(shooter, report);
+    CountHits(shooter, FindWeaponData(weaponId)->Class, hits.size(), report.bulletList.size());
+    for (const BulletHit& hit : hits) {
+        Fighter* const victim = FindByIndex(hit.victim);  // null if he has left meanwhile
+        if (victim) DealDamage(*victim, shooter, hit.damage, weaponId, hit.hitBox);
+    }
 }
 
 // Returns the reported hits that are possible: of enemies in range who aren't behind a wall. `hitCharIndex`
 // is the victim's index, and `hitNodeType` his hit box.
 std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                                    const UPDATE_FIRE& report) const {
+    std::map<int, bool> visibility;  // by victim, because most pellets of a shotgun hit the same one
+    const auto isVisible = [&](const Fighter& victim) {
+        const auto [entry, isNewVictim] = visibility.try_emplace(victim.index);
+        if (isNewVictim) entry->second = CanSee(shooter, victim);
+        return entry->second;
+    };
     std::vector<BulletHit> hits;
-    std::map<int, bool> canSeeVictim;  // by victim, because most pellets of a shotgun hit the same one
     for (const auto& bullet : report.bulletList) {
         const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
         if (!victim) continue;
-        // The shooter's screen shows the victim a little late, so that the victim's recent positions count.
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
-        if (!canSeeVictim.contains(victim->index)) canSeeVictim[victim->index] = CanSee(shooter, *victim);
-        if (!canSeeVictim[victim->index]) continue;
+        if (!isVisible(*victim)) continue;
         const int hitBox = bullet.hitNodeType;
         hits.push_back({victim->index, hitBox, weapon.BulletDamage(distance, hitBox)});
     }
@@ -331,17 +339,16 @@ void Match::CarryOutKnifeAttack(Fighter& attacker, const UPDATE_KNIFE_ATTACK& re
     if (victim) DealDamage(*victim, attacker, *damage, weaponId, report.hitNodeType);
 }
 
-// Handles a melee attack that a client reports. Whether it hits is decided at once, but it can take effect a
-// little later: attacks that arrive together are carried out one after the other, so that nobody attacks
-// faster than his weapon can.
+// Handles a melee attack. Whether it hits is decided at once, as for shots.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
     const int weaponId = report.weaponIndex;
-    const WeaponData* weapon = TryUseWeapon(attacker, weaponId);
-    if (!weapon || weapon->Class != WEAPON_CLASS_STRIKE) return;
-    const auto timing = QueueAttack(attacker, weaponId);
-    if (!timing) return;  // the attack would take effect too late
-    const std::optional<double> damage = KnifeDamage(attacker, *weapon, report);
-    RunAtAttackTime(*timing, attacker, [this, report, damage](Fighter& currentAttacker) {
+    if (!TrySpendRound(attacker, weaponId)) return;
+    const WeaponData& weapon = *FindWeaponData(weaponId);
+    if (weapon.Class != WEAPON_CLASS_STRIKE) return;
+    const auto attackTime = ReserveAttackTime(attacker, weaponId);
+    if (!attackTime) return;
+    const std::optional<double> damage = KnifeDamage(attacker, weapon, report);
+    RunAtAttackTime(*attackTime, attacker, [this, report, damage](Fighter& currentAttacker) {
         CarryOutKnifeAttack(currentAttacker, report, damage);
     });
 }
@@ -355,57 +362,60 @@ bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const
            realm_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
 }
 
-// Shows a thrown grenade on all clients. The thrower's own client creates the grenade only when it gets this
-// message, and then reports whom it hits.
+// Handles a thrown grenade. The thrower's own client creates the grenade only when it gets the message back,
+// and then reports whom it hits.
 void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     const int grenadeId = report.weaponIndex;  // item id
-    const auto& startPosition = report.shotPos;
-    const auto& startVelocity = report.shotVel;
     const WeaponData* grenade = FindWeaponData(grenadeId);
     if (!grenade || grenade->Class != WEAPON_CLASS_THROWN) return;
-    const bool hadGrenade = TryUseWeapon(thrower, grenadeId) != nullptr;
-    // A grenade that is thrown from an impossible position is used up, too.
-    if (!hadGrenade || !CanFireFrom(thrower, startPosition)) return;
+    if (!TrySpendRound(thrower, grenadeId)) return;
+    if (!CanFireFrom(thrower, report.shotPos)) return;  // the grenade is used up all the same
 
-    thrower.RememberThrownGrenade(grenadeId, *grenade, startVelocity, Now());  // to check the explosion later
+    thrower.RememberThrownGrenade(grenadeId, *grenade, report.shotVel, Now());
     ++thrower.attackStats[kThrownGrenades];
     SYNC_THROW_GRENADE throwMessage;
     throwMessage.charIndex = static_cast<std::int16_t>(thrower.index);
     throwMessage.weaponIndex = grenadeId;
-    throwMessage.shotPos = startPosition;
-    throwMessage.shotVel = startVelocity;
-    Broadcast(throwMessage);
+    throwMessage.shotPos = report.shotPos;
+    throwMessage.shotVel = report.shotVel;
+    Broadcast(throwMessage);  // also to the thrower
 }
 
 void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
     DamageByExplosion(thrower, report.weaponIndex, report.boomPos, report.hitCharIndex);
 }
 
-// Fires a launcher: creates its projectile, and shows the shot on the other clients. Shots that arrive
-// together are fired one after the other, so that nobody shoots faster than the launcher can. The client
-// reports the explosion separately.
+// Handles a shot with a launcher. The client reports the explosion separately.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
-    const WeaponData* weapon = FindWeaponData(weaponId);
-    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER) return;
-    const bool wasWeaponUsed = TryUseWeapon(shooter, weaponId) != nullptr;
-    if (!wasWeaponUsed) return;
-    const auto timing = QueueAttack(shooter, weaponId);
-    if (!timing) return;  // the shot would take effect too late
-    // This check comes last, because the search for walls is slow. A refused shot has used up a round, too.
-    if (!CanFireFrom(shooter, start)) return;
-    RunAtAttackTime(*timing, shooter, [this, weaponId, start, target, weapon](Fighter& fighter) {
-        const auto trajectory = weapon->TrajectoryTo(start, target);
-        const auto path = realm_.tables.walls.ProjectilePath(MapId(), trajectory);
-        fighter.LaunchProjectile(weaponId, *weapon, path, Now());
-        SYNC_FIRE_LAUNCHER push;
-        push.CI = static_cast<std::int16_t>(fighter.index);  // the shooter
-        push.WI = weaponId;                                  // weapon
-        push.SP = start;                                     // start of its path
-        push.DP = target;                                    // where the shooter has aimed
-        Broadcast(push, fighter.player);
+    if (!IsLauncher(weaponId)) return;
+    if (!TrySpendRound(shooter, weaponId)) return;
+    const auto attackTime = ReserveAttackTime(shooter, weaponId);
+    if (!attackTime) return;
+    if (!CanFireFrom(shooter, start)) return;  // checked last, because the search for walls is slow
+    RunAtAttackTime(*attackTime, shooter, [this, weaponId, start, target](Fighter& currentShooter) {
+        LaunchProjectile(currentShooter, weaponId, start, target);
     });
+}
+
+bool Match::IsLauncher(int weaponId) const {
+    const WeaponData* weapon = FindWeaponData(weaponId);
+    return weapon && weapon->Class == WEAPON_CLASS_LAUNCHER;
+}
+
+// Creates a launcher's projectile, and shows the shot on the other clients.
+void Match::LaunchProjectile(Fighter& shooter, int weaponId, const glm::vec3& start,
+                             const glm::vec3& target) {
+    const WeaponData& launcher = *FindWeaponData(weaponId);
+    const auto path = realm_.tables.walls.ProjectilePath(MapId(), launcher.TrajectoryTo(start, target));
+    shooter.LaunchProjectile(weaponId, launcher, path, Now());
+    SYNC_FIRE_LAUNCHER push;
+    push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
+    push.WI = weaponId;                                  // weapon
+    push.SP = start;                                     // start of its path
+    push.DP = target;                                    // where the shooter has aimed
+    Broadcast(push, shooter.player);
 }
 
 // Removes the indices of players who have left. The result is in the order of fighters_.
@@ -429,25 +439,25 @@ void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosio
 }
 
 // Handles the report that a launcher's projectile has exploded: shows the explosion on the other clients, and
-// damages the players whom it has hit. A second report about the same explosion is ignored.
+// damages the players whom it has hit.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 explosionPosition = report.EP;
     const std::vector<std::int16_t>& reportedVictims = report.CIL;
-    const WeaponData* weapon = FindWeaponData(weaponId);
     const bool wasFired = shooter.weaponStates.contains(weaponId);
-    if (!weapon || weapon->Class != WEAPON_CLASS_LAUNCHER || !wasFired) return;
+    if (!IsLauncher(weaponId) || !wasFired) return;
 
-    // After a network delay, this report arrives together with the one about the shot. If that shot is
-    // scheduled for later, this report is handled again after the shot.
-    const double secondsUntilShot = shooter.LastScheduledShotTime(weaponId, *weapon) - Now();
+    // The shot can still be waiting for its time: see ReserveAttackTime(). The explosion has to come after
+    // it.
+    const double secondsUntilShot =
+        shooter.LastScheduledShotTime(weaponId, *FindWeaponData(weaponId)) - Now();
     if (secondsUntilShot > 0)
         return ScheduleInRound(secondsUntilShot, shooter,
                                [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
 
     Projectile* const projectile = shooter.FindProjectileToExplode(weaponId, explosionPosition, Now());
-    if (!projectile) return;              // the explosion is impossible, or was shown before
-    projectile->isExplosionShown = true;  // each projectile explodes once
+    if (!projectile) return;
+    projectile->hasExploded = true;
     const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
     BroadcastExplosion(shooter, explosionPosition, victims);
     for (const int victim : victims) DamageByExplosion(shooter, weaponId, explosionPosition, victim);
@@ -472,22 +482,28 @@ void Match::RetryDamageAtNextExplosion(Fighter& attacker, int weaponId, const gl
     });
 }
 
-// Damages a player whom an explosion has hit on the attacker's client. Each explosion is checked once for
-// each victim, and damages him unless he is behind a wall.
+// Damages a player whom an explosion has hit on the attacker's client, unless he is behind a wall. The report
+// can arrive before the projectile explodes on the server. Then it is checked again at the explosion.
 void Match::DamageByExplosion(Fighter& attacker, int weaponId, const glm::vec3& explosionPosition,
                               int victimIndex) {
     Fighter* const victim = FindByIndex(victimIndex);
     if (phase_ != Phase::Playing || !victim || victim->IsObserver()) return;
-    const bool canBeHit = attacker.TryRecordExplosionHit(weaponId, explosionPosition, victimIndex, Now());
-    // The report can be about a projectile that explodes on the server only in a moment.
-    if (!canBeHit) return RetryDamageAtNextExplosion(attacker, weaponId, explosionPosition, victimIndex);
+    if (!attacker.TryRecordExplosionHit(weaponId, explosionPosition, victimIndex, Now()))
+        return RetryDamageAtNextExplosion(attacker, weaponId, explosionPosition, victimIndex);
 
     const WeaponData& weapon = *FindWeaponData(weaponId);
     if (IsBehindWall(*victim, explosionPosition, attacker, weapon)) return;
-    double damage = weapon.ExplosionDamage(victim->MinRecentDistanceTo(explosionPosition, Now()));
-    const bool isFriendlyFire = victim == &attacker || !AreEnemies(*victim, attacker);
-    if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(DamageRules::AttackKind::Explosion);
+    const double damage = ExplosionDamageTo(*victim, explosionPosition, attacker, weapon);
     DealDamage(*victim, attacker, damage, weaponId, kBodyHitBox);
+}
+
+// Returns the damage by an explosion at that distance, which is lower for the attacker and his team mates.
+double Match::ExplosionDamageTo(const Fighter& victim, const glm::vec3& explosionPosition,
+                                const Fighter& attacker, const WeaponData& weapon) const {
+    const double damage = weapon.ExplosionDamage(victim.MinRecentDistanceTo(explosionPosition, Now()));
+    const bool isFriendlyFire = &victim == &attacker || !AreEnemies(victim, attacker);
+    return isFriendlyFire ? damage * DamageRules::FriendlyFireFactor(DamageRules::AttackKind::Explosion)
+                          : damage;
 }
 
 // ---- damage ----
@@ -523,7 +539,8 @@ bool Match::WearsArmour(const Fighter& fighter) const {
 
 // Takes the damage off the victim's armour and health, and returns what his health has lost. Armour protects
 // the part of the body where it is worn, and wears out.
-int Match::ReduceHealth(Fighter& victim, int hitBox, double damage, DamageRules::AttackKind kind) const {
+int Match::ReduceArmourAndHealth(Fighter& victim, int hitBox, double damage,
+                                 DamageRules::AttackKind kind) const {
     const auto* armourItem = ArmourAt(victim, DamageRules::ArmourSlotFor(hitBox));
     const auto result = DamageRules::ApplyArmour(armourItem, victim.armour, kind, damage);
     victim.armour = result.armour;
@@ -545,8 +562,8 @@ DamageRules::AttackKind Match::AttackKindOf(int weaponId) const {
 // of them.
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weaponId, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
-    RememberAttacker(victim, attacker);
-    const int lostHealth = ReduceHealth(victim, hitBox, damage, AttackKindOf(weaponId));
+    RememberForAssist(victim, attacker);
+    const int lostHealth = ReduceArmourAndHealth(victim, hitBox, damage, AttackKindOf(weaponId));
     SYNC_DAMAGE push;
     push.victimCharIndex = static_cast<std::int16_t>(victim.index);
     push.attackerIndex = static_cast<std::int16_t>(attacker.index);
@@ -597,23 +614,19 @@ void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, in
     OnKill(victim, attacker);
 }
 
-// Drops a dead player's gun, and returns the drop for the message about his death. His weapons are sorted by
-// slot, and the first of several guns is dropped. Knives and grenades aren't dropped: the result then has no
-// item id (ID), but clients expect its other values all the same.
+// Drops a dead player's first gun, and returns the drop for the message about his death. Without a gun, the
+// result has no item id (ID), but clients expect its other values all the same.
 DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
     const int dropId = nextDropId_++;
     DropItem drop;
     drop.GUID = dropId;
     drop.RM = kDroppedWeaponTime;              // seconds until the weapon disappears
     drop.pos = DropPathFrom(victim.position);  // how the weapon falls
-
-    const EquipWeaponInfo* firstWeapon = victim.weapons.empty() ? nullptr : &victim.weapons.front();
-    const bool hasGun = firstWeapon && IsGunSlot(eEquipSlot{firstWeapon->ES});
-    if (!hasGun) return drop;
-    const int gun = firstWeapon->WID, magazineAmmo = firstWeapon->MG, reserveAmmo = firstWeapon->CMA;
-    drop.ID = gun;
+    const EquipWeaponInfo* gun = victim.FirstGun();
+    if (!gun) return drop;
+    drop.ID = gun->WID;  // item id
     AddDroppedWeapon(
-        dropId, {.item = gun, .magazine = magazineAmmo, .reserve = reserveAmmo, .position = victim.position});
+        dropId, {.item = gun->WID, .magazine = gun->MG, .reserve = gun->CMA, .position = victim.position});
     return drop;
 }
 
@@ -692,27 +705,34 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     Broadcast(push, fighter.player);
 }
 
-// Switches an object, for example a crane that moves up and down. If two players press a button at the same
-// time, both want the same state, so that the second report is ignored. The player who has switched the
-// object gets the message, too. Otherwise an older message about another player's switch could arrive later,
-// and leave his client in the wrong state.
+// Switches an object, for example a crane that moves up and down, and tells all clients.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // more than unmodified clients send
     const int object = report.ON;
     const bool isOn = report.S != 0;
     if (object < 0 || object >= kMaxMapObjects) return;
     if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
-    // Nothing has changed if the object is in the reported state already.
-    const bool hasChanged =
-        isOn ? switchedOnObjects_.insert(object).second : switchedOnObjects_.erase(object) > 0;
-    if (!hasChanged) return;
+    const bool wasOn = switchedOnObjects_.contains(object);
+    if (isOn == wasOn) return;  // two players have pressed the button at the same time
+    if (isOn)
+        switchedOnObjects_.insert(object);
+    else
+        switchedOnObjects_.erase(object);
     SYNC_USE_OBJECT push;
-    push.ON = object;       // the object's number
-    push.S = isOn ? 1 : 0;  // the object's new state
+    push.ON = object;
+    push.S = isOn ? 1 : 0;
+    // Also to the sender: an older message about another player's switch may still be on its way to him.
     Broadcast(push);
 }
 
 // ---- dropped weapons ----
+
+// Tells clients that a weapon on the ground, or a box, isn't there any more.
+SYNC_REMOVE_DROP_ITEM Match::DropRemovedMessage(int dropId) {
+    SYNC_REMOVE_DROP_ITEM message;
+    message.GUID = dropId;
+    return message;
+}
 
 // Lets a weapon lie on the ground for some time, so that players can pick it up.
 void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
@@ -721,10 +741,7 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
     droppedWeapons_[dropId] = weapon;
     ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, dropId] {
         const bool wasPickedUp = droppedWeapons_.erase(dropId) == 0;
-        if (wasPickedUp) return;
-        SYNC_REMOVE_DROP_ITEM weaponRemovedMessage;  // slow clients would show the weapon for longer
-        weaponRemovedMessage.GUID = dropId;          // id of the dropped weapon
-        Broadcast(weaponRemovedMessage);
+        if (!wasPickedUp) Broadcast(DropRemovedMessage(dropId));  // slow clients would show it for longer
     });
 }
 
@@ -742,42 +759,40 @@ Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, co
 // Returns the message that shows a dropped weapon on all clients, and which weapon the fighter has in hand
 // now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
 SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
-                                           int droppedWeaponId) {
+                                           int droppedItem) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
-    SYNC_DROP_ITEM push;
-    push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
-    push.NEWSI = newSlot;                       // slot of the weapon in hand now
-    push.dropWSI = droppedSlot;                 // slot of the dropped weapon
-    push.dp = {.GUID = dropId,                  // id of the dropped weapon
-               .ID = droppedWeaponId,           // item id
-               .RM = kDroppedWeaponTime,        // seconds until it disappears
-               .pos = isPositionValid ? report.pos : DropPathFrom(fighter.position)};  // how it falls
-    return push;
+    const InGamePos dropPath = isPositionValid ? report.pos : DropPathFrom(fighter.position);
+    SYNC_DROP_ITEM message;
+    message.charIndex = static_cast<std::int16_t>(fighter.index);
+    message.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
+    message.NEWSI = newSlot;                       // slot of the weapon in hand now
+    message.dropWSI = droppedSlot;                 // slot of the dropped weapon
+    message.dp = {.GUID = dropId,                  // the number by which clients pick it up
+                  .ID = droppedItem,               // which weapon it is
+                  .RM = kDroppedWeaponTime,        // seconds until it disappears
+                  .pos = dropPath};                // how it falls
+    return message;
 }
 
-// Puts a weapon on the ground, with its ammunition, while the fighter changes to another weapon. The server
-// remembers the fighter's position as that of the weapon, to check later who is near enough to pick the
-// weapon up.
+// Puts a weapon of the fighter on the ground, with its ammunition, while he changes to another weapon.
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
+    // Until the client has handled a respawn, its reports are about the weapons that the player had before.
+    if (!fighter.isAlive || !fighter.hasConfirmedSpawn) return;
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
-    if (!fighter.isAlive || weapon == fighter.weapons.end()) return;
-    // Until the client has handled a respawn, its reports are about the weapons that the player had before.
-    if (!fighter.hasConfirmedSpawn) return;
-    const int weaponId = weapon->WID, dropId = nextDropId_++;
-    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, fighter.ammo[weaponId]);
-    const SYNC_DROP_ITEM push = WeaponDroppedMessage(fighter, report, dropId, weaponId);
+    if (weapon == fighter.weapons.end()) return;
+    const int item = weapon->WID, dropId = nextDropId_++;
+    int& rounds = fighter.ammo[item];  // shared with the same weapon in another slot
+    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, rounds);
+    rounds -= magazineAmmo + reserveAmmo;
+    Broadcast(WeaponDroppedMessage(fighter, report, dropId, item));
     AddDroppedWeapon(
         dropId,
-        {.item = weaponId, .magazine = magazineAmmo, .reserve = reserveAmmo, .position = fighter.position});
-    // The rest of the ammunition stays for the same weapon in another slot.
-    fighter.ammo[weaponId] -= magazineAmmo + reserveAmmo;
+        {.item = item, .magazine = magazineAmmo, .reserve = reserveAmmo, .position = fighter.position});
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;  // if the slot is empty, the fighter has no weapon in hand
-    Broadcast(push);
 }
 
 // Creates the message that tells a client about a weapon of its player, with the rounds in it.
@@ -799,39 +814,37 @@ bool Match::CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int s
     return fighter.isAlive && fits && isInReach;
 }
 
-// Puts a weapon from the ground into a slot of the fighter, with the rounds that are left in the weapon. If
-// he carries the same weapon in another slot, both share their rounds.
-EquipWeaponInfo Match::GiveWeapon(Fighter& fighter, const DroppedWeapon& dropped, int slot) const {
-    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;
+// Puts a weapon from the ground into a slot of the fighter, with the rounds that are left in it. The old
+// weapon of that slot is gone.
+EquipWeaponInfo Match::ReplaceWeapon(Fighter& fighter, int slot, const DroppedWeapon& dropped) const {
+    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;  // then both share their rounds
     if (!hasSameWeapon) fighter.ammo[dropped.item] = 0;
     fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
     fighter.magazineAmmo[dropped.item] = dropped.magazine;
     const EquipWeaponInfo weapon = WeaponWithCapacity(slot, dropped.item);
-    fighter.SetWeapon(weapon);  // replaces the old weapon in that slot
+    fighter.SetWeapon(weapon);
     return weapon;
 }
 
-// Puts a weapon from the ground into a slot of the fighter, and removes it from all clients. If another
-// player has taken the weapon already, only this client is told again, because it still shows the weapon.
+// Gives the fighter a weapon from the ground, and removes it there on all clients.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int dropId = request.GUID, slot = request.WS;
-    SYNC_REMOVE_DROP_ITEM weaponRemovedMessage;
-    weaponRemovedMessage.GUID = dropId;  // id of the dropped weapon
+    const bool isTakenInHand = request.ISCW;
     const auto found = droppedWeapons_.find(dropId);
     if (found == droppedWeapons_.end()) {
-        fighter.player->Send(Hub::Game, weaponRemovedMessage);
+        // Another player was faster, but this client still shows the weapon.
+        fighter.player->Send(Hub::Game, DropRemovedMessage(dropId));
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     }
     const DroppedWeapon dropped = found->second;
     if (!CanPickUp(fighter, dropped, slot)) throw Refusal{eRtn_User_Weapon_Not_Enable};
 
     droppedWeapons_.erase(found);
-    const EquipWeaponInfo weapon = GiveWeapon(fighter, dropped, slot);
-    Broadcast(weaponRemovedMessage);
-    const bool isTakenInHand = request.ISCW;
+    const EquipWeaponInfo weapon = ReplaceWeapon(fighter, slot, dropped);
+    Broadcast(DropRemovedMessage(dropId));
     if (isTakenInHand) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer = WeaponMessage(weapon, dropped.magazine, dropped.reserve);
-    answer.GUID = dropId;  // id of the dropped weapon
+    answer.GUID = dropId;
     answer.ISCW = isTakenInHand;
     return answer;
 }

@@ -53,20 +53,14 @@ bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);  // after a spawn, or to a raid's next stage
-    const bool isReachable = canHaveRun || canHaveTeleported;
-    if (!isReachable) {
-        // While positions are rejected, UpdateTravelTimeBudget() allows more and more travel time, so that
-        // the player isn't stuck for good.
-        if (!rejectedSince_) rejectedSince_ = now;
+    if (!canHaveRun && !canHaveTeleported) {
+        if (!rejectedSince_) rejectedSince_ = now;  // raises the budget: see UpdateTravelTimeBudget()
         return false;
     }
     rejectedSince_.reset();
     position = target;
     if (canHaveTeleported) teleportTarget_.reset();  // the player is at the target now, even if he has run
-    if (canHaveRun)
-        travelTimeBudget_ -= travelTime;
-    else
-        travelTimeBudget_ = 0;  // otherwise he could run too far from the new position at once
+    travelTimeBudget_ = std::max(0.0, travelTimeBudget_ - travelTime);
     return true;
 }
 

@@ -49,7 +49,7 @@ double MonsterFraction(const std::vector<int>& percentages, std::size_t players)
 class FractionSelector {
 public:
     explicit FractionSelector(double fraction) : fraction_(fraction) {}
-    // Returns whether the next element is selected.
+    // Called once for each element: returns whether it is selected.
     bool SelectNext() {
         const bool isSelected = due_ >= 1;
         due_ += isSelected ? fraction_ - 1 : fraction_;
@@ -60,6 +60,16 @@ private:
     double fraction_;
     double due_ = 1;  // how many elements are due to be selected; each element adds the fraction
 };
+
+// Describes a monster for clients.
+MonsterInfo MonsterDescription(int monsterId, int kind, int spawnPoint, int health) {
+    MonsterInfo monster;
+    monster.UID = monsterId;                             // id of the monster
+    monster.ID = static_cast<std::uint8_t>(kind);        // row in the table of monsters
+    monster.RP = static_cast<std::int16_t>(spawnPoint);  // spawn point
+    monster.HP = health;                                 // health
+    return monster;
+}
 
 // Describes a box for clients. `spawnPoint` is -1 for a box that a killed monster leaves behind.
 BoxInfo BoxDescription(int boxId, int item, int spawnPoint) {
@@ -92,7 +102,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextId_(kFi
     setup.monsterHealthFactor = difficulty.monsterHealth;
     setup.monsterDamageFactor = difficulty.monsterDamage;
     setup.monsterFraction = MonsterFraction(map->_ratio, room_.seats.size());
-    for (const int item : GunsThatNobodyHas()) {
+    for (const int item : MainWeaponsThatNobodyBrought()) {
         const bool isLauncher = FindWeaponData(item)->Class == WEAPON_CLASS_LAUNCHER;
         (isLauncher ? setup.launchers : setup.guns).push_back(item);
     }
@@ -110,27 +120,26 @@ std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
     return supplies;
 }
 
-// Returns the guns for the boxes of the first stage: those that none of the players has brought.
-std::vector<int> RaidMatch::GunsThatNobodyHas() const {
-    std::set<int> carriedItems;
+// Returns the weapons for the boxes of the first stage: those that none of the players has brought.
+std::vector<int> RaidMatch::MainWeaponsThatNobodyBrought() const {
+    std::set<int> broughtItems;
     for (const Seat& seat : room_.seats) {
         const UserEquipData loadout = LoadoutOf(*seat.player);
         const std::vector<int>& itemsBySlot = loadout.BID;
-        carriedItems.insert(itemsBySlot.begin(), itemsBySlot.end());
+        broughtItems.insert(itemsBySlot.begin(), itemsBySlot.end());
     }
     const auto& allItems = realm_.tables.items.Infos.Info;
-    std::vector<int> guns;
+    std::vector<int> mainWeapons;
     for (const auto& row : allItems) {
         const int item = row.ID;
         const WeaponData* weapon = FindWeaponData(item);
         const bool isMainWeapon = weapon && IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot});
-        if (isMainWeapon && !carriedItems.contains(item)) guns.push_back(item);
+        if (isMainWeapon && !broughtItems.contains(item)) mainWeapons.push_back(item);
     }
-    return guns;
+    return mainWeapons;
 }
 
-// Fills the stage's spawn points with boxes and monsters. If only a fraction of the monsters appears, they
-// are spread evenly over the spawn points: with half of the monsters, every second point has one.
+// Fills the stage's spawn points with boxes and monsters.
 void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
@@ -138,13 +147,17 @@ void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetu
     FractionSelector selector(setup.monsterFraction);
     for (const auto& point : data._spawnPointDataList) {
         if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, setup);
-        if (point._type != eSpawnType::staticMonster || point._monsters.empty()) continue;
-        // The first monster of the point's list is the one that appears there.
-        const MonsterData* monster = realm_.tables.monsters.GetItem(point._monsters.front());
+        const MonsterData* monster = MonsterAt(point);
         if (!monster) continue;
         const bool appears = selector.SelectNext();
         if (appears) AddMonster(*monster, point, stage, setup);
     }
+}
+
+// Returns the kind of monster that appears at the spawn point, or null if it isn't for monsters.
+const RaidMatch::MonsterData* RaidMatch::MonsterAt(const MapTool::SpawnPointData& point) const {
+    if (point._type != eSpawnType::staticMonster || point._monsters.empty()) return nullptr;
+    return realm_.tables.monsters.GetItem(point._monsters.front());
 }
 
 // Adds a box of the map to the stage. The boxes of the first stage contain guns, and cost all of a player's
@@ -205,19 +218,14 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
     const int monsterId = nextId_++;
     const int health = FullHealthOf(data, setup);
     const int damage = static_cast<int>(data.Damage * setup.monsterDamageFactor);
-    auto& allMonsters = stage.info.mil;
-    std::vector<int>& monstersAtStart = stage.info.sml;  // monsters that are there when the stage begins
-    allMonsters.push_back({.UID = monsterId,             // id of the monster
-                           .ID = static_cast<std::uint8_t>(data.ID),       // kind of monster
-                           .RP = static_cast<std::int16_t>(point._index),  // spawn point
-                           .HP = health});                                 // health
-    monstersAtStart.push_back(monsterId);
     Monster& monster = stage.monsters[monsterId];
     monster = {.data = &data,
                .health = health,
                .damage = damage,
                .walkStart = SpawnPosition(point),  // the monster stands still at first
                .walkEnd = SpawnPosition(point)};
+    stage.info.mil.push_back(MonsterDescription(monsterId, data.ID, point._index, health));  // all monsters
+    stage.info.sml.push_back(monsterId);  // monsters that are there from the start: also all
     PrepareDroppedBox(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
@@ -247,16 +255,16 @@ SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);  // the stages
     list.hostIndex = monsterControllerIndex_;  // the player whose client moves the monsters
-    ForEachFighter([&](std::int64_t accountId, const Fighter& fighter) {
+    for (const auto& [accountId, fighter] : AllFighters()) {
         // The name comes from the database, because a disconnected fighter has no Player.
         const auto account = realm_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
         // Only the player himself gets his secret key; the others get a public one.
-        list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),   // the player's key
-                           .CI = static_cast<std::int16_t>(fighter.index),  // index in the match
-                           .equipWeaponInfos = StartingWeapons(fighter),
+        list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),    // the player's key
+                           .CI = static_cast<std::int16_t>(fighter->index),  // index in the match
+                           .equipWeaponInfos = StartingWeapons(*fighter),
                            .NN = name});  // nickname
-    });
+    }
     return list;
 }
 
@@ -326,27 +334,31 @@ int RaidMatch::RankOf(const Fighter& fighter) const {
     if (isDisconnected)
         for (const auto& [account, other] : disconnected_) players.push_back(other.get());
 
-    // A stable sort: players with equal results stay in the order of the match.
-    const auto isRankedBefore = [](const Fighter* a, const Fighter* b) { return a->IsRankedBefore(*b); };
-    std::vector<const Fighter*> ranking;
-    for (const Fighter* player : players)
-        ranking.insert(std::ranges::upper_bound(ranking, player, isRankedBefore), player);
-    const auto position = std::ranges::find(ranking, &fighter) - ranking.begin();
-    return static_cast<int>(position) + 1;
+    // Of two players with equal results, the one who comes first in the match is ranked before the other.
+    const auto self = std::ranges::find(players, &fighter);
+    const auto isNotBehind = [&](const Fighter* other) { return !fighter.IsRankedBefore(*other); };
+    const auto isAhead = [&](const Fighter* other) { return other->IsRankedBefore(fighter); };
+    const auto playersAhead =
+        std::count_if(players.begin(), self, isNotBehind) + std::count_if(self, players.end(), isAhead);
+    return static_cast<int>(playersAhead) + 1;
 }
 
-// The table of prizes has a row for each map, difficulty and place in the list of results.
+// Whether the raid was shorter than is possible without cheating: four stages take 64 seconds even if every
+// shot hits.
+bool RaidMatch::WasImpossiblyFast() const {
+    constexpr double kMinStageTime = 15;  // seconds
+    return Duration() < kMinStageTime * static_cast<double>(stages_.size());
+}
+
+// Returns the prizes for the fighter's rank in a raid that the players have won.
 std::vector<Gift> RaidMatch::PrizesFor(const Fighter& fighter, bool hasWon) const {
-    // In seconds. Nobody is faster without cheating: four stages take 64 seconds even if every shot hits.
-    constexpr double kMinStageTime = 15;
-    const bool wasTooFast = Duration() < kMinStageTime * static_cast<double>(stages_.size());
-    if (!hasWon || wasTooFast) return {};
+    if (!hasWon || WasImpossiblyFast()) return {};
     const int rank = RankOf(fighter), difficulty = room_.info.RO.D;
     std::vector<Gift> prizes;
     for (const auto* row : realm_.tables.raidRewards.GetItem(MapId())) {
         if (row->Mode_Level != difficulty || row->Mode_Rank != rank) continue;
-        if (const auto* reward = realm_.tables.rewards.GetItem(row->RewardID))
-            prizes.push_back({reward->RewardItemID, reward->RewardItemCount, reward->RewardItemHour});
+        if (const auto* prize = realm_.tables.rewards.GetItem(row->RewardID))
+            prizes.push_back({prize->RewardItemID, prize->RewardItemCount, prize->RewardItemHour});
     }
     return prizes;
 }
@@ -361,31 +373,25 @@ void RaidMatch::StartStage() {
 }
 
 // Returns the seconds since the stage began. The time stands still while nobody is in the match, so that
-// players can't survive a stage by leaving. ResumeStageClock() starts the time again when a player returns.
-double RaidMatch::StageTime() const {
-    const bool isPaused = fighters_.empty();
-    const double pausedAt = emptySince_;
-    return (isPaused ? pausedAt : Now()) - stageStartedAt_;
-}
+// players can't survive a stage by leaving.
+double RaidMatch::StageTime() const { return (IsStageClockPaused() ? emptySince_ : Now()) - stageStartedAt_; }
 
 // Ends the stage, or the raid, if the time of one of the stage's conditions is up. Otherwise starts timers
 // that check again. In a survival stage (outTime), the players win if one of them is alive when the time is
 // up. In a stage with a time limit (limitTime), they lose if they haven't cleared it by then.
 void RaidMatch::CheckTimeConditions() {
-    constexpr double kRoundingError = 0.01;        // seconds
-    const bool isClockPaused = fighters_.empty();  // until ResumeStageClock()
-    if (isClockPaused) return;
+    constexpr double kRoundingError = 0.01;  // seconds
+    if (IsStageClockPaused()) return;
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
-        const eStageClearCondition kind = condition._scc;
-        const bool isSurvivalStage = kind == eStageClearCondition::outTime;
-        const bool hasTimeLimit = kind == eStageClearCondition::limitTime;
+        const bool isSurvivalStage = condition._scc == eStageClearCondition::outTime;
+        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
         if (!isSurvivalStage && !hasTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
-        if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
-        // Each condition has a timer of its own. When the first one runs out, the stage or the raid ends,
-        // which cancels the others.
+        if (isTimeUp && isSurvivalStage) return EndSurvivalStage();
+        if (isTimeUp) return EndMatch(kMonstersWin);
+        // The timer only checks again, because the stage's clock may be paused meanwhile.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -423,29 +429,36 @@ void RaidMatch::EndStage() {
     end.NextStageID = isLast ? 0 : CurrentStage().info.ID;
     Broadcast(end);
     if (isLast) return EndMatch(kPlayersWin);
-    ForEachFighter([this](std::int64_t, Fighter& fighter) { HealAfterStage(fighter); });
+    for (const auto& [accountId, fighter] : AllFighters()) HealAfterStage(*fighter);
     StartStage();
 }
 
-// Checks the conditions that a kill can fulfil: all monsters, a number of them, or a certain one are dead.
-bool RaidMatch::IsStageCleared(int killedMonsterId) const {
+// Whether the stage ends with this kill: all monsters, enough of them, or a certain one are dead.
+bool RaidMatch::DoesKillClearStage(int killedMonsterId) const {
     const Stage& stage = CurrentStage();
     const int targetMonsterId = stage.info.TGMUID;
     const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
-    if (std::ranges::all_of(stage.monsters, isDead)) return true;  // also ends a survival stage early
+    if (std::ranges::all_of(stage.monsters, isDead)) return true;  // in a survival stage, too
     for (const auto& condition : stage.data->_stageClearCondList) {
         const eStageClearCondition kind = condition._scc;
         const bool hasEnoughKills =
             kind == eStageClearCondition::monsterKillCount &&
             stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
-        const bool isTargetDead =
+        const bool wasTargetKilled =
             kind == eStageClearCondition::tagetMonsterKill && killedMonsterId == targetMonsterId;
-        if (hasEnoughKills || isTargetDead) return true;
+        if (hasEnoughKills || wasTargetKilled) return true;
     }
     return false;
 }
 
 // ---- health and positions of players ----
+
+std::vector<std::pair<std::int64_t, Fighter*>> RaidMatch::AllFighters() const {
+    std::vector<std::pair<std::int64_t, Fighter*>> all;
+    for (const auto& fighter : fighters_) all.emplace_back(fighter->player->account.id, fighter.get());
+    for (const auto& [account, fighter] : disconnected_) all.emplace_back(account, fighter.get());
+    return all;
+}
 
 bool RaidMatch::IsAnybodyAlive() const {
     for (const auto& fighter : fighters_)
@@ -624,13 +637,24 @@ void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition,
     DamagePlayer(monsterId, monster->damage, victim);
 }
 
-// Shows a monster's attack on all clients, and takes the damage off the victim's armour and health.
+// Takes a monster's damage off the victim's armour and health, and tells all clients.
 void RaidMatch::DamagePlayer(int monsterId, int monsterDamage, Fighter& victim) {
+    BroadcastMonsterAttack(monsterId, victim);
+    const int lostHealth = ReduceArmourAndHealth(victim, kBodyHitBox, monsterDamage);
+    BroadcastDamageByMonster(monsterId, victim, lostHealth);
+    BroadcastStat(victim, eUserReplicationInfoType::Health, victim.health);
+    if (victim.health == 0) DieWithoutKiller(victim);
+}
+
+// Lets clients show how a monster strikes.
+void RaidMatch::BroadcastMonsterAttack(int monsterId, const Fighter& victim) {
     SYNC_MONSTER_ATTACK_PLAYER attack;
     attack.UID = monsterId;                               // id of the monster
     attack.VI = static_cast<std::int16_t>(victim.index);  // index of the victim
     Broadcast(attack);
-    const int lostHealth = ReduceHealth(victim, kBodyHitBox, monsterDamage);
+}
+
+void RaidMatch::BroadcastDamageByMonster(int monsterId, const Fighter& victim, int lostHealth) {
     SYNC_DAMAGE damage;
     damage.hitNodeType = kBodyHitBox;
     damage.victimCharIndex = static_cast<std::int16_t>(victim.index);
@@ -640,8 +664,6 @@ void RaidMatch::DamagePlayer(int monsterId, int monsterDamage, Fighter& victim) 
     damage.health = static_cast<std::int16_t>(victim.health);
     damage.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
     Broadcast(damage);
-    BroadcastStat(victim, eUserReplicationInfoType::Health, victim.health);
-    if (victim.health == 0) DieWithoutKiller(victim);
 }
 
 // ---- death and revival ----
@@ -708,16 +730,13 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     const int decision = request.UT;
     Player& player = *fighter.player;
     int& revivalCoins = player.account.Counter(eFixedItem::Revival_coin);
-    const bool isWaitingForDecision = !fighter.isAlive && fighter.revivalDeadline > Now();
-    const bool canBeRevived = phase_ == Phase::Playing && isWaitingForDecision && revivalCoins > 0;
     int resultCode = eRtn_Success;
-    if (decision == kPaysCoin && canBeRevived) {
-        realm_.ChangeAccount(player, [&] { --revivalCoins; });
-        SpawnAtStageStart(fighter);     // restores his health and weapons
-        ReviveAtSafePosition(fighter);  // moves him away if monsters are near the start
-    } else if (decision == kDeclines) {
+    if (decision == kDeclines) {
         fighter.revivalDeadline = 0;
         CheckForWinner();  // the raid ends if he was the last one who could play on
+    } else if (decision == kPaysCoin && IsRevivalPossible(fighter) && revivalCoins > 0) {
+        realm_.ChangeAccount(player, [&] { --revivalCoins; });
+        Revive(fighter);
     } else {
         resultCode = eRtn_ShopItem_Not_Enough_Goods;  // no coin, or too late
     }
@@ -728,10 +747,21 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     return answer;
 }
 
-// Lets a player play on after his death or a disconnect. He is placed where he is safe, and protected for
-// some seconds, because monsters could kill him again at once. The caller has restored the health of a dead
-// player before. The client of `excluded` gets no message: see BroadcastRevival().
-void RaidMatch::ReviveAtSafePosition(Fighter& fighter, const Player* excluded) {
+bool RaidMatch::IsRevivalPossible(const Fighter& fighter) const {
+    return phase_ == Phase::Playing && !fighter.isAlive && fighter.revivalDeadline > Now();
+}
+
+// Gives a dead player his full health and all weapons back, and places him at the start of the stage, or
+// farther away if monsters are near it.
+void RaidMatch::Revive(Fighter& fighter) {
+    SpawnAtStageStart(fighter);
+    PlaceAtSafePosition(fighter);
+}
+
+// Lets a living player play on after his revival or return. He is placed where he is safe, and protected for
+// some seconds, because monsters could kill him again at once. The client of `excluded` gets no message: see
+// BroadcastRevival().
+void RaidMatch::PlaceAtSafePosition(Fighter& fighter, const Player* excluded) {
     fighter.isAlive = true;
     fighter.invulnerableUntil = Now() + kProtectionAfterRevival;
     fighter.Teleport(RevivalPosition(fighter), Now());
@@ -817,25 +847,24 @@ void RaidMatch::Equip(Fighter& fighter) {
 std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     joiner.Send(Hub::Game, StageListFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
-    ForEachFighter([&](std::int64_t accountId, const Fighter& fighter) {
-        const int characterId = fighter.loadout.CID;
-        const std::vector<int>& itemsBySlot = fighter.loadout.BID;
+    for (const auto& [accountId, fighter] : AllFighters()) {
+        const int characterId = fighter->loadout.CID;
+        const std::vector<int>& itemsBySlot = fighter->loadout.BID;
         infos.push_back({Player::KeyShownTo(joiner, accountId), characterId, itemsBySlot});
-    });
+    }
     return infos;
 }
 
-// Lets a player return to the raid after he has lost his connection. Time stands still in a raid without
-// players, so that the first one who returns starts it again. The answer contains the state of the raid, and
-// AddReturningPlayerState() adds what only this player needs, for example his ammunition.
+// Lets a player return to the raid after he has lost his connection. New players can't join it: see
+// EndsSoon(). The answer contains the state of the raid.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
-    const bool wasPaused = fighters_.empty();
+    const bool wasPaused = IsStageClockPaused();
     Fighter& fighter = AddFighter(player, team);
     if (wasPaused) ResumeStageClock();
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
-    if (!hasMonsterController) SetMonsterController(fighter);  // this player's client moves the monsters now
+    if (!hasMonsterController) SetMonsterController(fighter);
     ReviveOrOfferRevival(fighter);
     ShowOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
@@ -882,14 +911,13 @@ void RaidMatch::ReviveOrOfferRevival(Fighter& fighter) {
         OfferRevival(fighter);
         return Schedule(kTimeToSeeRaid, [this] { CheckForWinner(); });
     }
-    ReviveAtSafePosition(fighter, fighter.player);
+    PlaceAtSafePosition(fighter, fighter.player);
     BroadcastStat(fighter, eUserReplicationInfoType::Health, fighter.health);
 }
 
-// The current state of a player, for the client of a player who returns to the raid. `fighter` can be that
-// player himself.
+// Returns the current state of a fighter, for the client of a player who returns to the raid.
 RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
-    // A disconnected player keeps his health until he returns, but is shown as dead.
+    // A disconnected fighter is shown as dead, but keeps the health with which he will return.
     const int shownHealth = fighter.isAlive ? fighter.health : 0;
     RaiderSnapshotInfo raider;
     raider.CI = static_cast<std::int16_t>(fighter.index);   // index in the match
@@ -917,8 +945,8 @@ MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& mon
     return snapshot;
 }
 
-// The current state of the raid, for the client of a player who returns. It has loaded all stages as they
-// were at the beginning, so that it has to know which monsters are alive and which boxes are full.
+// Returns the current state of the raid, for the client of a player who returns. The client has loaded the
+// stage as it was at the beginning, and must be told which monsters are alive and which boxes are full.
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
@@ -928,14 +956,13 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     snapshot.SK = stageKills_;                    // kills in this stage
     snapshot.TK = TotalKills();                   // kills in all stages
     std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
-    ForEachFighter([&](std::int64_t, const Fighter& fighter) { players.push_back(RaiderSnapshot(fighter)); });
+    for (const auto& [accountId, fighter] : AllFighters()) players.push_back(RaiderSnapshot(*fighter));
     std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
     for (const auto& [monsterId, monster] : stage.monsters)
         if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(monsterId, monster));
-    const std::vector<int>& boxesOfStage = stage.info.sbil;
-    std::vector<int>& fullBoxes = snapshot.BL;
-    for (const int box : boxesOfStage)
-        if (IsBoxFull(box)) fullBoxes.push_back(box);
+    const std::vector<int>& boxesOfMap = stage.info.sbil;
+    std::ranges::copy_if(boxesOfMap, std::back_inserter(snapshot.BL),  // full boxes
+                         [this](int boxId) { return IsBoxFull(boxId); });
     return snapshot;
 }
 
@@ -957,36 +984,29 @@ void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTE
         DamageMonstersByWeapon(attacker, report);
 }
 
-// Damages the monsters that an explosion has hit, unless the stage ends before all of them are damaged.
+// Damages the monsters that an explosion has hit, as long as their stage goes on.
 void RaidMatch::DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters) {
-    for (const std::int16_t monsterId : hitMonsters) {
-        const bool hasStageEnded = DamageMonsterByExplosion(thrower, monsterId);
-        if (hasStageEnded) return;
-    }
+    const int round = round_;  // EndStage() changes it
+    for (const std::int16_t monsterId : hitMonsters)
+        if (round_ == round) DamageMonsterByExplosion(thrower, monsterId);
 }
 
-// Damages the monsters that a shot or a melee attack has hit. The report contains a monster's id for each
-// pellet that has hit one. The damage can come a little later: attacks that arrive together take effect one
-// after the other, so that nobody attacks faster than his weapon can.
+// Damages the monsters that a shot or a melee attack has hit. The hits are checked at once, because the
+// monsters can move on before the attack takes effect.
 void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     const int weaponId = report.weaponIndex;
-    const std::vector<std::int16_t>& hitMonsters = report.ml;
     const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
-    const bool isImpossible = std::ssize(hitMonsters) > pelletsPerShot;  // a manipulated client
-    if (isImpossible) return;
-    const bool wasWeaponUsed = TryUseWeapon(attacker, weaponId) != nullptr;
-    if (!wasWeaponUsed) return;
-    const auto timing = QueueAttack(attacker, weaponId);
-    if (!timing) return;  // the attack would take effect too late
-    // The hits are checked now, because the monsters can move on before the attack takes effect.
-    const std::map<int, MonsterHit> hitsByMonster = FindMonsterHits(attacker, *weapon, report);
-    RunAtAttackTime(*timing, attacker, [this, hitsByMonster, weaponId](Fighter& fighter) {
-        for (const auto& [monsterId, hit] : hitsByMonster) {
-            const bool hasStageEnded = DamageMonster(fighter, monsterId, weaponId, hit);
-            if (hasStageEnded) return;  // the other monsters are gone with their stage
-        }
+    const auto reportedHits = std::ssize(report.ml);
+    if (reportedHits > pelletsPerShot) return;  // a manipulated client
+    if (!TrySpendRound(attacker, weaponId)) return;
+    const auto attackTime = ReserveAttackTime(attacker, weaponId);
+    if (!attackTime) return;
+    const std::map<int, MonsterHit> hitsByMonster = SumHitsByMonster(attacker, *weapon, report);
+    RunAtAttackTime(*attackTime, attacker, [this, hitsByMonster, weaponId](Fighter& currentAttacker) {
+        for (const auto& [monsterId, hit] : hitsByMonster)
+            DamageMonster(currentAttacker, monsterId, weaponId, hit);
     });
 }
 
@@ -997,16 +1017,16 @@ double RaidMatch::DamageOfHit(const Fighter& attacker, const WeaponData& weapon,
                    : weapon.BulletDamage(distance, hitBox);
 }
 
-// Adds up the damage of all pellets for each monster that is in range, so that clients get one message for
-// each monster, and not for each pellet of a shotgun. Returns the sums by the monster's id.
-std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& attacker,
-                                                                const WeaponData& weapon,
-                                                                const UPDATE_PLAYER_ATTACK_MONSTER& report) {
+// Adds up the damage of an attack for each monster that is in range. The report has an entry for each pellet
+// of a shotgun, but clients get only one message for each monster. Returns the sums by the monster's id.
+std::map<int, RaidMatch::MonsterHit> RaidMatch::SumHitsByMonster(const Fighter& attacker,
+                                                                 const WeaponData& weapon,
+                                                                 const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     constexpr float kRangeTolerance = 20;  // the server estimates positions from the monsters' reported walks
-    const std::vector<std::int16_t>& hitMonsters = report.ml;
+    const std::vector<std::int16_t>& monsterOfEachPellet = report.ml;
     std::map<int, MonsterHit> hitsByMonster;
-    for (std::size_t i = 0; i < hitMonsters.size(); ++i) {
-        const int monsterId = hitMonsters[i];
+    for (std::size_t i = 0; i < monsterOfEachPellet.size(); ++i) {
+        const int monsterId = monsterOfEachPellet[i];
         const Monster* monster = FindLivingMonster(monsterId);
         if (!monster) continue;
         const float distance = glm::distance(attacker.position, PositionOf(*monster));
@@ -1021,24 +1041,20 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::FindMonsterHits(const Fighter& a
     return hitsByMonster;
 }
 
-// Damages a monster that an explosion has hit on the thrower's client, and returns whether that has ended the
-// stage. After a network delay, the report can arrive before the projectile explodes on the server. Then it
-// is checked again when the thrower's next projectile explodes. If none is in the air, the report is ignored.
-bool RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
+// Damages a monster that an explosion has hit on the thrower's client. The report can arrive before the
+// projectile explodes on the server. Then it is checked again at the explosion.
+void RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
-    if (!monster) return false;
+    if (!monster) return;
     Projectile* const projectile = thrower.FindProjectileThatCanHit(PositionOf(*monster), monsterId, Now());
-    if (!projectile) {
-        RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& fighter) {
-            // Whether the stage ends doesn't matter here, because this is about a single monster.
-            DamageMonsterByExplosion(fighter, monsterId);
+    if (!projectile)
+        return RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
+            DamageMonsterByExplosion(currentThrower, monsterId);
         });
-        return false;
-    }
     projectile->damagedVictims.insert(monsterId);  // the same explosion can't damage it twice
     const int damage = FindWeaponData(projectile->weaponId)->AmmoDamage;  // damage of the explosion
-    return DamageMonster(thrower, monsterId, projectile->weaponId,
-                         {.damage = static_cast<std::int16_t>(damage), .hitBoxes = {kBodyHitBox}});
+    DamageMonster(thrower, monsterId, projectile->weaponId,
+                  {.damage = static_cast<std::int16_t>(damage), .hitBoxes = {kBodyHitBox}});
 }
 
 // Tells all clients that a monster was damaged, and how much health it has left.
@@ -1054,17 +1070,18 @@ void RaidMatch::BroadcastMonsterDamage(const Fighter& attacker, int monsterId, i
     Broadcast(damageMessage);
 }
 
-// Damages a monster, and tells all clients. Returns whether the monster's death has ended the stage.
-bool RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit) {
-    Monster* const monster = FindLivingMonster(monsterId);
-    if (!monster) return false;
+// Damages a monster, and tells all clients. The stage can end with the monster's death.
+void RaidMatch::DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit) {
+    Monster* const monster = FindLivingMonster(monsterId);  // null if its stage has ended
+    if (!monster) return;
     monster->health = std::max(monster->health - hit.damage, 0);
     BroadcastMonsterDamage(attacker, monsterId, weaponId, hit, monster->health);
-    if (monster->health > 0) return false;
-    OnMonsterKilled(attacker, monsterId, *monster);
-    const bool isStageCleared = IsStageCleared(monsterId);  // some stages end with a certain monster
-    if (isStageCleared) EndStage();
-    return isStageCleared;
+    if (monster->health > 0) return;
+    ++stageKills_;
+    const glm::vec3 boxPosition = PlaceDroppedBox(*monster);
+    BroadcastMonsterDeath(monsterId, monster->droppedBoxId, boxPosition);
+    CountMonsterKill(attacker);
+    if (DoesKillClearStage(monsterId)) EndStage();
 }
 
 // Places the box that a dead monster leaves behind, and returns the box's position, or zeros if there is
@@ -1078,25 +1095,24 @@ glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
     return box.position;
 }
 
-// Called when a monster has no health left. Shows its death on all clients, with the box that it leaves
-// behind, and counts the kill.
-void RaidMatch::OnMonsterKilled(Fighter& attacker, int monsterId, const Monster& monster) {
-    ++stageKills_;
-    const glm::vec3 boxPosition = PlaceDroppedBox(monster);
+// Shows a monster's death on all clients, with the box that it leaves behind.
+void RaidMatch::BroadcastMonsterDeath(int monsterId, int droppedBoxId, const glm::vec3& boxPosition) {
     SYNC_MONSTER_DIE death;
-    death.UID = monsterId;                     // id of the monster
-    death.DropItemUID = monster.droppedBoxId;  // id of the box that it leaves behind
-    death.DP = boxPosition;                    // where the box lies
-    death.MDC = stageKills_;                   // monsters killed in this stage
+    death.UID = monsterId;             // id of the monster
+    death.DropItemUID = droppedBoxId;  // id of the box; 0 if the monster leaves none
+    death.DP = boxPosition;            // where the box lies
+    death.MDC = stageKills_;           // monsters killed in this stage
     Broadcast(death);
+}
 
+// Counts a killed monster for the attacker and for the score, which is the number of all killed monsters.
+void RaidMatch::CountMonsterKill(Fighter& attacker) {
     ++attacker.kills;
     BroadcastStat(attacker, eUserReplicationInfoType::Kill, attacker.kills);
-    BroadcastStat(attacker, Score, attacker.Score());
-    int& totalKills = score_[0];  // clients show the kills of all players as the score of their team
-    ++totalKills;
+    BroadcastStat(attacker, eUserReplicationInfoType::Score, attacker.Score());
+    ++score_[0];
     SYNC_GAME_REPLICATION_INFO newScore;
-    newScore.value1 = totalKills;
+    newScore.value1 = TotalKills();
     Broadcast(newScore);
 }
 
@@ -1126,20 +1142,20 @@ RaidMatch::SupplyBox* RaidMatch::FindFullBoxInReach(int boxId, const Fighter& fi
 // is full again some time later.
 void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
     const int boxId = report.UID;
-    SupplyBox* const fullBox = FindFullBoxInReach(boxId, fighter);
-    if (!fullBox) return RejectPickUp(fighter, boxId);
+    SupplyBox* const box = FindFullBoxInReach(boxId, fighter);
+    if (!box) return RejectPickUp(fighter, boxId);
 
-    SupplyBox& box = *fullBox;  // stays valid, because boxes are never removed
-    box.isFull = false;
+    box->isFull = false;
+    const int shownValue = ApplySupply(*box->supply, fighter);
     SYNC_STAGE_GET_ITEM push;
     push.UID = boxId;                                    // id of the box
     push.CI = static_cast<std::int16_t>(fighter.index);  // player
-    push.FT = box.supply->FuncType;                      // effect
-    push.TV = ApplySupply(*box.supply, fighter);         // the new health, or how much was refilled
+    push.FT = box->supply->FuncType;                     // effect
+    push.TV = shownValue;                                // the new health, or how much was refilled
     Broadcast(push);
     if (!IsBoxOfMap(boxId)) return;  // a box that a monster has left behind stays empty
     PayPointsForFirstOpening(boxId, fighter);
-    RefillBoxLater(boxId, [&box] { box.isFull = true; });
+    RefillBoxLater(boxId, [box] { box->isFull = true; });  // boxes are never removed
 }
 
 // Tells a client whether the box that its player couldn't open is still there, because the client waits for
@@ -1147,9 +1163,7 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
 void RaidMatch::RejectPickUp(const Fighter& fighter, int boxId) const {
     const bool isInStage = std::ranges::count(CurrentStage().info.bil, boxId, &BoxInfo::UID) > 0;
     if (isInStage && IsBoxFull(boxId)) return fighter.player->Send(Hub::Game, RefillMessage(boxId));
-    SYNC_REMOVE_DROP_ITEM boxRemovedMessage;
-    boxRemovedMessage.GUID = boxId;  // id of the box
-    fighter.player->Send(Hub::Game, boxRemovedMessage);
+    fighter.player->Send(Hub::Game, DropRemovedMessage(boxId));
 }
 
 // Lets a player take a weapon from the ground or out of a box. The boxes of the map are filled again later.

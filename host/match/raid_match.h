@@ -81,15 +81,17 @@ private:
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
     int RankOf(const Fighter& fighter) const;
+    bool WasImpossiblyFast() const;
 
     // ---- stages ----
     static constexpr int kNoSpawnPoint = -1;  // for a box that appears when its monster dies
     std::vector<const Supply*> BoxSupplies() const;
-    std::vector<int> GunsThatNobodyHas() const;
+    std::vector<int> MainWeaponsThatNobodyBrought() const;
     void AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup);
     void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup);
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
+    const MonsterData* MonsterAt(const MapTool::SpawnPointData& point) const;
     void PrepareDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
@@ -100,16 +102,14 @@ private:
     void EndStage();
     void CheckTimeConditions();
     void EndSurvivalStage();
+    bool IsStageClockPaused() const { return fighters_.empty(); }
     double StageTime() const;         // seconds since the stage began, without pauses
     double TimeLeftToRevive() const;  // infinite if the players needn't survive the stage for a certain time
-    bool IsStageCleared(int killedMonsterId) const;
+    bool DoesKillClearStage(int killedMonsterId) const;
 
-    // ---- players; `action(accountId, fighter)` is called for disconnected ones, too ----
-    template <class Action>
-    void ForEachFighter(const Action& action) const {
-        for (const auto& fighter : fighters_) action(fighter->player->account.id, *fighter);
-        for (const auto& [account, fighter] : disconnected_) action(account, *fighter);
-    }
+    // ---- players ----
+    // Returns all fighters with their account ids, also the disconnected ones.
+    std::vector<std::pair<std::int64_t, Fighter*>> AllFighters() const;
     game::SYNC_STAGE_LIST_INFO StageListFor(const Player& viewer);
     static game::RaiderSnapshotInfo RaiderSnapshot(const Fighter& fighter);
     game::MonsterSnapshotInfo MonsterSnapshot(int monsterId, const Monster& monster) const;
@@ -130,8 +130,10 @@ private:
     void OfferRevival(Fighter& fighter);
     void RepeatRevivalTime(const Fighter& fighter);
     double SendRevivalTime(const Fighter& fighter) const;  // returns the seconds that are left to decide
+    bool IsRevivalPossible(const Fighter& fighter) const;
+    void Revive(Fighter& fighter);
     // The client of `excluded` gets no message about the revival.
-    void ReviveAtSafePosition(Fighter& fighter, const Player* excluded = nullptr);
+    void PlaceAtSafePosition(Fighter& fighter, const Player* excluded = nullptr);
     void BroadcastRevival(const Fighter& fighter, const Player* excluded);
     bool IsOccupied(const glm::vec3& position, const Fighter& fighter) const;
     float DistanceToNearestMonster(const glm::vec3& position) const;
@@ -144,23 +146,25 @@ private:
     bool HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const;
     void TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
     void DamagePlayer(int monsterId, int monsterDamage, Fighter& victim);
+    void BroadcastMonsterAttack(int monsterId, const Fighter& victim);
+    void BroadcastDamageByMonster(int monsterId, const Fighter& victim, int lostHealth);
     // What one attack does to a monster.
     struct MonsterHit {
         std::int16_t damage = 0;             // sum of all pellets
         std::vector<std::uint8_t> hitBoxes;  // where each pellet has hit
     };
     static double DamageOfHit(const Fighter& attacker, const WeaponData& weapon, float distance, int hitBox);
-    std::map<int, MonsterHit> FindMonsterHits(const Fighter& attacker, const WeaponData& weapon,
-                                              const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
+    std::map<int, MonsterHit> SumHitsByMonster(const Fighter& attacker, const WeaponData& weapon,
+                                               const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageMonstersByWeapon(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters);
-    // Both return whether the stage has ended with this hit.
-    bool DamageMonsterByExplosion(Fighter& thrower, int monsterId);
+    void DamageMonsterByExplosion(Fighter& thrower, int monsterId);
     void BroadcastMonsterDamage(const Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit,
                                 int remainingHealth);
-    bool DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
+    void DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
     glm::vec3 PlaceDroppedBox(const Monster& monster);  // returns the box's position
-    void OnMonsterKilled(Fighter& attacker, int monsterId, const Monster& monster);
+    void BroadcastMonsterDeath(int monsterId, int droppedBoxId, const glm::vec3& boxPosition);
+    void CountMonsterKill(Fighter& attacker);
 
     // Monsters killed in all stages, which clients show as the score.
     int TotalKills() const { return score_[0]; }

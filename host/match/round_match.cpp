@@ -31,21 +31,20 @@ void EliminationMatch::PlaceMapWeapons() {
     constexpr int kMaxWeapons = 40;  // the table has a column for each
     const auto* map = realm_.tables.maps.GetItem(MapId());
     if (!map) return;
-    const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
-    // Clients number these weapons by spawn point, from 1. So the weapons need the round's first ids, and an
-    // empty spawn point has an id, too.
-    const int firstDropId = nextDropId_;
-    nextDropId_ += kMaxWeapons;
-    for (int i = 0; i < kMaxWeapons; ++i) {
-        const int column = i + 1;  // the table counts from 1
-        const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, column);
+    // Clients identify these weapons by the numbers of their spawn points, from 1.
+    for (int spawnNumber = 1; spawnNumber <= kMaxWeapons; ++spawnNumber) {
+        const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, spawnNumber);
         if (item == 0 || !FindWeaponData(item)) continue;
-        // The server's table can lack a spawn point that clients know. Then the weapon has no position here,
-        // and CanPickUp() doesn't check its distance.
-        std::optional<glm::vec3> position;
-        if (i < std::ssize(spawnPoints)) position = spawnPoints[i].Position();
-        droppedWeapons_[firstDropId + i] = DroppedWeaponWithFullAmmo(item, position);
+        droppedWeapons_[spawnNumber] = DroppedWeaponWithFullAmmo(item, WeaponSpawnPosition(spawnNumber));
     }
+    nextDropId_ = kMaxWeapons + 1;
+}
+
+// Returns null if only clients know that spawn point. CanPickUp() then doesn't check the weapon's distance.
+std::optional<glm::vec3> EliminationMatch::WeaponSpawnPosition(int spawnNumber) const {
+    const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
+    if (spawnNumber > std::ssize(spawnPoints)) return std::nullopt;
+    return spawnPoints[spawnNumber - 1].Position();
 }
 
 // The team with more living players wins the round.

@@ -31,6 +31,7 @@ private:
     }
     void PlaceRoundItems() override { PlaceMapWeapons(); }
     void PlaceMapWeapons();
+    std::optional<glm::vec3> WeaponSpawnPosition(int spawnNumber) const;
     void OnTimeUp() override;
     std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kEliminationMatchesWon}; }
 };
