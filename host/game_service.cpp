@@ -520,7 +520,7 @@ void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
     Room& room = *player.room;
     if (room.match) {
         RememberParty(player, room);  // for a quick join to the same players again
-        room.match->Leave(player, /*canRejoin=*/hasLostConnection);
+        room.match->Leave(player, hasLostConnection);
     }
     const double joinedAt = room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
