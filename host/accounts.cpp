@@ -708,8 +708,8 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
-        // Clients show only the first page. Mails with an untaken item always get onto it, so that the player
-        // doesn't lose the item because of newer mails.
+        // Clients show only the first page. Mails with an untaken item get onto it before all others, so that
+        // the player doesn't lose the item because of newer mails.
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
         {accountId, box, endUid, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
         [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
