@@ -113,7 +113,7 @@ FileState CheckFile(const fs::path& file) {
 }
 
 // Moves a database together with the files that SQLite keeps beside it.
-void MoveDatabase(const std::string& from, const std::string& to) {
+void MoveDatabaseIfExists(const std::string& from, const std::string& to) {
     std::error_code ignored;  // some of them may not exist
     for (const char* suffix : {"", "-wal", "-shm"}) fs::rename(from + suffix, to + suffix, ignored);
 }
@@ -135,23 +135,25 @@ void CopyBackup(const fs::path& backup, const fs::path& file) {
     fs::rename(temporaryFile, file);
 }
 
-// Makes sure that the database can be opened. If the file is damaged or has no players, it is replaced by
-// its backup. Without a backup, the server starts with an empty database. The damaged file is kept under
-// another name. Returns `file`, so that the constructor can call this in its initializer list, before it
-// opens the database.
-const fs::path& RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
+// If the database is damaged or has no players, replaces it by its backup, or by an empty one if there is no
+// backup. The old file is kept under another name.
+void RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
-    if (state == FileState::Good) return file;
+    if (state == FileState::Good) return;
     const fs::path backup = BackupPathFor(file);
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    if (state == FileState::NoPlayers && !hasBackup) return file;  // no player has ever signed in
+    const bool isNewServer = state == FileState::NoPlayers && !hasBackup;
+    if (isNewServer) return;
 
-    // A file without players gets this name, too, because its accounts were lost.
     const std::string replacedFile = UnusedFileName(file.string() + ".damaged").string();
-    MoveDatabase(file.string(), replacedFile);  // the file may be missing: that is no error
+    MoveDatabaseIfExists(file.string(), replacedFile);
     if (hasBackup) CopyBackup(backup, file);
     log(RestoreMessage(state, hasBackup, replacedFile));
-    return file;
+}
+
+Database OpenOrRestoreDatabase(const fs::path& file, const Log& log) {
+    RestoreDatabaseIfNeeded(file, log);
+    return Database(file);
 }
 
 // Reads the columns `uid`, `item`, `count`, `hours` and `ends`.
@@ -174,11 +176,12 @@ void AddValuesMissingInOldAccounts(Account& account) {
     account.readMail.resize(newAccount.readMail.size());     // the newest read mail of each box
 }
 
-// Describes a mail for a client. The row must have the columns of MailColumn.
+// Describes a mail for a client.
 MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
+    // In the order in which ListMails() selects them.
     enum MailColumn : int { Uid, Sender, Title, Text, SentAt, ItemId, ItemCount, ItemHours, IsTaken };
     const auto number = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
-    // The server's clock may have been ahead when the mail was sent.
+    // If the server's clock was ahead when the mail was sent, the date would be in the future.
     const std::int64_t sentAt = std::min(row.Number(SentAt), now);
     const int attachedItemId = number(ItemId);  // 0 if there is none
     const bool isTaken = number(IsTaken) != 0;
@@ -196,9 +199,9 @@ MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
     return mail;
 }
 
-// Removes the last mails of a page if all together have too much text. A page is sent as one message, which
-// has to fit into the buffer for sent messages. The first mail always stays.
-void TrimPageToMaxTextLength(std::vector<MailMessage>& mails) {
+// Removes the last mails of a page if all together have too much text for one message. The first mail always
+// stays.
+void DropLastMailsIfTooLong(std::vector<MailMessage>& mails) {
     std::size_t textLength = 0;
     for (std::size_t i = 0; i < mails.size(); ++i) {
         const std::string &title = mails[i].TT, &text = mails[i].DES;
@@ -210,10 +213,10 @@ void TrimPageToMaxTextLength(std::vector<MailMessage>& mails) {
     }
 }
 
-// Describes a note for a client. The row must have the columns of NoteColumn.
+// Describes a note for a client.
 NoteMessage DescribeNote(const Database::Row& row, std::int64_t now) {
-    enum NoteColumn : int { Uid, Sender, Text, SentAt };
-    // The server's clock may have been ahead when the note was sent.
+    enum NoteColumn : int { Uid, Sender, Text, SentAt };  // in the order in which ListNotes() selects them
+    // If the server's clock was ahead when the note was sent, the date would be in the future.
     const std::int64_t sentAt = std::min(row.Number(SentAt), now);
     NoteMessage note;
     note.UID = static_cast<int>(row.Number(Uid));
@@ -272,8 +275,8 @@ InventoryItem Item::ToMessage(std::int64_t now) const {
 }
 
 Accounts::Accounts(const fs::path& folder, const GameTables& tables, const Log& log)
-    : file_(RestoreDatabaseIfNeeded(folder / "accounts.db", log)),
-      database_(file_),
+    : file_(folder / "accounts.db"),
+      database_(OpenOrRestoreDatabase(file_, log)),
       tables_(tables),
       log_(log) {
     MigrateDatabase(database_, file_);
@@ -284,24 +287,31 @@ Accounts::~Accounts() { BackUp(); }
 
 // ---- backups ----
 
-// Makes a backup if the last one is a day old. Also makes one if the number of players has doubled since, so
-// that a lost file never costs more than half of the players their accounts. After a start, the first check
-// always makes one, because playerCountAtLastBackup_ is still 0. To be called regularly.
-void Accounts::BackUpIfDue() {
-    std::int64_t playerCount = 0;
+std::int64_t Accounts::CountPlayers() {
+    std::int64_t count = 0;
     database_.Run("SELECT COUNT(*) FROM account", {},
-                  [&](const Database::Row& row) { playerCount = row.Number(0); });
-    if (playerCount == 0) return;
+                  [&](const Database::Row& row) { count = row.Number(0); });
+    return count;
+}
 
+// Whether there is no backup, or its date is at least a day away from now. That can also be in the future, if
+// the machine's clock was wrong then.
+bool Accounts::IsDailyBackupDue() const {
     std::error_code error;
     const auto lastBackup = fs::last_write_time(BackupPathFor(file_), error);
     const bool hasBackup = !error;
-    // The date of the last backup can be in the future, if the machine's clock was wrong then.
     const auto now = fs::file_time_type::clock::now();
-    const bool isDailyBackupDue = !hasBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
-    const bool hasPlayerCountDoubled = playerCount >= 2 * playerCountAtLastBackup_;
-    if (!isDailyBackupDue && !hasPlayerCountDoubled) return;
-    BackUp();  // if this fails and the last backup is old, the next call tries it again
+    return !hasBackup || std::chrono::abs(now - lastBackup) >= std::chrono::days(1);
+}
+
+// Makes a backup every day, and whenever the number of players has doubled, so that a lost file never costs
+// more than half of the players their accounts. To be called regularly.
+void Accounts::BackUpIfDue() {
+    const std::int64_t playerCount = CountPlayers();
+    if (playerCount == 0) return;
+    const bool hasDoubled = playerCount >= 2 * playerCountAtLastBackup_;  // also true after a start
+    if (!hasDoubled && !IsDailyBackupDue()) return;
+    BackUp();
     playerCountAtLastBackup_ = playerCount;
 }
 
@@ -423,10 +433,7 @@ Account Accounts::Create(std::string_view device, std::string_view email, std::s
                   {account.key, nullIfEmpty(device), nullIfEmpty(email), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();  // gold and the like
-    // A training match is paid for at most the time since the player's last one, because clients could report
-    // any duration. For the first match, that is the time since the account was created.
-    std::int64_t& lastTrainingEnd = account.trained;
-    lastTrainingEnd = now;
+    account.trained = now;             // limits the pay for the first training match
     AddStarterItems(account);
     Save(account);
     SendWelcomeMails(account.id, now);
@@ -643,12 +650,12 @@ std::vector<std::int64_t> Accounts::NewItems(std::int64_t accountId) {
     return uids;
 }
 
-// Marks these items as new, and all other items of the player as seen. Clients always send the whole list,
-// although little of it has changed. Therefore only the differences are written to the database. Archived
-// items have a negative date in `ends`, and are left out.
+// Marks these items as new, and all other items of the player as seen. Clients always send the whole list, so
+// that only the changed flags are written.
 void Accounts::UpdateNewItemFlags(std::int64_t accountId, const std::vector<std::int64_t>& newItems) {
     const std::set<std::int64_t> newUids(newItems.begin(), newItems.end());
     std::vector<std::pair<std::int64_t, bool>> changed;
+    // Items with a negative date in `ends` are archived, and never shown.
     database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {accountId},
                   [&](const Database::Row& row) {
                       const std::int64_t uid = row.Number(0);
@@ -691,8 +698,7 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0. Clients show only the first page. If the box has more mails, those whose
-// item the player hasn't taken are chosen first, so that he never loses an item because of newer mails.
+// or the first page if that is 0.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;
@@ -702,12 +708,13 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
-        // on the first page, mails with an untaken item come first
+        // Clients show only the first page. Mails with an untaken item get onto it before all others, so that
+        // the player doesn't lose the item because of newer mails.
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
         {accountId, box, endUid, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
         [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
-    TrimPageToMaxTextLength(mails);  // leaves out the last mails if the page is too long for one message
-    std::ranges::sort(mails, std::greater(), &MailMessage::UID);  // the newest first
+    DropLastMailsIfTooLong(mails);
+    std::ranges::sort(mails, std::greater(), &MailMessage::UID);
     return mails;
 }
 

@@ -217,6 +217,8 @@ public:
     Database& GetDatabase() { return database_; }  // for clans and friends, which are in the same file
 
 private:
+    std::int64_t CountPlayers();
+    bool IsDailyBackupDue() const;
     void BackUp();
     void RenameBackupIfItHasOtherPlayers(const std::filesystem::path& backup);
     void ReplaceFormerItems();

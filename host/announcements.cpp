@@ -8,8 +8,7 @@ namespace host {
 
 namespace {
 
-constexpr double kNewsInterval = 300;       // seconds
-constexpr int kSecondsBetweenScrolls = 10;  // seconds until a text scrolls over the screen again
+constexpr double kNewsInterval = 300;  // seconds
 enum NoticeType : int { kNews = 0, kClosing = 1, kClosingCancelled = 3 };
 
 void Send(Player& player, const SYNC_NOTICE& notice) {
@@ -58,19 +57,17 @@ void Announcements::Close() {
     closeServers_();
 }
 
-void Announcements::OnPlayerEntered(Player& player) {
+void Announcements::WarnIfServersClose(Player& player) {
     if (IsClosingScheduled()) SendNotice(player, text_id::kServersCloseSoon);
 }
 
-// Shows a text to a player. Clients show a countdown to the closing of the servers, and each notice
-// overwrites it. Therefore every notice, also one with news, contains the remaining time while the servers
-// are closing.
-void Announcements::SendNotice(Player& player, const std::string& text) const {
+// Shows a text to a player. While the servers are closing, every notice contains the remaining time, because
+// it replaces the countdown that the client shows.
+void Announcements::SendNotice(Player& player, const std::string& textOrId) const {
     SYNC_NOTICE notice;
-    const std::string localisedText = realm_.tables.LocalisedText(text, player.language);
-    notice.M = localisedText;
-    notice.I = kSecondsBetweenScrolls;
+    notice.M = realm_.tables.LocalisedText(textOrId, player.language);
     notice.PlayCnt = 1;  // how often the text scrolls over the screen
+    notice.I = 10;       // seconds until it scrolls again
     if (IsClosingScheduled()) {
         const int secondsLeft = static_cast<int>(closingTime_ - realm_.timers.Now());
         notice.NT = kClosing;                             // type of notice

@@ -13,9 +13,9 @@ class Announcements {
 public:
     explicit Announcements(Realm& realm) : realm_(realm) {}
     void Start(std::function<void()> closeServers);
-    void OnPlayerEntered(Player& player);
+    void WarnIfServersClose(Player& player);
     // Shows a text to one player: see GameTables::LocalisedText().
-    void SendNotice(Player& player, const std::string& text) const;
+    void SendNotice(Player& player, const std::string& textOrId) const;
 
     // CloseIn() and PlayerCount() can be called on any thread.
     void CloseIn(int seconds) { requestedClosing_ = seconds; }  // 0 cancels the closing

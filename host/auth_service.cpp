@@ -304,27 +304,19 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
     if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
 }
 
-// Throws if the player can't create this account. Otherwise returns the hash of his password, which is
-// computed on another thread. Until it is ready, this interrupts the client's call by an exception, and the
-// call runs again from its start. Therefore nothing is changed here.
-std::string AuthService::CheckNewAccountAndHashPassword(Connection& connection,
-                                                        const REQ_XJ_REGISTER& request,
-                                                        const std::string& rateLimitKey) {
+// Creates an account with an email address, a password and a nickname, and signs the player in.
+ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
+    const std::string rateLimitKey = "new accounts from " + connection.address;
     CheckNewAccount(email, password, name);
     if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    return RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
-}
-
-// Creates an account with an email address, a password and a nickname, and signs the player in.
-ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
-    const std::string &email = request.Email, &name = request.NN;
-    const std::string rateLimitKey = "new accounts from " + connection.address;
-    // The call is interrupted here until the password is hashed, and then runs again from its start.
-    const std::string passwordHash = CheckNewAccountAndHashPassword(connection, request, rateLimitKey);
+    // Nothing may be changed before this line, because the call runs again from its start when the hash is
+    // ready.
+    const std::string passwordHash =
+        RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccountLimit, rateLimitKey);
-    // The address is free, because CheckNewAccount() has run again after the password was hashed.
+    // CheckNewAccount() has made sure that the address is free.
     Account account = realm_.accounts.CreateForEmail(email, passwordHash, name).value();
     const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
     ANS_XJ_REGISTER answer;

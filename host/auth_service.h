@@ -51,8 +51,6 @@ private:
     bool IsPasswordCorrect(Connection& connection, const std::string& email, const std::string& password);
     bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
     void CheckNewAccount(const std::string& email, const std::string& password, const std::string& name);
-    std::string CheckNewAccountAndHashPassword(Connection& connection, const auth::REQ_XJ_REGISTER& request,
-                                               const std::string& rateLimitKey);
     PlayerPtr SignInAndRememberDevice(Connection& connection, Account account);
     void SetFirstName(Account& account, const std::string& name);
     void ChangeName(Account& account, const std::string& name);

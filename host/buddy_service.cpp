@@ -44,18 +44,18 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
 }
 
 // Returns all players who are in one of this player's lists: friends, blocked players, recommended players
-// and so on. Recommends new players if there are none left.
+// and so on. If there are no recommended players, recommends some.
 ANS_BUDDY_LIST BuddyService::ListRelatedPlayers(Player& player, const REQ_BUDDY_LIST&) {
     std::vector<QivBuddyInfo> buddies;
     bool hasRecommendations = false;
     for (const auto& [buddyId, state] : realm_.friends.RelationsFrom(player.account.id)) {
         const auto info = DescribePlayer(buddyId, state);
-        if (!info) continue;
+        if (!info) continue;  // his account can't be read
         buddies.push_back(*info);
         if (state == kRecommended) hasRecommendations = true;
     }
     if (!hasRecommendations) {
-        const std::vector<QivBuddyInfo> recommended = RecommendFriends(player);
+        const std::vector<QivBuddyInfo> recommended = ReplaceRecommendations(player);
         buddies.insert(buddies.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
@@ -101,8 +101,7 @@ ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PRO
     const std::string& name = request.NN;
     const std::int64_t found = FindOtherPlayer(player, name);
     ANS_BUDDY_PROFILE_INFO answer;
-    answer.userlog = realm_.ProfileOf(realm_.accounts.FindById(found).value());
-    answer.userlog.UKey = PublicKey(found);  // the other player's own key is secret
+    answer.userlog = realm_.PublicProfileOf(realm_.accounts.FindById(found).value());
     return answer;
 }
 
@@ -130,14 +129,13 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     return chosen;
 }
 
-// Recommends other players to this one as friends, instead of those who were recommended before. They are
-// stored, because the player can ask all of them at once with RequestAllRecommended(). If storing fails, for
-// example because the disk is full, that is only logged: the player can still ask each of them by name.
-std::vector<QivBuddyInfo> BuddyService::RecommendFriends(Player& player) {
+// Recommends other players to this one as friends, instead of those who were recommended before. If they
+// can't be stored, they are returned all the same, because the player can still ask each of them by name.
+std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
     const std::int64_t ownId = player.account.id;
     std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
-        realm_.friends.RemoveAllWithState(ownId, kRecommended);
+        realm_.friends.RemoveAllWithState(ownId, kRecommended);  // they can be chosen again
         for (const std::int64_t otherId : ChooseRecommendations(ownId)) {
             const auto info = DescribePlayer(otherId, kRecommended);
             if (!info) continue;
@@ -151,7 +149,7 @@ std::vector<QivBuddyInfo> BuddyService::RecommendFriends(Player& player) {
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
                                                                   const REQ_REFRESH_RECOMMEND_FRIEND&) {
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    answer.bi = RecommendFriends(player);  // the recommended players
+    answer.bi = ReplaceRecommendations(player);  // the recommended players
     return answer;
 }
 
@@ -185,35 +183,29 @@ bool BuddyService::IsFriendListFull(std::int64_t accountId) {
 // this one, both become friends at once.
 int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId) {
     const std::int64_t ownId = player.account.id;
-    // A friend request is stored in the list of the player who has received it.
     const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
-    const bool wasAskedByOther = stateInOwnList == kRequestReceived;
     if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
     if (IsFriendListFull(ownId)) return eRtn_My_Buddy_Max;
+    const bool wasAskedByOther = stateInOwnList == kRequestReceived;
     if (wasAskedByOther && !IsFriendListFull(otherId)) {
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    // The other player leaves this player's lists, for example that of the blocked players, even if the new
-    // request fails. A request that he had sent himself can't be accepted, because his list of friends is
-    // full.
-    realm_.friends.SetState(ownId, otherId, kNoRelation);
+    realm_.friends.SetState(ownId, otherId, kNoRelation);  // for example, he is no longer blocked
     return DeliverFriendRequest(player, otherId);
 }
 
-// Puts a friend request into the receiver's list, and returns a result code. If the receiver has blocked the
-// sender, the code is the same as for a full list of friends, so that the block stays secret.
+// Puts a friend request into the receiver's list, and returns a result code.
 int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiverId) {
     const std::int64_t senderId = sender.account.id;
     const eBuddyState stateInReceiversList = realm_.friends.StateOf(receiverId, senderId);
     if (stateInReceiversList == kRequestReceived) return eRtn_Success;  // the request is in the list already
-    if (stateInReceiversList == kBlocked) return kOtherFriendListFull;
-    if (IsFriendListFull(receiverId)) return kOtherFriendListFull;
-    // New players behind one IP address share a limit for requests to the same receiver.
+    const bool isBlocked = stateInReceiversList == kBlocked;  // gets the same code, so that it stays secret
+    if (isBlocked || IsFriendListFull(receiverId)) return kOtherFriendListFull;
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
                                                               "friend requests", std::to_string(receiverId));
     if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;
-    DeleteFriendRequestIfListFull(receiverId);  // deletes an old request if the receiver has too many
+    DropOneRequestIfTooMany(receiverId);
     SetStateAndNotify(receiverId, senderId, kRequestReceived);
     return eRtn_Success;
 }
@@ -221,7 +213,7 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
 // Deletes one of the friend requests that a player has received if he has too many, so that there is space
 // for a new one. Chooses the oldest request of a sender who has never finished a match against others, or the
 // oldest of all if there is none.
-void BuddyService::DeleteFriendRequestIfListFull(std::int64_t accountId) {
+void BuddyService::DropOneRequestIfTooMany(std::int64_t accountId) {
     auto requests = realm_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });

@@ -35,11 +35,11 @@ private:
 
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t accountId);
-    std::vector<buddy::QivBuddyInfo> RecommendFriends(Player& player);
+    std::vector<buddy::QivBuddyInfo> ReplaceRecommendations(Player& player);
     bool IsFriendListFull(std::int64_t accountId);
     int SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId);
     int DeliverFriendRequest(const Player& sender, std::int64_t receiverId);
-    void DeleteFriendRequestIfListFull(std::int64_t accountId);
+    void DropOneRequestIfTooMany(std::int64_t accountId);
     void AddFriendToMissions(std::int64_t accountId);
     void BecomeFriends(std::int64_t accountId, std::int64_t otherId);
 

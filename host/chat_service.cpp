@@ -12,9 +12,9 @@ namespace host {
 
 namespace {
 
-// UPDATE_USER_CHAT::CT. The last type is for messages of the server, all others are for players.
+// UPDATE_USER_CHAT::CT. Players can't send system messages.
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
-bool IsPlayerChatType(int chatType) { return chatType < kSystemMessage; }
+bool CanPlayersSend(int chatType) { return chatType >= kLobbyChat && chatType <= kWhisper; }
 
 constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
@@ -23,10 +23,9 @@ constexpr RateLimit kChatRateLimit{.burst = ChatLimit::kMaxMessages + 10,
                                    .secondsPerUse = ChatLimit::kPeriod / ChatLimit::kMaxMessages};
 
 // Ids of the texts that tell a player why his message wasn't sent.
-constexpr int kTooManyMessagesTextId = 200172, kUnknownPlayerTextId = 1759, kPlayerIsOfflineTextId = 1760;
-// Seconds until the player can write again, inserted into the first of these texts. With kChatRateLimit, it
-// is always less than one, which is rounded up.
-constexpr const char* kSecondsUntilNextMessage = "1";
+constexpr int kUnknownPlayerTextId = 1759, kPlayerIsOfflineTextId = 1760;
+constexpr int kTooManyMessagesTextId = 200172;         // "You can chat again in {0} s."
+constexpr const char* kSecondsUntilNextMessage = "1";  // kChatRateLimit allows the next one even sooner
 
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
@@ -146,8 +145,7 @@ void ChatService::ReportMissingReceiver(Player& sender, const std::string& recei
 void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    const bool isValid =
-        IsPlayerChatType(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
+    const bool isValid = CanPlayersSend(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
     // New players behind one IP address share a limit for messages to the same receivers.
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",

@@ -146,21 +146,20 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
 }
 
 // Lets a player join a clan, or apply to it. Players join an open clan at once. Other clans get an
-// application, which their leader or a subleader accepts or rejects. Both count for the same rate limit.
+// application, which their leader or a subleader accepts or rejects.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
-    const std::string& clanKey = request.CU;
-    const std::int64_t clanId = ClanIdFromKey(clanKey), playerId = player.account.id;
+    const std::int64_t clanId = ClanIdFromKey(request.CU), playerId = player.account.id;
     const std::optional<ClanInfo> clan = realm_.clans.FindById(clanId);
     if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
-    const std::string& clanName = clan->CN;
+    const std::string &clanKey = clan->CU, &clanName = clan->CN;
     const auto joinType = clan->JT;  // whether the clan is open, or approves new members
     CheckIsInNoClan(player);
     if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
     const bool isWithinRateLimit =
-        realm_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", ClanKey(clanId));
+        realm_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", clanKey);
     if (!isWithinRateLimit) throw Refusal{eRtn_DB_Too_Many_Request};
 
-    realm_.clans.RemoveApplicant(playerId);  // the player may have applied to another clan
+    realm_.clans.RemoveApplicant(playerId);  // withdraws his application to another clan
     if (joinType == kOpen)
         realm_.clans.Add(playerId, clanId, kMember, realm_.UnixTime());
     else
@@ -269,25 +268,17 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
                                                             const ClanMembership& member) {
     const auto account = realm_.accounts.FindById(member.account);
     if (!account) return std::nullopt;
-    // The viewer himself gets his own key, by which his client finds him in the list. All other members are
-    // identified by a public key, because the own key of a player is secret.
-    const std::string memberKey = Player::KeyShownTo(viewer, member.account);
-    const std::string& nickname = account->name;
     const int experience = account->Counter(eFixedItem::Exp);
-    const int shownRank = std::max(member.rank, int{kMember});  // applicants are shown as members
-    const std::string joinDay = FormatDay(member.joinedAt), lastVisitDay = FormatDay(member.lastSeen);
-    const int matchesForClan = member.matches;
-
     clan::ClanMember message;
-    message.Idx = member.joinNumber;  // orders the members
-    message.UKey = memberKey;
-    message.NN = nickname;
+    message.Idx = member.joinNumber;                            // orders the members
+    message.UKey = Player::KeyShownTo(viewer, member.account);  // key of the player
+    message.NN = account->name;
     message.P = experience;  // a member's points are his experience
     message.TE = experience;
-    message.G = shownRank;
-    message.JD = joinDay;
-    message.VD = lastVisitDay;
-    message.CMC = matchesForClan;
+    message.G = std::max(member.rank, int{kMember});  // clients know no rank for applicants
+    message.JD = FormatDay(member.joinedAt);
+    message.VD = FormatDay(member.lastSeen);  // day of the last visit
+    message.CMC = member.matches;
     return message;
 }
 
@@ -298,15 +289,16 @@ ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEM
     const bool listsApplicants = request.T == kListApplicants;  // type of list
     const std::int64_t lastSentJoinNumber = request.LI;         // the last member that the client has got
     const int requiredRank = listsApplicants ? kSubLeader : kMember;
-    const std::int64_t clanId = RequireClanRank(player, requiredRank).clanId;
-    const std::vector<ClanMembership> members =
-        listsApplicants ? realm_.clans.ApplicantsOf(clanId) : realm_.clans.MembersOf(clanId);
+    const ClanMembership ownMembership = RequireClanRank(player, requiredRank);
+    const std::vector<ClanMembership> members = listsApplicants
+                                                    ? realm_.clans.ApplicantsOf(ownMembership.clanId)
+                                                    : realm_.clans.MembersOf(ownMembership.clanId);
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
         if (page.size() >= kMembersPerPage) break;
         if (member.joinNumber <= lastSentJoinNumber) continue;
         const std::optional<clan::ClanMember> memberInfo = DescribeMember(player, member);
-        if (memberInfo) page.push_back(*memberInfo);
+        if (memberInfo) page.push_back(*memberInfo);  // otherwise his account can't be read
     }
     ANS_CLAN_MEMBER_LIST answer;
     answer.ml = std::move(page);  // the members
@@ -325,23 +317,29 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
     return answer;
 }
 
+// Finds a player who has applied to the clan. Throws if he was accepted already, or has never applied.
+ClanMembership ClanService::RequireApplicant(const Player& player, const std::string& key,
+                                             std::int64_t clanId) {
+    const ClanMembership applicant = FindMemberOrApplicant(player, key, clanId);
+    if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    return applicant;
+}
+
 // Accepts or rejects a player who has applied to the clan, as its leader or a subleader has decided. The
 // applicant gets a mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
     const ClanMembership ownMembership = RequireClanRank(player, kSubLeader);
-    const ClanMembership applicant = FindMemberOrApplicant(player, applicantKey, ownMembership.clanId);
-    // A member's application was accepted before, so that there is nothing left to decide.
-    if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    const auto clan = realm_.clans.FindById(ownMembership.clanId);
+    const ClanMembership applicant = RequireApplicant(player, applicantKey, ownMembership.clanId);
+    const ClanInfo clan = realm_.clans.FindById(ownMembership.clanId).value();
+    if (!isRejected && IsClanFull(clan)) throw Refusal{eRtn_DB_Clan_User_Max};
+
     if (isRejected)
         realm_.clans.RemoveApplicant(applicant.account);
-    else if (IsClanFull(*clan))
-        throw Refusal{eRtn_DB_Clan_User_Max};
     else
         realm_.clans.AcceptApplicant(applicant.account);
-    const std::string& clanName = clan->CN;
+    const std::string& clanName = clan.CN;
     SendClanMail(applicant.account, clanName, isRejected ? kApplicationRejected : kApplicationAccepted);
     return {};
 }

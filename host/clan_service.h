@@ -42,6 +42,7 @@ private:
     std::string ClanNameOf(const ClanMembership& member);
     ClanMembership RequireClanRank(const Player& player, int minRank);
     ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clanId);
+    ClanMembership RequireApplicant(const Player& player, const std::string& key, std::int64_t clanId);
     std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
     // Sends a mail in the clan's name. `mentioned` is inserted into its title and text: the name of a player
     // or, without this argument, the clan's name.

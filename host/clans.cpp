@@ -62,6 +62,45 @@ ClanMembership ReadMembership(const Database::Row& row) {
             .matches = static_cast<int>(row.Number(6))};
 }
 
+// Reads a row of the view `shown_clan`, which contains what clients show of a clan.
+ClanInfo ReadClan(const Database::Row& row) {
+    // The columns of the view in their order. The last one, `plain_name`, is only for searching.
+    enum Column : int {
+        Id,
+        Name,
+        Description,
+        JoinType,
+        Symbol,
+        Background,
+        Frame,
+        FoundedAt,
+        MemberCount,
+        LeaderName,
+        WonMatches,
+        LostMatches,
+        Points,
+        LeaderboardRank
+    };
+    const auto number = [&](Column column) { return static_cast<int>(row.Number(column)); };
+    const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
+    const int won = number(WonMatches), lost = number(LostMatches), points = number(Points);
+    ClanInfo clan;
+    clan.CU = ClanKey(row.Number(Id));
+    clan.CN = row.Text(Name);
+    clan.DSC = row.Text(Description);
+    clan.JT = byte(JoinType);
+    clan.MI = {byte(Symbol), byte(Background), byte(Frame)};  // emblem
+    clan.DD = FormatDay(row.Number(FoundedAt));
+    clan.MC = number(MemberCount);
+    clan.MMC = kMaxMembers;
+    clan.MN = row.Text(LeaderName);
+    clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
+    clan.CP = points;
+    clan.CR = number(LeaderboardRank);
+    clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
+    return clan;
+}
+
 std::optional<ClanInfo> FirstOrNull(std::vector<ClanInfo> clans) {
     return clans.empty() ? std::nullopt : std::optional(std::move(clans.front()));
 }
@@ -81,49 +120,11 @@ Clans::Clans(Database& database) : database_(database) {
     for (const auto statement : kCreateRankings) database_.Run(statement);
 }
 
-// Runs an SQL query that selects all columns of the view `shown_clan`, which contains what clients show of a
-// clan. `sqlParameter` is the value for the "?" in the query.
+// Runs an SQL query that selects all columns of the view `shown_clan`. `sqlParameter` is the value for the
+// "?" in the query.
 std::vector<ClanInfo> Clans::QueryClans(std::string_view sql, const Database::Value& sqlParameter) {
-    // The first columns of the view, in their order.
-    enum Column : int {
-        Id,
-        Name,
-        Description,
-        JoinType,
-        Symbol,
-        Background,
-        Frame,
-        FoundedAt,
-        MemberCount,
-        LeaderName,
-        WonMatches,
-        LostMatches,
-        Points,
-        LeaderboardRank
-    };
     std::vector<ClanInfo> clans;
-    database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
-        const auto number = [&](Column column) { return static_cast<int>(row.Number(column)); };
-        const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
-        const int won = number(WonMatches), lost = number(LostMatches), points = number(Points);
-        const std::string clanKey = ClanKey(row.Number(Id));
-        const ClanMarkInfo emblem = {byte(Symbol), byte(Background), byte(Frame)};
-        const int level = std::min(1 + points / kPointsPerLevel, kMaxLevel);
-        ClanInfo& clan = clans.emplace_back();
-        clan.CU = clanKey;
-        clan.CN = row.Text(Name);
-        clan.DSC = row.Text(Description);
-        clan.JT = byte(JoinType);  // whether applicants need approval
-        clan.MI = emblem;
-        clan.DD = FormatDay(row.Number(FoundedAt));
-        clan.MC = number(MemberCount);
-        clan.MMC = kMaxMembers;
-        clan.MN = row.Text(LeaderName);
-        clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
-        clan.CP = points;
-        clan.CR = number(LeaderboardRank);  // by points, among all clans
-        clan.L = level;
-    });
+    database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) { clans.push_back(ReadClan(row)); });
     return clans;
 }
 

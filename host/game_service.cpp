@@ -87,6 +87,12 @@ void BroadcastDeparture(const Room& room, const Player& leaver) {
     });
 }
 
+// Only the owner can start a match, and only if there are enough players.
+bool CanStartMatch(const Player& player, const Room& room) {
+    const bool isOwner = room.owner == &player, isWaiting = room.phase == Room::Phase::Waiting;
+    return isOwner && isWaiting && HasEnoughPlayers(room.Mode(), room.TeamSize(0), room.TeamSize(1));
+}
+
 // Describes a new room, before its game mode and rules are chosen.
 QivRoomInfo NewRoomInfo(int number, const std::string& password) {
     QivRoomInfo info;
@@ -120,12 +126,11 @@ SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permissionType, bool 
     return push;
 }
 
-// Whether one of these players, besides `except`, still waits for others. `deadlines` has the time until
-// which each of them waits.
+// Whether somebody besides `player` waits for others. `deadlines` has the time until which each player waits.
 template <class Map>
-bool IsAnyoneWaiting(const Map& deadlines, double now, const Player* except = nullptr) {
+bool IsAnyoneElseWaiting(const Map& deadlines, const Player& player, double now) {
     return std::ranges::any_of(
-        deadlines, [&](const auto& entry) { return entry.first != except && entry.second > now; });
+        deadlines, [&](const auto& entry) { return entry.first != &player && entry.second > now; });
 }
 
 }  // namespace
@@ -153,47 +158,40 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
         &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
         &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
     realm_.players.onLeft = [this](Player& player) {
-        quickJoinDeadlines_.erase(&player);
-        trainingWaitDeadlines_.erase(&player);
-        RemoveFromRoom(player, /*canRejoin=*/true);
+        StopWaitingForOthers(player);
+        RemoveFromRoom(player, /*hasLostConnection=*/true);
     };
 }
 
 // ---- the list of rooms ----
 
-// Extends the time in which a player who trains against bots, because a quick join has found nobody, still
-// waits for others. To be called when his client asks for the list of rooms, which shows that he is still
-// there.
-void GameService::ExtendWaitDuringTraining(Player& player) {
-    const auto waiting = trainingWaitDeadlines_.find(&player);
-    if (waiting != trainingWaitDeadlines_.end())
-        waiting->second = realm_.timers.Now() + kTrainingPresenceTimeout;
+// Clients ask for the list of rooms regularly, which shows that the player is still there. Therefore the
+// others go on waiting for him to return to his match, and he for others while he trains against bots.
+void GameService::ExtendDeadlinesOfPresentPlayer(Player& player, Room* roomToRejoin) {
+    if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
+    const auto trainingWait = trainingWaitDeadlines_.find(&player);
+    if (trainingWait != trainingWaitDeadlines_.end())
+        trainingWait->second = realm_.timers.Now() + kTrainingPresenceTimeout;
 }
 
 // Describes a room for the list, and how this player can join it. `canRejoin` says that the player was
 // disconnected from the room's match.
 RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool canRejoin) const {
     RoomSimpleInfo listed;
-    listed.Set(room.UpdateAndGetInfo());  // updates the number of players and the match's progress
-    std::uint8_t& canJoinRunningMatch = listed.AI;
-    std::uint8_t& needsPassword = listed.HasPW;
-    int& joinOption = listed.GST;  // an eRoomJoinOption
+    listed.Set(room.UpdateAndGetInfo());
     if (canRejoin) {
-        canJoinRunningMatch = true;
-        needsPassword = false;
-        joinOption = CanRejoin;
-    } else {
-        canJoinRunningMatch = AllowsLateJoin(room);
-        joinOption = IsOpenForQuickJoin(player, room) ? CanQuickJoin : NoJoinOption;
+        listed.AI = true;        // can join the running match
+        listed.HasPW = false;    // needs no password, because his place is kept
+        listed.GST = CanRejoin;  // how to join
+        return listed;
     }
+    listed.AI = AllowsLateJoin(room);  // can join the running match
+    listed.GST = IsOpenForQuickJoin(player, room) ? CanQuickJoin : NoJoinOption;  // how to join
     return listed;
 }
 
-// Lists all rooms, and how this player can join each of them. Clients ask for the list regularly, which shows
-// that the player is still there. Therefore two deadlines are extended: until when a match from which he was
-// disconnected keeps his place, and until when he waits for others while he trains against bots.
+// Lists all rooms, and how this player can join each of them.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
-    ExtendWaitDuringTraining(player);
     std::vector<RoomSimpleInfo> listedRooms;
     Room* const roomToRejoin = RoomToRejoin(player);
     for (auto& [number, room] : rooms_) {
@@ -202,7 +200,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         if (room.seats.empty() && !canRejoin) continue;
         listedRooms.push_back(DescribeListedRoom(player, room, canRejoin));
     }
-    if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
+    ExtendDeadlinesOfPresentPlayer(player, roomToRejoin);
     ANS_ROOM_LIST answer;
     answer.RC = static_cast<int>(listedRooms.size());  // number of rooms
     answer.RIL = std::move(listedRooms);               // the rooms
@@ -223,7 +221,6 @@ void GameService::SetInitialRules(const Player& player, QivRoomInfo& info) const
 // Creates a room with the player as its owner, who chooses the rules and starts the match.
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
     const std::string& password = request.PW;
-    const bool wantsObservers = request.AO != 0;
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw Refusal{eRtn_Room_Password_Len_Error};
     LeaveOtherRoomsAndMatches(player);
@@ -233,11 +230,8 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     QivRoomInfo& info = room.info;
     info = NewRoomInfo(number, password);
     SetInitialRules(player, info);
-    // The room remembers the owner's wish, because he can choose a mode that allows observers later.
-    room.wantsObservers = wantsObservers;
-    const auto* mode = realm_.tables.FindMode(room.Mode());
-    const bool allowsObservers = wantsObservers && mode && mode->CanObserver;
-    info.AO = allowsObservers;
+    room.wantsObservers = request.AO != 0;
+    info.AO = room.wantsObservers && CanBeObserved(room.Mode());  // whether observers are allowed
     constexpr int kFirstTeam = 0;
     room.Add(player, kFirstTeam, realm_.timers.Now());  // the first player becomes the owner
 
@@ -261,22 +255,16 @@ void GameService::SetMode(QivRoomInfo& info, int mode) {
     maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
 }
 
-// Sets the game mode with its default map and rules, because those of another mode may not fit it. Clients
-// can't choose `mode` here: it is team deathmatch, or the mode of the player's last match.
+// Sets the game mode with its default map and rules, because those of another mode may not fit it.
 void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
     SetMode(info, mode);
     const auto* modeInfo = realm_.tables.FindMode(mode);
     if (!modeInfo) return;  // a mode that isn't in the table has no default map and rules
-    info.MI = DefaultChoice(modeInfo->MapList);  // map
-    // The table has one goal per mode, either kills or rounds. Both fields get it, and the match only reads
-    // the one that its mode uses.
-    const int killsToWin = DefaultChoice(modeInfo->DefaultOptionGoal);
-    const auto roundsToWin = static_cast<std::int16_t>(killsToWin);
-    const int matchSeconds = DefaultChoice(modeInfo->DefaultOptionTime);
-    auto& rules = info.RO;
-    rules.GK = killsToWin;
-    rules.GRW = roundsToWin;
-    rules.GT = matchSeconds;
+    info.MI = DefaultChoice(modeInfo->MapList);                   // map
+    const int goal = DefaultChoice(modeInfo->DefaultOptionGoal);  // kills or rounds, as the mode counts
+    info.RO.GK = goal;                                            // kills to win
+    info.RO.GRW = static_cast<std::int16_t>(goal);                // rounds to win
+    info.RO.GT = DefaultChoice(modeInfo->DefaultOptionTime);      // seconds
 }
 
 // ---- joining rooms ----
@@ -459,68 +447,61 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
     return bestRoom;
 }
 
-// Leads a player who has pressed the button for a quick join to a room with others, or to a new one if others
-// can come to it. While he waits for them, the server repeats this call.
-ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+// Returns when the player's search for others ends. Starts the search if this is its first call.
+double GameService::StartOrContinueSearch(Player& player) {
     constexpr double kSearchTime = 1.5;  // seconds
-    const double now = realm_.timers.Now();
-    // If the player disconnects during the search, realm_.players.onLeft removes him from the list.
-    const auto [search, isNewSearch] = quickJoinDeadlines_.try_emplace(&player, now + kSearchTime);
-    if (isNewSearch) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
-    const double searchDeadline = search->second;
+    const auto [search, isNew] = quickJoinDeadlines_.try_emplace(&player, realm_.timers.Now() + kSearchTime);
+    if (isNew) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
+    return search->second;
+}
 
-    Room* room = FindRoomForQuickJoin(player);
-    if (room) {
-        StopWaitingForRoom(player);
-        // The player is in that room already if he waits there to join the running match.
-        if (room != player.room) EnterRoom(player, *room);
+// Leads a player who has pressed the button for a quick join to a room with others, or to a new one if others
+// can come to it. If there is nobody, his client starts a training match against bots.
+ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+    const double now = realm_.timers.Now(), searchDeadline = StartOrContinueSearch(player);
+    const bool isSearchOver = now >= searchDeadline;
+    if (Room* const room = FindRoomForQuickJoin(player)) {
+        StopWaitingForOthers(player);
+        const bool isAlreadyThere = room == player.room;  // he waits there to join the running match
+        if (!isAlreadyThere) EnterRoom(player, *room);
+    } else if (IsPartyInLobby(player)) {
+        CreateRoomForParty(player);
+    } else if (IsAnyoneElseWaiting(quickJoinDeadlines_, player, now)) {
+        CreateRoomForStrangers(player);
+    } else if (!isSearchOver) {
+        throw RetryLater();  // the server repeats this call, because a friend may press the button now, too
+    } else if (IsAnyoneElseWaiting(trainingWaitDeadlines_, player, now)) {
+        CreateRoomForStrangers(player);
     } else {
-        const bool isSearchOver = now >= searchDeadline;
-        room = &CreateRoomOrThrowIfAlone(player, isSearchOver);
+        StopWaitingForOthers(player);
+        trainingWaitDeadlines_[&player] = now + kTrainingPresenceTimeout;  // others can still call him back
+        throw Refusal{eRtn_Room_User_Go_To_Training};
     }
     ANS_QUICK_JOIN answer;
-    answer.RI = room->UpdateAndGetInfo();    // the room
-    answer.UL = room->UserInfosFor(player);  // the players in it
+    answer.RI = player.room->UpdateAndGetInfo();    // the room
+    answer.UL = player.room->UserInfosFor(player);  // the players in it
     return answer;
 }
 
-// Creates a room for a player whose quick join has found none, if others can come to it: members of his
-// party, or players who wait for a room, too. Otherwise throws RetryLater, so that the search goes on, and at
-// its end a Refusal that makes the player's client start a training match.
-Room& GameService::CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver) {
-    const double now = realm_.timers.Now();
-    const bool isPartyInLobby = IsPartyInLobby(player);
-    if (isPartyInLobby || IsAnyoneWaiting(quickJoinDeadlines_, now, &player)) {
-        StopWaitingForRoom(player);
-        return CreateRoomForQuickJoin(player, isPartyInLobby);
-    }
-    // Friends often press the button at the same time. Therefore the server repeats the call for a moment.
-    if (!isSearchOver) throw RetryLater();
-
-    StopWaitingForRoom(player);  // otherwise he could be the one who waits in the next line
-    // Players who train against bots while they wait can come to the new room. It gets the default rules,
-    // because only a party plays by those of its last match.
-    if (IsAnyoneWaiting(trainingWaitDeadlines_, now)) return CreateRoomForQuickJoin(player, isPartyInLobby);
-    // During the training, his client asks for the list of rooms, which extends this time.
-    trainingWaitDeadlines_[&player] = now + kTrainingPresenceTimeout;
-    throw Refusal{eRtn_Room_User_Go_To_Training};
-}
-
 // The player no longer waits for others, neither in a search nor while he trains against bots.
-void GameService::StopWaitingForRoom(Player& player) {
+void GameService::StopWaitingForOthers(Player& player) {
     quickJoinDeadlines_.erase(&player);
     trainingWaitDeadlines_.erase(&player);
 }
 
-// Creates a room for a player who searches for others. A party plays by the rules of its last match again,
-// strangers by the default rules.
-Room& GameService::CreateRoomForQuickJoin(Player& player, bool isForParty) {
+// Creates a room in which a party plays by the rules of its last match again.
+void GameService::CreateRoomForParty(Player& player) {
+    StopWaitingForOthers(player);
     CreateRoom(player, {});  // with the rules of the player's last match
-    Room& room = *player.room;
-    if (isForParty) return room;
-    room.info.RO = {};  // goal, time and other options
-    SetModeAndDefaultRules(room.info, ModeIndex_TeamDeath);
-    return room;
+}
+
+// Creates a room with the default rules.
+void GameService::CreateRoomForStrangers(Player& player) {
+    StopWaitingForOthers(player);
+    CreateRoom(player, {});
+    QivRoomInfo& info = player.room->info;
+    info.RO = {};  // goal, time and other options
+    SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
 }
 
 // ---- leaving rooms ----
@@ -532,21 +513,19 @@ void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& rep
     RemoveFromRoom(player);
 }
 
-// Removes the player from his room and its match, if there are any, and tells the others. `canRejoin` says
-// that he has lost his connection, and may come back.
-void GameService::RemoveFromRoom(Player& player, bool canRejoin) {
+// Removes the player from his room and its match, if there are any, and tells the others. If he has lost his
+// connection, the match keeps his place for a while.
+void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
     if (!player.room) return;
     Room& room = *player.room;
     if (room.match) {
         RememberParty(player, room);  // for a quick join to the same players again
-        room.match->Leave(player, canRejoin);
+        room.match->Leave(player, hasLostConnection);
     }
-    const double timeInRoom = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
+    const double joinedAt = room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
     room.Remove(player);  // if he was the owner, chooses another one
-    // The visit is counted, so that quick joins don't lead the player again and again to a room where no
-    // match starts. If a match is running, that has no effect, because the room is removed after the match.
-    if (!canRejoin) CountVisitForQuickJoin(player, room, timeInRoom);
+    if (!hasLostConnection) CountVisitForQuickJoin(player, room, joinedAt);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
     BroadcastDeparture(room, player);
@@ -563,10 +542,10 @@ void GameService::CancelCountdownBecauseOf(const Player& leaver, Room& room) {
 // Counts how often a player has left a room after waiting in vain for the owner to start the match: see
 // IsOpenForQuickJoin(). If he leaves after a short time, the owner isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
-void GameService::CountVisitForQuickJoin(const Player& player, Room& room, double timeInRoom) {
+void GameService::CountVisitForQuickJoin(const Player& player, Room& room, double joinedAt) const {
     constexpr double kMinWaitingTime = 8;  // seconds
     int& unsuccessfulWaits = room.unsuccessfulWaits[player.account.id];
-    if (timeInRoom > kMinWaitingTime) ++unsuccessfulWaits;
+    if (realm_.timers.Now() - joinedAt > kMinWaitingTime) ++unsuccessfulWaits;
 }
 
 // Removes a room that all players have left. If its match waits for disconnected players, the room stays
@@ -616,10 +595,15 @@ bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) con
            roundsToWin >= 1 && matchTime >= 1 && matchTime <= kMaxMatchTime;
 }
 
-// Throws if the room can't change to this game mode, because its observers or its players don't fit into it.
-void GameService::CheckModeChange(const Room& room, int newMode) const {
-    const bool canBeObserved = realm_.tables.FindMode(newMode)->CanObserver;
-    if (!canBeObserved && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
+bool GameService::CanBeObserved(int modeIndex) const {
+    const auto* mode = realm_.tables.FindMode(modeIndex);
+    return mode && mode->CanObserver;
+}
+
+// Throws if the new game mode allows no observers but the room has some, or if it is a raid and the room has
+// too many players for it.
+void GameService::RequireEverybodyFitsMode(const Room& room, int newMode) const {
+    if (!CanBeObserved(newMode) && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
     const bool becomesRaid = newMode == ModeIndex_AIRaid && !room.IsRaid();
     if (becomesRaid && room.PlayerCount() > kMaxRaidPlayers)
         throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
@@ -628,32 +612,28 @@ void GameService::CheckModeChange(const Room& room, int newMode) const {
 // Allows observers if the owner wants them and the room's game mode supports them. Only the owner's client is
 // notified here: the others learn it from RulesMessage().
 void GameService::UpdateObserverPermission(Player& owner, Room& room) const {
-    const bool canBeObserved = realm_.tables.FindMode(room.Mode())->CanObserver;
-    const std::uint8_t allowsObservers = room.wantsObservers && canBeObserved;
+    const std::uint8_t allowsObservers = room.wantsObservers && CanBeObserved(room.Mode());
     if (room.info.AO == allowsObservers) return;  // whether observers are allowed
     room.info.AO = allowsObservers;
     owner.Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
 }
 
-// Changes the room's game mode, map and goal to what its owner has chosen. This is refused during the
-// countdown and the match, and while the room has observers whom the new mode doesn't allow, or more players
-// than fit into a raid.
+// Changes the room's game mode, map and goal to what its owner has chosen.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
     Room& room = RequireRoomAsOwner(player, request.RN);  // room number
     const int newMode = request.eMI, newMap = request.MI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
-    CheckModeChange(room, newMode);
-    const bool wasRaid = room.IsRaid();
+    RequireEverybodyFitsMode(room, newMode);
 
+    const bool wasRaid = room.IsRaid();
     SetMode(room.info, newMode);
     room.info.MI = newMap;
     room.info.RO = request.RO;  // goal, time and other options
     room.info.RO.TB = false;    // marks a training match, which has no room on the server
     UpdateObserverPermission(player, room);
     room.Broadcast(room.RulesMessage(), &player);
-    // A raid has one team, and all other modes have two.
-    const bool hasTeamCountChanged = room.IsRaid() != wasRaid;
+    const bool hasTeamCountChanged = room.IsRaid() != wasRaid;  // a raid has only one team
     if (hasTeamCountChanged) DistributeTeams(room);
     return {};
 }
@@ -691,10 +671,8 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
 
 // Allows or forbids observers. They can only be forbidden while there are none in the room.
 void GameService::SetObserversAllowed(Room& room, bool isAllowed) const {
-    const auto* mode = realm_.tables.FindMode(room.Mode());
-    const bool canBeObserved = mode && mode->CanObserver;
     if (!isAllowed && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
-    if (isAllowed && !canBeObserved) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
+    if (isAllowed && !CanBeObserved(room.Mode())) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
     room.wantsObservers = isAllowed;
     room.info.AO = isAllowed;  // whether observers are allowed
 }
@@ -763,15 +741,10 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& request) {
     const int roomNumber = request.RN;
     Room& room = RoomOf(player, roomNumber);
-    if (room.phase == Room::Phase::Countdown) return;
-    const int redPlayers = room.TeamSize(0), bluePlayers = room.TeamSize(1);
-    const bool hasEnoughPlayers = HasEnoughPlayers(room.Mode(), redPlayers, bluePlayers);
-    const bool isOwner = room.owner == &player, isWaiting = room.phase == Room::Phase::Waiting;
-    if (!isOwner || !isWaiting || !hasEnoughPlayers) {
-        // The reason is nearly always that there are too few players, because clients show the start button
-        // only to the room's owner.
+    if (room.phase == Room::Phase::Countdown) return;  // the button was pressed twice
+    if (!CanStartMatch(player, room)) {
         SYNC_GAME_START_CANCEL cancellation;
-        cancellation.Reason = kTooFewPlayers;
+        cancellation.Reason = kTooFewPlayers;  // the other cases have no reason of their own
         return player.Send(Hub::Game, cancellation);
     }
     room.phase = Room::Phase::Countdown;
@@ -924,24 +897,25 @@ bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int 
     return true;
 }
 
-// Uses a supply item, for example a first aid kit. `supplyIndex` is the index of its kind in Account::counts,
-// which has the number of those that are left. The answer contains that number even if the use of the item is
-// refused, because clients take it over in any case.
+// Uses a supply item, for example a first aid kit. The answer always has the number of those that are left,
+// because the client takes it over even if the use is refused.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, supplyIndex = request.GI, targetIndex = request.CI;
-    const int countOnClient = request.C;
-    const bool isValidIndex = supplyIndex >= 0 && supplyIndex < kCounterCount;
-    const bool isUsed = isValidIndex && TryUseSupply(player, supplyIndex, effect, targetIndex);
-    const int remainingCount = isValidIndex ? player.account.counts[supplyIndex] : countOnClient;
-
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
-    answer.T = request.T;  // effect
+    answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    answer.T = request.T;
     answer.GI = supplyIndex;
     answer.CI = targetIndex;  // the player whom the item helps
-    answer.C = remainingCount;
-    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
+    answer.C = request.C;     // how many the client believes to have
+    const bool isValidIndex = supplyIndex >= 0 && supplyIndex < kCounterCount;
+    if (!isValidIndex) return answer;
+
+    if (TryUseSupply(player, supplyIndex, effect, targetIndex)) {
+        answer.RS = eRtn_Success;
+        answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
+    }
+    answer.C = player.account.counts[supplyIndex];  // how many are left
     return answer;
 }
 
@@ -1045,8 +1019,6 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
     const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     const int deaths = std::max(request.Death, 0);
-    // The client reports the match to the missions by a message of its own, UPDATE_MISSION_DATA. They count
-    // the match then: see Missions::OnTrainingReported().
     player.hasUncountedTraining = duration >= kMinDurationForMissions;
 
     const Bonus todaysEventBonus(realm_.LocalTime());

@@ -68,10 +68,10 @@ private:
     Room& RoomOf(const Player& player, int number) const;              // throws if he isn't in that room
     Room& RequireRoomAsOwner(const Player& player, int number) const;  // throws if he can't change its rules
     Room& EnterRoom(Player& player, Room& room);
-    void RemoveFromRoom(Player& player, bool canRejoin = false);
+    void RemoveFromRoom(Player& player, bool hasLostConnection = false);
     void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
     void CancelCountdownBecauseOf(const Player& leaver, Room& room);
-    static void CountVisitForQuickJoin(const Player& player, Room& room, double timeInRoom);
+    void CountVisitForQuickJoin(const Player& player, Room& room, double joinedAt) const;
     void RemoveEmptyRoom(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
@@ -86,13 +86,14 @@ private:
     void SetObserversAllowed(Room& room, bool isAllowed) const;  // throws if that isn't possible
     void SetLateJoinAllowed(Room& room, bool isAllowed) const;   // throws if that isn't possible
     bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;
-    void CheckModeChange(const Room& room, int newMode) const;
+    bool CanBeObserved(int modeIndex) const;
+    void RequireEverybodyFitsMode(const Room& room, int newMode) const;
     void UpdateObserverPermission(Player& owner, Room& room) const;
     static void DistributeTeams(Room& room);
     void SetInitialRules(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
-    void ExtendWaitDuringTraining(Player& player);
+    void ExtendDeadlinesOfPresentPlayer(Player& player, Room* roomToRejoin);
     lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool canRejoin) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     // Whether the player has never left the room, whether its owner is online, whether friends or members of
@@ -102,9 +103,10 @@ private:
                                      const std::set<std::int64_t>& friends) const;
     std::set<std::int64_t> FriendsOf(const Player& player) const;
     Room* FindRoomForQuickJoin(const Player& player);
-    Room& CreateRoomOrThrowIfAlone(Player& player, bool isSearchOver);
-    void StopWaitingForRoom(Player& player);
-    Room& CreateRoomForQuickJoin(Player& player, bool isForParty);
+    double StartOrContinueSearch(Player& player);
+    void StopWaitingForOthers(Player& player);
+    void CreateRoomForParty(Player& player);
+    void CreateRoomForStrangers(Player& player);
     void RememberParty(Player& player, const Room& room) const;
     bool AreInSameParty(const Player& player, const Player& other) const;
     bool IsPartyInLobby(const Player& player) const;

@@ -120,26 +120,29 @@ struct HttpServer::Impl {
     Impl(unsigned short port, const std::string& certificate)
         : httpListener(io, port, certificate, kTimeout) {}
 
-    // Advances the servers' timers and their date. While the machine is suspended, the timers stand still: no
-    // client could be answered then, and all of them would time out. The date goes on. Tests can speed up the
-    // timers by `timeScale`, and shift the date by `testDateOffset`, which is in seconds.
+    // Runs the timers that are due at that time. If one of them fails, the others run in the next tick.
+    void AdvanceTimers(Timers& timers, double time) {
+        try {
+            timers.AdvanceTo(time);
+        } catch (const std::exception& error) {
+            log("a timer failed: " + std::string(error.what()));
+        }
+    }
+
+    // Advances the servers' timers and their date. While the machine is suspended, only the date goes on,
+    // because clients can't be answered then, and all of them would time out. Tests can speed up the timers
+    // by `timeScale`, and shift the date by some seconds.
     Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* testDateOffset) {
         using SystemClock = std::chrono::system_clock;
-        const auto startDate = SystemClock::now();  // by the machine's clock
+        const auto startDate = SystemClock::now();
         AwakeClock awakeClock;
         for (;;) {
             co_await Pause(kTickInterval);
             const AwakeClock::Seconds awakeTime = awakeClock.Update();
-            const AwakeClock::Seconds timeByDate = SystemClock::now() - startDate;
-            // How much further the date has advanced, because the machine was suspended or its date changed.
-            const AwakeClock::Seconds timeMissedByTimers = timeByDate - awakeTime;
-            // The servers' date is their start date + the timers' time + this offset.
-            timers->calendarOffset = timeMissedByTimers.count() + *testDateOffset;
-            try {
-                timers->AdvanceTo(awakeTime.count() * timeScale);
-            } catch (const std::exception& error) {  // the other timers run in the next tick
-                log("a timer failed: " + std::string(error.what()));
-            }
+            const AwakeClock::Seconds totalTime = SystemClock::now() - startDate;
+            const AwakeClock::Seconds suspendedTime = totalTime - awakeTime;
+            timers->calendarOffset = suspendedTime.count() + *testDateOffset;
+            AdvanceTimers(*timers, awakeTime.count() * timeScale);
         }
     }
 
@@ -288,18 +291,17 @@ unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
 // Returns the IP address and port at which clients reach the server, for example "127.0.0.1:8400".
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
-// Starts the thread that accepts connections, answers requests and runs the timers. The thread also reads
-// testDateOffset, by which tests shift the servers' date. It is atomic, so that they can change it at any
-// time. `files`, `handler` and `timers` must outlive the server, because that thread uses them.
+// Starts the thread that accepts connections, answers requests and runs the timers. `files`, `handler` and
+// `timers` must outlive the server, because that thread uses them.
 void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
                        const ServerSettings& settings, Log log) {
     impl_->files = &files;
     impl_->log = log;
-    // With the next two settings, tests simulate a slow network.
     impl_->simulatedBytesPerSecond = settings.fileBytesPerSecond;
     impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.latency * 1000));
     impl_->hubServer =
         std::make_unique<HubServer>(std::string(kHubPath), handler, timers, settings, std::move(log));
+    // Both coroutines begin when the thread runs `io`.
     asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale, &testDateOffset), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
     impl_->thread = std::thread([io = &impl_->io] { io->run(); });

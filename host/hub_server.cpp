@@ -47,21 +47,23 @@ NegotiateResponse MakeNegotiateResponse(const std::string& hubPath, const std::s
     response.ConnectionId = RandomToken();  // the protocol demands an id, but nothing uses it
     response.KeepAliveTimeout = settings.connectionTimeout;  // seconds
     response.DisconnectTimeout = settings.reconnectTimeout;  // seconds
-    // After a reconnect, the client may send calls again whose answer it hasn't received: none runs twice.
-    response.TakesCallsAgain = true;
-    // If the server doesn't know the client's version of the protocol, the answer names the default version.
+    response.TakesCallsAgain = true;  // after a reconnect, the client can repeat calls that weren't answered
     const bool isKnownVersion = std::ranges::count(kProtocolVersions, clientProtocolVersion) > 0;
-    if (isKnownVersion) response.ProtocolVersion = clientProtocolVersion;
+    if (isKnownVersion) response.ProtocolVersion = clientProtocolVersion;  // otherwise the default version
     return response;
 }
 
-// Reads the hubs that a client wants to use, from a JSON text like [{"name":"LobbyHub"}]. Throws
-// simdjson_error if the text isn't such a list.
-std::vector<std::string> ReadHubNames(simdjson::dom::parser& parser, const std::string& json) {
-    std::vector<std::string> names;
-    for (const auto& hub : simdjson::dom::array(parser.parse(json)))
-        names.push_back(ToLower(std::string_view(hub["name"])));
-    return names;
+// Reads the hubs that a client wants to use, from a JSON text like [{"name":"LobbyHub"}]. Returns null if the
+// text isn't such a list.
+std::optional<std::vector<std::string>> ReadHubNames(simdjson::dom::parser& parser, const std::string& json) {
+    try {
+        std::vector<std::string> names;
+        for (const auto& hub : simdjson::dom::array(parser.parse(json)))
+            names.push_back(ToLower(std::string_view(hub["name"])));
+        return names;
+    } catch (const simdjson::simdjson_error&) {
+        return std::nullopt;
+    }
 }
 
 // Creates the text of a message that isn't an answer. In the protocol, H is the hub, M the method, and A the
@@ -317,19 +319,17 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
     // Some parameters are stored in accounts, which are JSON and must be valid text.
     const auto isValidText = [](const auto& parameter) { return simdjson::validate_utf8(parameter.second); };
     if (!std::ranges::all_of(query, isValidText)) return {.status = 400};
-    const auto client = std::make_shared<ClientConnection>(*this, RandomToken());
-    const std::string& hubNames = query["connectionData"];
-    try {
-        client->hubs = ReadHubNames(parser_, hubNames);
-    } catch (const simdjson::simdjson_error&) {
-        return {.status = 400};
-    }
+    const auto hubNames = ReadHubNames(parser_, query["connectionData"]);
+    if (!hubNames) return {.status = 400};
     const std::string protocolVersion = query["clientProtocol"];
     RemoveProtocolParameters(query);
+
+    const auto client = std::make_shared<ClientConnection>(*this, RandomToken());
+    client->hubs = *hubNames;
     client->query = std::move(query);
     if (!handler_.Accepts(*client)) return {.status = 403};
     clients_[client->token] = client;
-    RemoveIfNotOpenedInTime(client);
+    ScheduleRemovalUnlessOpened(client);
 
     const NegotiateResponse response =
         MakeNegotiateResponse(path_, client->token, protocolVersion, settings_);
@@ -339,7 +339,7 @@ HttpResponse HubServer::Negotiate(UrlQuery query) {
 // Removes a new connection if the client doesn't open it in time. To be called when the client has negotiated
 // the connection. If too many are waiting, the oldest are removed at once, because they would fill the
 // memory.
-void HubServer::RemoveIfNotOpenedInTime(const ClientPtr& newClient) {
+void HubServer::ScheduleRemovalUnlessOpened(const ClientPtr& newClient) {
     unopened_.push_back(newClient);
     while (unopened_.size() > kMaxUnopened) {
         const ClientPtr oldest = unopened_.front().lock();
@@ -370,18 +370,24 @@ bool HubServer::ResumeOrRemove(const ClientPtr& client, std::uint64_t lastReceiv
     return false;
 }
 
-// Upgrades an HTTP connection to a WebSocket, and handles its messages until it breaks. If the client opens a
-// newer socket meanwhile, that one takes over: the client's newest socket number tells which one is in use.
+// Serves a client's new WebSocket until it breaks. If the client opens a newer socket meanwhile, that one
+// takes over.
 Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connection, UrlQuery query) {
     const ClientPtr client = clients_.at(query.at("connectionToken"));  // see CanServeWebSocket()
     const bool isReconnect = client->hasConnectedBefore;
     client->hasConnectedBefore = true;
     client->address = connection->ClientAddress();
     const int socketNumber = ++client->newestSocketNumber;
-    const std::uint64_t lastReceivedMessage = ReadNumber(query["messageId"]);
-    // Queues the messages that the client has missed, for its new socket. If some of them are no longer in
-    // the buffer, the client can't go on, and is removed.
-    if (isReconnect && !ResumeOrRemove(client, lastReceivedMessage)) co_return;
+    if (isReconnect && !ResumeOrRemove(client, ReadNumber(query["messageId"]))) co_return;
+
+    co_await ReadMessagesUntilClosed(client, connection, socketNumber);
+    const bool hasNewerSocket = socketNumber != client->newestSocketNumber;
+    if (!hasNewerSocket) RemoveUnlessReconnected(client);
+}
+
+// Upgrades an HTTP connection to a WebSocket, and handles its messages.
+Task<> HubServer::ReadMessagesUntilClosed(ClientPtr client, std::shared_ptr<HttpServerConnection> connection,
+                                          int socketNumber) {
     try {
         const auto socket = co_await connection->UpgradeToWebSocket(SocketOptions(settings_));
         // The client may have opened a newer socket during the upgrade.
@@ -389,22 +395,21 @@ Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connectio
         if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
         log_("a client sent a message of more than " + std::to_string(settings_.maxMessageSize) + " bytes");
-        client->isClosed = true;  // the client can't reconnect: OnSocketClosed() removes it
+        client->isClosed = true;  // the client can't reconnect
     } catch (const std::exception&) {
         // The socket broke. The client can reconnect.
     }
-    OnSocketClosed(client, socketNumber);  // does nothing if the client has a newer socket
 }
 
-// Waits for the client to reconnect, unless the connection was closed on purpose.
-void HubServer::OnSocketClosed(const ClientPtr& client, int socketNumber) {
-    const bool hasNewerSocket = socketNumber != client->newestSocketNumber;
-    if (hasNewerSocket) return;
+// Called when a client's socket is closed. Removes the client if it doesn't open another one in time, or at
+// once if it can't reconnect.
+void HubServer::RemoveUnlessReconnected(const ClientPtr& client) {
     if (client->isClosed) return Remove(client);
     client->DropSocket();
-    timers_.After(settings_.reconnectTimeout, [this, weak = std::weak_ptr(client), socketNumber] {
+    const int closedSocketNumber = client->newestSocketNumber;
+    timers_.After(settings_.reconnectTimeout, [this, weak = std::weak_ptr(client), closedSocketNumber] {
         const ClientPtr disconnected = weak.lock();
-        if (disconnected && socketNumber == disconnected->newestSocketNumber) Remove(disconnected);
+        if (disconnected && closedSocketNumber == disconnected->newestSocketNumber) Remove(disconnected);
     });
 }
 
@@ -450,8 +455,8 @@ void HubServer::Remove(ClientPtr client) {
 
 // ---- calls ----
 
-// Returns for how many seconds a client's call has to wait because the client sends too many of them.
-double HubServer::DelayForRateLimit(ClientConnection& client) {
+// Counts a client's call, and returns for how many seconds it has to wait because the client sends too many.
+double HubServer::CountCallAndGetDelay(ClientConnection& client) {
     const double delay = client.CountCallAndGetDelay(timers_.Now());
     if (delay > 0) {
         const bool isFirstError = !std::exchange(client.hasLoggedError, true);
@@ -476,23 +481,30 @@ private:
 };
 }  // namespace
 
-// Runs the call that a client's message contains. If the client sends too many of them, the call has to wait.
-// After a reconnect, the client repeats calls that weren't answered. They count for the limit, too, but don't
-// run again: the answer of the first run is sent from the resend buffer.
-Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
-    const MessageOrderLock lock(*client);  // WaitForRunningCall() waits until this message is handled
-    HubCall call;
+// Returns the call that a client's message contains. If there is none, closes the connection and returns
+// null.
+std::optional<HubCall> HubServer::ParseCallOrClose(ClientConnection& client, std::string_view text) {
     try {
-        call = HubCall::Parse(text);
+        return HubCall::Parse(text);
     } catch (const std::exception& error) {
         log_("a client sent an invalid call, its connection is closed: " + std::string(error.what()));
-        co_return client->Close("not a call");
+        client.Close("not a call");
+        return std::nullopt;
     }
+}
+
+// Runs the call that a client's message contains. After a reconnect, the client repeats calls that weren't
+// answered. They count for the rate limit, too, but don't run again, because their answers are in the resend
+// buffer.
+Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
+    const MessageOrderLock lock(*client);  // the client's next call waits until this one has ended
+    std::optional<HubCall> call = ParseCallOrClose(*client, text);
+    if (!call) co_return;
     // Comes before the delay, because the client may reconnect and repeat the call during the delay.
-    const bool isNewCall = client->RegisterCall(call.id);
-    const double delay = DelayForRateLimit(*client);
+    const bool isNewCall = client->RegisterCall(call->id);
+    const double delay = CountCallAndGetDelay(*client);
     if (delay > 0) co_await PauseOnServerClock(delay, settings_.timeScale);
-    if (isNewCall) co_await RunCall(client, std::move(call));
+    if (isNewCall) co_await RunCall(client, std::move(*call));
 }
 
 // Runs a call until it is answered. A handler can ask to run again later, or after slow work, whose result it
@@ -500,41 +512,40 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
 Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
     while (!client->isClosed) {
         CallResult result = RunHandlerOnce(*client, call);
-        if (result.outcome == CallOutcome::Answered) co_return;
-        if (result.outcome == CallOutcome::RunAgainLater) {
-            // If the client disconnects meanwhile, the call goes on, and its answer waits in the buffer.
-            co_await Pause(kRetryInterval);
-            continue;
+        switch (result.outcome) {
+            case CallOutcome::Answered:
+                co_return;
+            case CallOutcome::RunAgainLater:
+                co_await Pause(kRetryInterval);
+                break;
+            case CallOutcome::RunAgainAfterWork: {
+                const bool hasWorkRun =
+                    co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
+                // The client has disconnected, and repeats the call after a reconnect, as a new one.
+                if (!hasWorkRun) co_return client->ForgetCall(call.id);
+                break;
+            }
         }
-        const bool hasWorkRun = co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
-        // The client has disconnected, and repeats the call after a reconnect. Then it has to count as new.
-        if (!hasWorkRun) co_return client->ForgetCall(call.id);
-        // Now the handler runs again, and finds the result of the work.
     }
 }
 
-// Runs the handler of a call once, and sends its answer. If the handler throws RetryLater or
-// NeedsBackgroundWork, there is no answer yet, and RunCall() runs it again. All other exceptions of handlers
-// are turned into answers by Methods::Call().
+// Runs the handler of a call once, and sends its answer if there is one already. All exceptions of handlers
+// but these two are turned into answers by Methods::Call().
 HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
-    CallResult result;
     client.StartHoldingPushes();  // the client gets the answer before the handler's other messages
     try {
         const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
-        // The result was for this call only. Without an answer it stays, because the next run may need it.
-        client.backgroundResult.reset();
+        client.backgroundResult.reset();  // it was for this call only
         client.AnswerCallAndSendHeldPushes(call.id, answer);
-        result.outcome = CallOutcome::Answered;
-        return result;
+        return {.outcome = CallOutcome::Answered};
     } catch (NeedsBackgroundWork& interruption) {
-        result.outcome = CallOutcome::RunAgainAfterWork;
-        result.backgroundWork = std::move(interruption.work);
+        client.SendHeldPushes();
+        return {.outcome = CallOutcome::RunAgainAfterWork, .backgroundWork = std::move(interruption.work)};
     } catch (const RetryLater&) {
-        result.outcome = CallOutcome::RunAgainLater;
+        client.SendHeldPushes();
+        return {.outcome = CallOutcome::RunAgainLater};
     }
-    client.SendHeldPushes();  // handlers don't create these messages again in their next run
-    return result;
 }
 
 // Runs slow work on the background thread, for one client at a time. If the client has disconnected while it

@@ -51,7 +51,7 @@ private:
     using ClientPtr = std::shared_ptr<ClientConnection>;
 
     engine::HttpResponse Negotiate(engine::UrlQuery query);
-    void RemoveIfNotOpenedInTime(const ClientPtr& newClient);
+    void ScheduleRemovalUnlessOpened(const ClientPtr& newClient);
     ClientPtr FindClient(const engine::UrlQuery& query) const;
     void SendKeepAlives();
     void Remove(ClientPtr client);
@@ -60,16 +60,20 @@ private:
     void StartUsingSocket(const ClientPtr& client, const std::shared_ptr<engine::WebSocket>& socket);
     engine::Task<> ReadMessages(ClientPtr client, std::shared_ptr<engine::WebSocket> socket);
     bool ResumeOrRemove(const ClientPtr& client, std::uint64_t lastReceivedMessage);
-    void OnSocketClosed(const ClientPtr& client, int socketNumber);
+    engine::Task<> ReadMessagesUntilClosed(ClientPtr client,
+                                           std::shared_ptr<engine::HttpServerConnection> connection,
+                                           int socketNumber);
+    void RemoveUnlessReconnected(const ClientPtr& client);
 
     // What RunHandlerOnce() has achieved. If the call isn't answered yet, its handler has to run again.
     enum class CallOutcome { Answered, RunAgainLater, RunAgainAfterWork };
     struct CallResult {
         CallOutcome outcome = CallOutcome::RunAgainLater;
-        std::function<std::string()> backgroundWork;  // only for RunAgainAfterWork
+        std::function<std::string()> backgroundWork = {};  // only for RunAgainAfterWork
     };
 
-    double DelayForRateLimit(ClientConnection& client);
+    double CountCallAndGetDelay(ClientConnection& client);
+    std::optional<engine::HubCall> ParseCallOrClose(ClientConnection& client, std::string_view text);
     engine::Task<> HandleMessage(ClientPtr client, std::string_view text);
     engine::Task<> RunCall(ClientPtr client, engine::HubCall call);
     CallResult RunHandlerOnce(ClientConnection& client, const engine::HubCall& call);

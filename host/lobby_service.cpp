@@ -20,8 +20,7 @@ constexpr double kReturnTime = 600;
 
 // Flags that clients keep on the server, in the first byte of Account::state.
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
-constexpr std::uint8_t kMustCheckSimCard = 1 << 2;  // see AskClientToCheckSimCard()
-constexpr std::size_t kMaxFlagBytes = 64;
+constexpr std::uint8_t kMustCheckSimCard = 1 << 2;  // see FlagsForClient()
 
 // The popups of the lobby, as bits in ANS_USER_BLOB_DATA::BPB.
 constexpr int kOpenDailyRewards = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
@@ -51,12 +50,31 @@ GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
     return info;
 }
 
-// Sets a flag that makes the client check whether the player's SIM card is from a partner company, whose
-// customers get a reward. If it is, the client calls Shop::RewardPartner().
-void AskClientToCheckSimCard(std::vector<std::uint8_t>& clientFlags) {
-    // Each account has at least one byte of flags.
-    clientFlags.front() |= kMustCheckSimCard;
+// Returns the flags that the client has stored, and one that makes it check whether the player's SIM card is
+// from a partner company, whose customers get a reward: see Shop::RewardPartner().
+std::vector<std::uint8_t> FlagsForClient(const Account& account) {
+    std::vector<std::uint8_t> flags = account.state;
+    flags.front() |= kMustCheckSimCard;  // each account has at least one byte of flags
+    return flags;
 }
+
+// Whether a weapon slot needs another item, because the old one has expired. If the player has emptied a slot
+// himself, only the one for knives is filled again: every player has a knife.
+bool NeedsReplacement(int slot, std::int64_t itemBeforeExpiry, std::int64_t itemNow) {
+    if (itemNow != 0) return false;
+    const bool hasExpired = itemBeforeExpiry != 0;
+    return hasExpired || eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
+}
+
+bool HasMainWeapon(const QivServerCommon::BaseProtocol::BagPackItem& loadout) {
+    const std::vector<std::int64_t>& itemsBySlot = loadout.UID;
+    for (int slot = 0; slot < kWeaponSlotCount; ++slot)
+        if (IsMainWeaponSlot(eEquipSlot{slot}) && itemsBySlot[slot] != 0) return true;
+    return false;
+}
+
+// Whether a mail contains an item that the player hasn't taken yet.
+bool HasGiftToTake(const MailMessage& mail) { return mail.IT == 0; }
 
 // The item that is attached to a mail.
 Gift GiftIn(const MailMessage& mail) {
@@ -97,33 +115,28 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
 // Removes the items that have expired since the player's last visit. Gives him back those that had expired
 // only because the server's clock was wrong. Expired mails whose item he hasn't taken get today's date, so
 // that he sees them again and never loses the item.
-void LobbyService::HandleExpiredItemsAndMails(Player& player) {
+void LobbyService::RemoveExpiredItemsAndRenewMails(Player& player) {
     ReturnWronglyExpiredItems(player);
     RemoveExpiredItems(player);
     realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
     realm_.accounts.RecordVisit(player.account, realm_.UnixTime());
 }
 
-// Lets a player who has signed in enter the lobby, and answers with all his data. Items that have expired
-// since the last visit are removed first, so that the answer doesn't contain them.
+// Lets a player who has signed in enter the lobby, and answers with everything that his client shows there.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
     const PlayerPtr signedIn = FindSignedIn(request);
     Player& player = *signedIn;
     realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
     player.hasEnteredLobby = true;
     realm_.TryChangeAccount(player, "can't remove a player's expired items",
-                            [&] { HandleExpiredItemsAndMails(player); });
+                            [&] { RemoveExpiredItemsAndRenewMails(player); });
+    player.isVip = HasPremiumItemEquipped(player);
 
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
-    player.isVip = HasPremiumItemEquipped(player);  // VIPs are players with premium items
-    answer.VIP = player.isVip;
-    realm_.missions.RenewAndListMissions(player, answer);  // adds the missions to the answer
-    // Mails are checked after the missions were renewed, because that can send a mail with rewards of
-    // yesterday's missions.
-    const bool hasNewMail = realm_.accounts.HasUnreadMail(player.account);
-    GameInfo& gameInfo = answer.GI;
-    gameInfo.INM = hasNewMail;
-    realm_.announcements.OnPlayerEntered(player);
+    realm_.missions.RenewMissions(player);  // can send a mail with rewards of yesterday's missions
+    realm_.missions.ListMissions(player, answer);
+    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);  // whether there is new mail
+    realm_.announcements.WarnIfServersClose(player);
     return answer;
 }
 
@@ -143,6 +156,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     answer.IL = DescribeItems(items);                       // items that the player owns
     answer.BPL = realm_.accounts.FindLoadouts(account.id);  // loadouts
     answer.ES = eventCalendar.events;                       // events of today and tomorrow
+    answer.VIP = player.isVip;                              // wears a premium item
     return answer;
 }
 
@@ -182,27 +196,23 @@ int LobbyService::PopupsFor(const Player& player, bool showsDailyRewards) const 
     return popups;
 }
 
-// Returns the flags that the client has stored on the server, and the popups that it has to show now. The
-// popup with the daily rewards is shown once a day, but not on the first visit, because new players should
-// get to a match soon.
-ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USER_BLOB_DATA&) {
-    std::vector<std::uint8_t> clientFlags = player.account.state;
-    // The client sets this flag when the player has got the welcome gift, which is on his first visit.
-    const bool isFirstVisit = (clientFlags.front() & kHasSeenWelcomeGift) == 0;
-    // Customers of a partner company get a reward, and the client finds out whether the player is one. This
-    // changes only the answer's copy of the flags: the stored ones are those that the client has set.
-    AskClientToCheckSimCard(clientFlags);
+// The popup with the daily rewards is shown once a day, but not on the first visit, because new players
+// should get to a match soon.
+bool LobbyService::MustShowDailyRewards(const Account& account) const {
+    const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
+    const std::int64_t lastShownOn = account.greeted;
+    return !isFirstVisit && lastShownOn != realm_.LocalDayNumber();
+}
 
-    std::int64_t& dailyRewardsShownOn = player.account.greeted;  // a day
-    const std::int64_t today = realm_.LocalDayNumber();
-    const bool showsDailyRewards = !isFirstVisit && dailyRewardsShownOn != today;
+// Returns the flags that the client has stored on the server, and the popups that it has to show now.
+ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USER_BLOB_DATA&) {
+    const bool showsDailyRewards = MustShowDailyRewards(player.account);
     ANS_USER_BLOB_DATA answer;
-    const int popups = PopupsFor(player, showsDailyRewards);
-    answer.BSB = std::move(clientFlags);
-    answer.BPB = {static_cast<std::uint8_t>(popups)};
+    answer.BSB = FlagsForClient(player.account);
+    answer.BPB = {static_cast<std::uint8_t>(PopupsFor(player, showsDailyRewards))};
     if (showsDailyRewards)
         realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
-                                [&] { dailyRewardsShownOn = today; });
+                                [&] { player.account.greeted = realm_.LocalDayNumber(); });
     return answer;
 }
 
@@ -210,10 +220,9 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
 // gift.
 ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
                                                       const REQ_CHANGE_USER_BLOB_DATA& request) {
-    const int flagNumber = request.blobIndex;  // 0 to 255
+    const std::uint8_t flagNumber = request.blobIndex;
     const std::size_t byteIndex = flagNumber / 8;
     const int bit = flagNumber % 8;
-    if (byteIndex >= kMaxFlagBytes) throw Refusal{eRtn_Unknown_Event_Blob_Type};
     std::vector<std::uint8_t>& clientFlags = player.account.state;
     realm_.ChangeAccount(player, [&] {
         if (clientFlags.size() <= byteIndex) clientFlags.resize(byteIndex + 1);
@@ -226,7 +235,7 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
 
 ANS_USER_PROFILE LobbyService::Profile(Player& player, const REQ_USER_PROFILE&) {
     ANS_USER_PROFILE answer;
-    answer.userlog = realm_.ProfileOf(player.account);
+    answer.userlog = realm_.OwnProfileOf(player.account);
     return answer;
 }
 
@@ -302,7 +311,7 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
         removedUids.push_back(item.uid);
     }
     ReplaceExpiredCharacter(account);
-    ReplaceExpiredWeapons(account.id, loadoutsBeforeExpiry);
+    FillEmptiedWeaponSlots(account.id, loadoutsBeforeExpiry);
     return removedUids;
 }
 
@@ -327,20 +336,16 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
     return item;
 }
 
-// Puts spare starter items into the weapon slots that have become empty since `loadoutsBeforeExpiry`, because
-// an item has expired. Otherwise the player could be without a weapon in the next match. Slots that he has
-// emptied himself stay empty, except those for knives: every player has a knife.
-void LobbyService::ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry) {
+// Puts spare starter items into the weapon slots that have become empty since `loadoutsBeforeExpiry`, so that
+// the player is never without a weapon in the next match.
+void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry) {
     const Loadouts loadouts = realm_.accounts.FindLoadouts(accountId);
     std::vector<Item> spareItems = SpareStarterItems(accountId, loadouts);
     for (int loadoutIndex = 0; loadoutIndex < kLoadoutCount; ++loadoutIndex) {
         const std::vector<std::int64_t>& itemsBySlot = loadouts[loadoutIndex].UID;
         const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            const bool isEmpty = itemsBySlot[slot] == 0, wasEmpty = itemsBefore[slot] == 0;
-            const bool isForKnife = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
-            const bool needsItem = isEmpty && (isForKnife || !wasEmpty);
-            if (!needsItem) continue;
+            if (!NeedsReplacement(slot, itemsBefore[slot], itemsBySlot[slot])) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
             if (replacement) realm_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }
@@ -468,23 +473,17 @@ void LobbyService::UpdateVipState(Player& player) {
 }
 
 // Adds progress to missions that ask the player to equip armour, or to put a main weapon into each of his
-// loadouts.
+// loadouts. The changes are saved already.
 void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes) {
     // The slots after those for weapons are for armour.
     const auto equipsArmour = [](const LoadoutChange& change) {
         return change.equip && change.slotIndex >= kWeaponSlotCount;
     };
-    const auto hasMainWeapon = [](const auto& loadout) {
-        const std::vector<std::int64_t>& itemsBySlot = loadout.UID;
-        for (int slot = 0; slot < kWeaponSlotCount; ++slot)
-            if (IsMainWeaponSlot(eEquipSlot{slot}) && itemsBySlot[slot] != 0) return true;
-        return false;
-    };
     std::vector<MissionEvent> missionEvents;
     if (std::ranges::any_of(changes, equipsArmour))
         missionEvents.push_back({eMissionConditionType::eArmorEquip});
-    if (std::ranges::all_of(realm_.accounts.FindLoadouts(player.account.id), hasMainWeapon))
-        missionEvents.push_back({eMissionConditionType::eBagpack});  // a main weapon in each loadout
+    if (std::ranges::all_of(realm_.accounts.FindLoadouts(player.account.id), HasMainWeapon))
+        missionEvents.push_back({eMissionConditionType::eBagpack});
     realm_.missions.AddProgress(player, missionEvents);
 }
 
@@ -514,23 +513,19 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // ---- mails and notes ----
 
-// Replaces the item in `mail` by gold if the player owns it forever, because another one would be worth
-// nothing to him. The mail's text then explains that. The stored mail stays as it is until TakeMailItem()
-// gives the player the gold.
-void LobbyService::ReplaceOwnedItemByGold(const Player& player, MailMessage& mail) {
-    const bool hasNothingToTake = mail.IT != 0;  // the item was taken, or there is none
-    if (hasNothingToTake) return;
+// Replaces the item in this copy of a mail by gold if the player owns it forever, because another one would
+// be worth nothing to him. The mail's text then explains that.
+void LobbyService::OfferGoldIfItemIsOwned(const Player& player, MailMessage& mail) {
+    if (!HasGiftToTake(mail)) return;
     const Gift attached = GiftIn(mail);
     const Gift replacement = realm_.ReplaceDuplicate(player, attached);
-    if (replacement.item != attached.item) {
-        const int itemNameId = realm_.tables.items.GetItem(attached.item)->NameStringID;
-        std::string& text = mail.DES;
-        // Only the numbers of the texts: TranslateMail() replaces them by the texts in the player's language.
-        text = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemNameId));
-    }
+    if (replacement.item == attached.item) return;
     mail.ID = replacement.item;    // what is attached
     mail.C = replacement.count;    // how many of it
     mail.IEH = replacement.hours;  // how many hours it lasts
+    // Only the numbers of the texts: TranslateMail() replaces them by the texts in the player's language.
+    const int itemNameId = realm_.tables.items.GetItem(attached.item)->NameStringID;
+    mail.DES = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemNameId));
 }
 
 // Translates a mail of the server into the player's language. Such mails are stored with the numbers of their
@@ -544,16 +539,16 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
 // Returns one page of a mail box, in the player's language. The listed mails then count as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
-    const int lastReceivedUid = request.LUID;  // the client has got this mail last; 0 for the first page
-    const bool isFirstPage = lastReceivedUid <= 0;
+    const int lastListedUid = request.LUID;  // the last mail of the previous page; 0 for the first page
     std::vector<MailMessage> mails =
-        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), lastReceivedUid);
-    // Determined before the mails count as read, because the client should also show this box as unread if it
-    // had new mails.
+        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), lastListedUid);
+    // Before the mails count as read, so that the client still shows the box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsRead(player, box, mails, isFirstPage);  // the first page also marks the box as read
+    const bool isFirstPage = lastListedUid <= 0;
+    RememberListedMails(player, box, mails, isFirstPage);
+    if (isFirstPage) MarkBoxAsRead(player, box, mails);
     for (MailMessage& mail : mails) {
-        ReplaceOwnedItemByGold(player, mail);
+        OfferGoldIfItemIsOwned(player, mail);
         TranslateMail(mail, player.language);
     }
     ANS_MAILBOX_LIST answer;
@@ -564,28 +559,30 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 
 // Returns one page of the notes that other players have sent. The listed notes then count as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int lastReceivedUid = request.LUID;  // the client has got this note last; 0 for the first page
-    const bool isFirstPage = lastReceivedUid <= 0;
+    const int lastListedUid = request.LUID;  // the last note of the previous page; 0 for the first page
     std::vector<NoteMessage> notes =
-        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), lastReceivedUid);
-    // Determined before the notes count as read, because the client should also show their box as unread if
-    // it had new notes.
+        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), lastListedUid);
+    // Before the notes count as read, so that the client still shows their box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
-    MarkMailsAsRead(player, kNotes, notes, isFirstPage);  // the first page also marks the box as read
+    const bool isFirstPage = lastListedUid <= 0;
+    RememberListedMails(player, kNotes, notes, isFirstPage);
+    if (isFirstPage) MarkBoxAsRead(player, kNotes, notes);
     ANS_NOTEBOX_LIST answer;
     answer.ML = std::move(notes);
     answer.NB = unreadBoxes;
     return answer;
 }
 
-// Remembers which mails or notes the client shows, and marks their box as read if they are its first page.
+// Marks a mail box as read. The account only has the uid of the newest read mail in each box, and that mail
+// is on the first page.
 template <class Mail>
-void LobbyService::MarkMailsAsRead(Player& player, int box, const std::vector<Mail>& mails,
-                                   bool isFirstPage) {
-    RememberListedMails(player, box, mails, isFirstPage);
-    if (!isFirstPage || mails.empty()) return;
-    const int newestUid = mails.front().UID;
-    MarkBoxAsRead(player, box, newestUid);
+void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage) {
+    if (firstPage.empty()) return;
+    const int newestUid = firstPage.front().UID;
+    std::vector<std::int64_t>& newestReadUids = player.account.readMail;
+    if (box < newestReadUids.size() && newestUid > newestReadUids[box])
+        realm_.TryChangeAccount(player, "can't save which mails a player has read",
+                                [&] { newestReadUids[box] = newestUid; });
 }
 
 // Remembers which mails or notes the client shows. When the player deletes all mails of a box, DeleteMails()
@@ -595,16 +592,7 @@ void LobbyService::RememberListedMails(Player& player, int box, const std::vecto
                                        bool isFirstPage) {
     std::set<int>& listedUids = player.listedMails[box];
     if (isFirstPage) listedUids.clear();
-    for (const Mail& mail : mails) listedUids.insert(mail.UID);  // number of the mail
-}
-
-// Marks a mail box as read when the client has listed its first page. The account only has the uid of the
-// newest read mail in each box, and that mail is on the first page.
-void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, int newestUid) {
-    auto& newestReadUids = player.account.readMail;
-    if (box < newestReadUids.size() && newestUid > newestReadUids[box])
-        realm_.TryChangeAccount(player, "can't save which mails a player has read",
-                                [&] { newestReadUids[box] = newestUid; });
+    for (const Mail& mail : mails) listedUids.insert(mail.UID);
 }
 
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
@@ -614,23 +602,21 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
     const int box = request.MT;
     auto mail = realm_.accounts.FindMail(accountId, box, realm_.UnixTime(), uid);
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    const bool hasNothingToTake = mail->IT != 0;  // the item was taken, or there is none
-    if (hasNothingToTake) throw Refusal{eRtn_MailBox_Already_Take};
-    ReplaceOwnedItemByGold(player, *mail);
+    if (!HasGiftToTake(*mail)) throw Refusal{eRtn_MailBox_Already_Take};
+    OfferGoldIfItemIsOwned(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;  // number of the mail
     answer.ERT = mail->ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
         realm_.accounts.MarkMailTaken(accountId, *mail);  // from now on, the mail shows what he has got
-        // The player gets either an item, or more of a currency like gold.
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
-        if (granted.item) answer.II = granted.item->ToMessage(realm_.UnixTime());
-        // If the player got an item, `granted.currency` is negative, and clients ignore the index and the
-        // balance.
-        const int currencyIndex = std::max(granted.currency, 0);
-        answer.GI = currencyIndex;
-        answer.C = granted.newBalance;  // how much the player has of that currency now
+        if (granted.item) {
+            answer.II = granted.item->ToMessage(realm_.UnixTime());
+        } else {
+            answer.GI = granted.currency;   // gold or the like
+            answer.C = granted.newBalance;  // how much of it the player has now
+        }
     });
     return answer;
 }
@@ -647,7 +633,7 @@ ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MA
 }
 
 // Finds the player to whom a note is addressed. Throws if there is none, or if it is the sender himself.
-Account LobbyService::FindNoteReceiver(const Player& sender, const std::string& receiverName) {
+Account LobbyService::RequireNoteReceiver(const Player& sender, const std::string& receiverName) {
     const auto receiverId = realm_.accounts.FindIdByName(receiverName);
     auto receiver = receiverId ? realm_.accounts.FindById(*receiverId) : std::nullopt;
     if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};  // clients show: no such player
@@ -655,16 +641,14 @@ Account LobbyService::FindNoteReceiver(const Player& sender, const std::string& 
     return std::move(*receiver);
 }
 
-// Sends a note, which is a text that one player writes to another. Notes are kept in one of the receiver's
-// mail boxes. If the receiver has blocked the sender, there is no error, so that the sender doesn't notice
-// it.
+// Sends a note, which is a text that one player writes to another. If the receiver has blocked the sender,
+// there is no error, so that the sender doesn't notice it.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
     // SN is the sender's name in a note that was received, but the receiver's in this request.
     const std::string &receiverName = request.SN, &text = request.DES;
-    const Account receiver = FindNoteReceiver(player, receiverName);
+    const Account receiver = RequireNoteReceiver(player, receiverName);
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.HasBlocked(receiver.id, player.account.id)) return {};
-    // New players behind one IP address share a limit for notes to the same receiver.
     const bool isWithinLimit = realm_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver.key);
     if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
     const bool isSent = realm_.accounts.SendNote(receiver, player.account.name, text, realm_.UnixTime());

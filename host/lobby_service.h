@@ -53,8 +53,9 @@ private:
     PlayerPtr FindSignedIn(const lobby::REQ_XJ_LOBBY_ENTER& request);
     lobby::ANS_XJ_LOBBY_ENTER DescribePlayer(const Player& player);
     bool HasDailyPackage(const Account& account) const;
+    bool MustShowDailyRewards(const Account& account) const;
     int PopupsFor(const Player& player, bool showsDailyRewards) const;
-    void HandleExpiredItemsAndMails(Player& player);
+    void RemoveExpiredItemsAndRenewMails(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
     void ReplaceExpiredCharacter(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
@@ -62,7 +63,7 @@ private:
     void RestartExpiryIfServerClockWasBehind(const Account& account, Item& item, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts);
     std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
-    void ReplaceExpiredWeapons(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry);
+    void FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry);
     std::optional<Item> ApplyLoadoutChange(std::int64_t accountId, const LoadoutChange& change);
     bool EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const LoadoutChange& change, Item& item);
     bool HasPremiumItemEquipped(const Player& player);
@@ -70,13 +71,12 @@ private:
     void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
     std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
-    void ReplaceOwnedItemByGold(const Player& player, MailMessage& mail);
+    void OfferGoldIfItemIsOwned(const Player& player, MailMessage& mail);
     template <class Mail>
-    void MarkMailsAsRead(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
+    void MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage);
     template <class Mail>
     void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
-    Account FindNoteReceiver(const Player& sender, const std::string& receiverName);
-    void MarkBoxAsRead(Player& player, std::size_t box, int newestUid);
+    Account RequireNoteReceiver(const Player& sender, const std::string& receiverName);
 
     Realm& realm_;
 };

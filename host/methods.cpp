@@ -30,18 +30,18 @@ std::optional<std::string> Methods::Call(Connection& connection, std::string_vie
                                          const Log& logError) const {
     const auto found = methods_.find(FullName(hub, method));
     if (found == methods_.end()) return Refuse(method, eRtn_UnKnown_Protocol);
-    const auto logFirstError = [&](const char* error) {
-        const bool isFirstError = !std::exchange(connection.hasLoggedError, true);
-        if (isFirstError) logError(std::string(method) + error);
+    const auto logOncePerConnection = [&](const char* error) {
+        const bool isFirst = !std::exchange(connection.hasLoggedError, true);
+        if (isFirst) logError(std::string(method) + error);
     };
     try {
         return found->second.call(connection, json);
     } catch (const Refusal& refusal) {
-        if (refusal.code == eRtn_Req_UKey_OutUKey_Not_Same) logFirstError(" has another player's key");
-        if (refusal.code == eRtn_Req_Invalid_Message) logFirstError(" can't be read");
+        if (refusal.code == eRtn_Req_UKey_OutUKey_Not_Same) logOncePerConnection(" has another player's key");
+        if (refusal.code == eRtn_Req_Invalid_Message) logOncePerConnection(" can't be read");
         return Refuse(method, refusal.code);
     } catch (const engine::JsonError&) {
-        logFirstError(" can't be read");
+        logOncePerConnection(" can't be read");
         return Refuse(method, eRtn_Req_Invalid_Message);
     } catch (const std::exception& error) {
         logError(std::string(method) + " failed: " + error.what());

@@ -15,7 +15,7 @@ enum MissionClass : int { kDaily, kWeekly, kPermanent };
 
 // Returns the number of the day or week in which a mission is available. When that number changes, the
 // mission has expired.
-std::int64_t PeriodOf(int missionClass, std::int64_t day) {
+std::int64_t DayOrWeekNumber(int missionClass, std::int64_t day) {
     switch (missionClass) {
         case kDaily:
             return day;
@@ -53,8 +53,8 @@ const Missions::MissionDefinition* Missions::DefinitionOf(const Mission& mission
 
 bool Missions::HasExpired(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
-    return !definition || PeriodOf(definition->Class, lastMissionReset) !=
-                              PeriodOf(definition->Class, realm_.LocalDayNumber());
+    return !definition || DayOrWeekNumber(definition->Class, lastMissionReset) !=
+                              DayOrWeekNumber(definition->Class, realm_.LocalDayNumber());
 }
 
 // Whether the player has completed a mission, but hasn't claimed its reward before it expired.
@@ -65,21 +65,25 @@ bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMiss
     return definition && !isClaimed && progress >= definition->Value && HasExpired(mission, lastMissionReset);
 }
 
-// Whether the mission is given to all players automatically on that day. Groups of daily missions alternate
-// from day to day, and groups of weekly ones from week to week.
+// Returns the number of groups that take turns, for example from day to day. They are numbered from 1.
+int Missions::GroupCount(int missionClass) const {
+    int groupCount = 1;
+    for (const MissionDefinition& definition : realm_.tables.missions.Infos.Info)
+        if (definition.Class == missionClass) groupCount = std::max(groupCount, definition.group);
+    return groupCount;
+}
+
+// Whether the mission is given to all players automatically on that day.
 bool Missions::IsGivenOnDay(const MissionDefinition& definition, std::int64_t day) const {
-    const auto& table = realm_.tables.missions;
     if (definition.Class == kPermanent) {
-        // A mission that follows another one starts when the player claims that one's reward. GetRinkItem()
-        // finds the mission before this one.
-        const bool followsAnother = table.GetRinkItem(definition.ID) != nullptr;
-        return !followsAnother;
+        const auto* previousMission = realm_.tables.missions.GetRinkItem(definition.ID);
+        return !previousMission;  // otherwise this one starts when the player claims that one's reward
     }
-    if (definition.group == 0) return true;  // belongs to no group, and is given on every day
-    int groupCount = 1;                      // groups are numbered from 1
-    for (const MissionDefinition& other : table.Infos.Info)
-        if (other.Class == definition.Class) groupCount = std::max(groupCount, other.group);
-    return definition.group == 1 + PeriodOf(definition.Class, day) % groupCount;
+    const bool belongsToGroup = definition.group != 0;
+    if (!belongsToGroup) return true;
+    const std::int64_t activeGroup =
+        1 + DayOrWeekNumber(definition.Class, day) % GroupCount(definition.Class);
+    return definition.group == activeGroup;
 }
 
 // Replaces the missions that have expired since the last reset, and returns the new ones. The caller saves
@@ -87,7 +91,7 @@ bool Missions::IsGivenOnDay(const MissionDefinition& definition, std::int64_t da
 std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     Account& account = player.account;
     const std::int64_t lastMissionReset = std::exchange(account.missionDay, realm_.LocalDayNumber());
-    // This comes first, because it can complete further missions.
+    // Comes before the mails, because it can complete further missions that have expired.
     AddProgressForUnclaimedMissions(player, lastMissionReset);
     MailUnclaimedRewards(player, lastMissionReset);
     std::erase_if(account.missions,
@@ -110,24 +114,19 @@ bool Missions::AddProgressForCompletedMissions(Mission& mission, int completedCo
     return true;
 }
 
-// Adds progress to missions that ask to complete other missions. Normally, a completed mission counts for
-// them when the player claims its reward. Those that have expired unclaimed are counted here instead, before
-// they are removed.
+// Some missions ask to complete other missions, which count when the player claims their rewards. This counts
+// those that have expired before he did that.
 void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
-    const auto hasExpiredUnclaimed = [&](const Mission& mission) {
-        return HasExpiredUnclaimed(mission, lastMissionReset);
-    };
-    const auto expiredUnclaimedCount = static_cast<int>(std::ranges::count_if(missions, hasExpiredUnclaimed));
-    if (expiredUnclaimedCount == 0) return;
+    const auto unclaimedCount = static_cast<int>(std::ranges::count_if(
+        missions, [&](const Mission& mission) { return HasExpiredUnclaimed(mission, lastMissionReset); }));
+    if (unclaimedCount == 0) return;
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
-        // This can still complete an expired mission. Its reward is then sent by mail, but the mission
-        // doesn't count for those that ask to complete missions.
-        const bool hasProgress = AddProgressForCompletedMissions(mission, expiredUnclaimedCount);
-        const bool isShown = !HasExpired(mission, lastMissionReset);  // on the client
-        if (hasProgress && isShown) update.MD.push_back(mission);     // missions with progress
+        const bool hasProgress = AddProgressForCompletedMissions(mission, unclaimedCount);
+        const bool isShownByClient = !HasExpired(mission, lastMissionReset);
+        if (hasProgress && isShownByClient) update.MD.push_back(mission);  // missions with progress
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
@@ -185,21 +184,21 @@ void Missions::RenewForOnlinePlayers() {
     }
 }
 
-// Called when the player enters the lobby. Replaces his expired missions, and adds all missions to the
-// answer: the current ones, and the ids of the permanent missions that he has finished.
-void Missions::RenewAndListMissions(Player& player, ANS_XJ_LOBBY_ENTER& answer) {
-    std::vector<Mission>& currentMissions = answer.MD;
-    auto& finishedMissionIds = answer.CSM;
+void Missions::RenewMissions(Player& player) {
     realm_.TryChangeAccount(player, "can't save new missions", [&] { ReplaceExpiredMissions(player); });
+}
+
+// Adds the player's missions to the answer: the current ones, and only the ids of those that he has finished
+// for good.
+void Missions::ListMissions(const Player& player, ANS_XJ_LOBBY_ENTER& answer) const {
     for (const Mission& mission : player.account.missions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;
-        const bool isPermanent = definition->Class == kPermanent;
-        const bool isRewardClaimed = mission.IC;
-        if (isPermanent && isRewardClaimed)
-            finishedMissionIds.push_back(mission.ID);
+        const bool isFinishedForGood = definition->Class == kPermanent && mission.IC;  // reward was claimed
+        if (isFinishedForGood)
+            answer.CSM.push_back(mission.ID);  // finished missions
         else
-            currentMissions.push_back(mission);
+            answer.MD.push_back(mission);  // current missions
     }
 }
 
@@ -212,18 +211,17 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
     SYNC_MISSION_DATA update;
     for (Mission& mission : updatedMissions) {
         const MissionDefinition* definition = DefinitionOf(mission);
-        const bool isClaimed = mission.IC;
-        if (!definition || isClaimed) continue;  // null: the mission was removed from the table
-        int& progress = mission.V;
-        const int requiredCount = definition->Value;
-        const int newProgress = std::min(progress + CountMatchingEvents(*definition, events), requiredCount);
-        if (newProgress <= progress) continue;
-        progress = newProgress;
+        const bool isRewardClaimed = mission.IC;
+        if (!definition || isRewardClaimed) continue;
+        const int oldProgress = mission.V;
+        const int newProgress =
+            std::min(oldProgress + CountMatchingEvents(*definition, events), definition->Value);
+        if (newProgress <= oldProgress) continue;  // no event matches, or the mission is complete
+        mission.V = newProgress;
         update.MD.push_back(mission);  // missions with progress
     }
     if (update.MD.empty()) return;
-    // If this can't be saved, only the progress is lost: the purchase or match that has caused it isn't
-    // undone.
+    // An error here must not undo the purchase or match that has caused the progress.
     const bool isSaved = realm_.TryChangeAccount(player, "can't save the progress of missions",
                                                  [&] { player.account.missions = updatedMissions; });
     if (isSaved) player.Send(Hub::Lobby, update);
@@ -240,7 +238,7 @@ void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
 // ---- rewards ----
 
 // Returns a result code that says why the mission's reward can't be claimed, or 0 if it can.
-int Missions::ClaimError(const Mission& mission, const MissionDefinition& definition) const {
+int Missions::ReasonToRefuseReward(const Mission& mission, const MissionDefinition& definition) const {
     const bool isClaimed = mission.IC;
     const int progress = mission.V;
     if (isClaimed || progress < definition.Value) return eRtn_Mission_Not_Complete;
@@ -250,45 +248,41 @@ int Missions::ClaimError(const Mission& mission, const MissionDefinition& defini
     return isCounter ? 0 : eRtn_Mission_RewardItem_Error;
 }
 
-// Gives the player the reward of a mission, and starts the mission that follows it, if there is one. Returns
-// the id of the mission that the client shows from now on: the next one, or else the completed one. `mission`
-// can be invalid after this call, because the next one is added to the same list.
-int Missions::GiveRewardAndStartNext(Player& player, Mission& mission, const MissionDefinition& definition,
-                                     ANS_MISSION_REWARD& answer) {
-    const int nextMissionId = definition.Link;
-    const MissionDefinition* nextMission = realm_.tables.missions.GetItem(nextMissionId);
-    realm_.ChangeAccount(player, [&] {
-        mission.IC = true;  // claimed
-        const auto granted = realm_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
-        answer.GI = granted.currency;   // the reward's currency; ClaimError() refuses items
-        answer.C = granted.newBalance;  // how much of that currency the player has now
-        if (nextMission) player.account.missions.push_back({.ID = nextMission->ID});
-    });
-    return nextMission ? nextMission->ID : definition.ID;
-}
-
-// Gives the player the reward of a completed mission. The answer contains the mission that the client shows
-// from now on. If the reward is refused, that is the same mission with its true progress.
-ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
-    auto& missions = player.account.missions;
-    const int missionId = request.MI;
-    const auto mission = std::ranges::find(missions, missionId, &Mission::ID);
-    const MissionDefinition* const definition = realm_.tables.missions.GetItem(missionId);
-    if (mission == missions.end() || !definition) throw Refusal{eRtn_User_Mission_Not_Found};
+// Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
+// one. The answer contains the mission that the client shows from now on.
+ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const MissionDefinition& definition) {
+    std::vector<Mission>& missions = player.account.missions;
+    const MissionDefinition* const next = realm_.tables.missions.GetItem(definition.Link);
     ANS_MISSION_REWARD answer;
-    const int error = ClaimError(*mission, *definition);
-    answer.RS = error;  // result code
-    if (error != 0) {
-        answer.MI = *mission;  // the mission to show
-        return answer;
-    }
-
-    const int shownMissionId = GiveRewardAndStartNext(player, *mission, *definition, answer);
-    // Some missions ask to complete missions. Their progress is saved after the reward, so that an error here
+    realm_.ChangeAccount(player, [&] {
+        std::ranges::find(missions, definition.ID, &Mission::ID)->IC = true;  // the reward was claimed
+        const auto granted = realm_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
+        answer.GI = granted.currency;   // rewards of missions are always gold or the like
+        answer.C = granted.newBalance;  // how much of it the player has now
+        if (next) missions.push_back({.ID = next->ID});
+    });
+    // The progress of missions that ask to complete missions is saved after the reward, so that an error here
     // doesn't cost the player the reward.
     AddProgress(player,
                 {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    answer.MI = *std::ranges::find(missions, shownMissionId, &Mission::ID);  // the mission to show
+    const int shownMissionId = next ? next->ID : definition.ID;
+    answer.MI = *std::ranges::find(missions, shownMissionId, &Mission::ID);
+    return answer;
+}
+
+// Gives the player the reward of a mission that he has completed. If that is refused, the answer contains the
+// mission with its true progress.
+ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
+    const int missionId = request.MI;
+    const auto mission = std::ranges::find(player.account.missions, missionId, &Mission::ID);
+    const MissionDefinition* const definition = realm_.tables.missions.GetItem(missionId);
+    if (mission == player.account.missions.end() || !definition) throw Refusal{eRtn_User_Mission_Not_Found};
+
+    const int reasonToRefuse = ReasonToRefuseReward(*mission, *definition);
+    if (reasonToRefuse == 0) return GiveRewardAndStartNext(player, *definition);
+    ANS_MISSION_REWARD answer;
+    answer.RS = reasonToRefuse;  // result code
+    answer.MI = *mission;
     return answer;
 }
 

@@ -31,8 +31,9 @@ public:
     explicit Missions(Realm& realm) : realm_(realm) {}
     void Start(Methods& methods);
 
-    // To be called when the player enters the lobby. Renews his missions, and adds them to the answer.
-    void RenewAndListMissions(Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer);
+    // Replaces the player's expired missions by new ones. To be called when he enters the lobby.
+    void RenewMissions(Player& player);
+    void ListMissions(const Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer) const;
     // Adds to the progress of the player's missions, and saves it. If a purchase or a match has caused the
     // events, its changes of the account have to be saved before this call.
     void AddProgress(Player& player, const std::vector<MissionEvent>& events);
@@ -56,9 +57,10 @@ private:
     const MissionDefinition* DefinitionOf(const Mission& mission) const;
     bool HasExpired(const Mission& mission, std::int64_t lastMissionReset) const;
     bool HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const;
-    int GiveRewardAndStartNext(Player& player, Mission& mission, const MissionDefinition& definition,
-                               QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD& answer);
-    int ClaimError(const Mission& mission, const MissionDefinition& definition) const;
+    QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD GiveRewardAndStartNext(
+        Player& player, const MissionDefinition& definition);
+    int ReasonToRefuseReward(const Mission& mission, const MissionDefinition& definition) const;
+    int GroupCount(int missionClass) const;
     bool IsGivenOnDay(const MissionDefinition& definition, std::int64_t day) const;
 
     Realm& realm_;

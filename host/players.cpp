@@ -12,6 +12,12 @@ namespace {
 
 constexpr double kSessionTimeout = 600;  // seconds without any connection
 
+// Returns the language that the client has named in its request, or an empty text.
+std::string LanguageOf(const Connection& connection) {
+    const auto parameter = connection.query.find("lang");
+    return parameter == connection.query.end() ? "" : parameter->second;
+}
+
 bool HasNoConnection(const Player& player) {
     return std::ranges::all_of(player.connections,
                                [](const Connection* connection) { return connection == nullptr; });
@@ -38,19 +44,18 @@ void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
     LeaveLobby(old);
 }
 
-// Signs a player in, and ends his older session if there is one, for example on another phone. The secret key
-// of his account identifies him in all messages of his client.
+// Signs a player in, and ends his older session if there is one, for example on another phone.
 PlayerPtr Players::SignIn(Connection& connection, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
     player->token = RandomSecret();  // the client needs the token to enter the lobby
     player->address = connection.address;
-    const auto languageParameter = connection.query.find("lang");
-    if (languageParameter != connection.query.end()) player->language = languageParameter->second;
+    player->language = LanguageOf(connection);
 
+    const PlayerPtr olderSession = FindByKey(player->account.key);
+    bySecretKey_[player->account.key] = player;
     byAccountId_[player->account.id] = player;
-    const PlayerPtr olderSession = std::exchange(bySecretKey_[player->account.key], player);
     if (olderSession) EndReplacedSession(*olderSession, connection);
-    SetConnection(connection, Hub::Auth, player);  // the hub over which clients sign in
+    SetConnection(connection, Hub::Auth, player);
     return player;
 }
 

@@ -6,6 +6,13 @@ namespace {
 constexpr int kMaxCounter = 2'000'000'000;  // the most gold and the like that a player can have
 // Index into USER_PROFILE::userbaselog. Account::baseLog has no value there.
 constexpr int kExperienceStatistic = 0;
+
+// What a player gets for a complete stack of pieces.
+Gift CompleteItemOf(const QivData::ItemPieceInfoTable::Info& pieceInfo) {
+    return {.item = pieceInfo.GetItemCode,
+            .count = std::max(pieceInfo.Count, 1),
+            .hours = pieceInfo.Hour > 0 ? pieceInfo.Hour : kUnlimitedHours};
+}
 }  // namespace
 
 std::int64_t Realm::UnixTime() const {
@@ -21,25 +28,25 @@ engine::Date Realm::LocalTime() const {
 // Returns a number that grows by 1 at each local midnight, to tell whether a new day has begun.
 std::int64_t Realm::LocalDayNumber() const { return LocalTime().ticks / engine::Date::kDay; }
 
-// Returns the content of a player's profile page. It contains his secret key, which only his own client may
-// get. For other players, the caller must replace the key by PublicKey().
-QivServerCommon::BaseProtocol::USER_PROFILE Realm::ProfileOf(const Account& account) {
-    const auto& nickname = account.name;
-    const auto& attackStatistics = account.weaponLog;
-    auto generalStatistics = account.baseLog;  // without the experience, which is stored elsewhere
-    generalStatistics[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
-
+// Returns the content of a player's profile page, as other players' clients get it.
+QivServerCommon::BaseProtocol::USER_PROFILE Realm::PublicProfileOf(const Account& account) {
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
-    profile.UKey = account.key;
-    profile.NN = nickname;
-    profile.userweaponlog = attackStatistics;
-    profile.userbaselog = std::move(generalStatistics);
+    profile.UKey = PublicKey(account.id);
+    profile.NN = account.name;
+    profile.userweaponlog = account.weaponLog;  // hits and shots
+    profile.userbaselog = account.baseLog;      // general statistics
+    profile.userbaselog[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
     if (const auto clan = clans.ClanOfMember(account.id)) {
-        const auto& clanName = clan->CN;
-        const auto& clanEmblem = clan->MI.M;
-        profile.CN = clanName;
-        profile.CM = clanEmblem;
+        profile.CN = clan->CN;    // name of the clan
+        profile.CM = clan->MI.M;  // its emblem
     }
+    return profile;
+}
+
+// Returns the content of a player's profile page for his own client, which knows him by his secret key.
+QivServerCommon::BaseProtocol::USER_PROFILE Realm::OwnProfileOf(const Account& account) {
+    auto profile = PublicProfileOf(account);
+    profile.UKey = account.key;
     return profile;
 }
 
@@ -61,15 +68,15 @@ void Realm::ChangeAccount(Player& player, const std::function<void()>& work) {
 }
 
 // Changes an account like ChangeAccount(), but logs an error instead of throwing it. If the disk is full,
-// each attempt fails, maybe for days, so that the same error of a player is logged only once.
-bool Realm::TryChangeAccount(Player& player, const std::string& errorMessage,
+// each attempt fails, maybe for days. Therefore an error that repeats the player's last one isn't logged.
+bool Realm::TryChangeAccount(Player& player, const std::string& whatFails,
                              const std::function<void()>& work) {
     try {
         ChangeAccount(player, work);
         player.lastSaveError.clear();
         return true;
     } catch (const std::exception& error) {
-        const std::string message = errorMessage + ": " + error.what();
+        const std::string message = whatFails + ": " + error.what();
         if (message != player.lastSaveError) log(message);
         player.lastSaveError = message;
         return false;
@@ -137,18 +144,13 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
 // the item itself by mail. Returns the stack, which has the count 0 if it was used up and deleted.
 Item Realm::GivePieces(Player& player, const Gift& newPieces) {
     const auto& pieceInfo = *tables.itemPieces.GetByItemID(newPieces.item);
-    const int neededPieces = pieceInfo.NeedCount;
-    const bool canBeCompleted = pieceInfo.Use && neededPieces > 0;  // Use: pieces can be exchanged
-    const Gift completeItem{.item = pieceInfo.GetItemCode,
-                            .count = std::max(pieceInfo.Count, 1),
-                            .hours = pieceInfo.Hour > 0 ? pieceInfo.Hour : kUnlimitedHours};
-    const Accounts::Mail mailWithItem{
-        .title = text_id::kPiecesCompleteTitle, .text = text_id::kPiecesComplete, .gift = completeItem};
-
+    const bool canBeExchanged = pieceInfo.Use && pieceInfo.NeedCount > 0;
     Item stack = accounts.AddToStack(player.account.id, newPieces);
-    while (canBeCompleted && stack.count >= neededPieces) {
-        SendMail(player, mailWithItem);
-        stack.count -= neededPieces;
+    while (canBeExchanged && stack.count >= pieceInfo.NeedCount) {
+        SendMail(player, {.title = text_id::kPiecesCompleteTitle,
+                          .text = text_id::kPiecesComplete,
+                          .gift = CompleteItemOf(pieceInfo)});
+        stack.count -= pieceInfo.NeedCount;
     }
     if (stack.count > 0)
         accounts.SetItemCount(stack.uid, stack.count);

@@ -33,16 +33,17 @@ struct Realm {
     engine::Date LocalTime() const;       // the date and time of the local time zone
     std::int64_t LocalDayNumber() const;  // the local date as a number of days, which grows by 1 at midnight
 
-    QivServerCommon::BaseProtocol::USER_PROFILE ProfileOf(const Account& account);
+    QivServerCommon::BaseProtocol::USER_PROFILE PublicProfileOf(const Account& account);
+    QivServerCommon::BaseProtocol::USER_PROFILE OwnProfileOf(const Account& account);
 
     // ---- changing accounts ----
 
     // Runs `work` in a transaction, and saves the account. If `work` throws, or nothing can be written, the
     // account and everything else in the database stay as they were.
     void ChangeAccount(Player& player, const std::function<void()>& work);
-    // Like ChangeAccount(), for changes that the game can go on without. Logs `errorMessage` and returns
-    // false if they fail.
-    bool TryChangeAccount(Player& player, const std::string& errorMessage, const std::function<void()>& work);
+    // Like ChangeAccount(), for changes that the game can go on without. If they fail, returns false
+    // and logs `whatFails` with the reason.
+    bool TryChangeAccount(Player& player, const std::string& whatFails, const std::function<void()>& work);
 
     // Sends a message about a change of the database once the change is written, and never if it fails.
     template <engine::HasFields Push>

@@ -48,8 +48,7 @@ std::string ResendBuffer::CreatePacket(const std::string& contents) const {
     return "{\"C\":\"" + std::to_string(messagesInPacket_.back().number) + "\"," + contents + "}";
 }
 
-// Keeps the messages of the packet for a reconnect, and drops the oldest messages if there are too many. A
-// client that hasn't received a dropped message can't continue its connection.
+// Keeps the messages of the packet for a reconnect, and drops the oldest messages if there are too many.
 void ResendBuffer::OnPacketSent() {
     for (auto& message : messagesInPacket_) {
         if (message.isUnreliable) continue;
@@ -57,17 +56,19 @@ void ResendBuffer::OnPacketSent() {
         sentMessages_.push_back(std::move(message));
     }
     messagesInPacket_.clear();
-    while (sentBytes_ > kMaxSentBytes) {
-        const Message& oldest = sentMessages_.front();
-        sentBytes_ -= oldest.Size();
-        // After a reconnect, the client asks for an answer by repeating its call, and for all other messages
-        // by the number of the last message that it has received.
-        if (oldest.isAnswer)
-            lastDroppedAnswerCall_ = oldest.answeredCallNumber;
-        else
-            lastDroppedPushNumber_ = oldest.number;
-        sentMessages_.pop_front();
-    }
+    while (sentBytes_ > kMaxSentBytes) DropOldestSentMessage();
+}
+
+// Drops a message, and remembers its number, because a client that still needs it can't continue its
+// connection. Clients ask for a lost answer by the number of their call.
+void ResendBuffer::DropOldestSentMessage() {
+    const Message& oldest = sentMessages_.front();
+    sentBytes_ -= oldest.Size();
+    if (oldest.isAnswer)
+        lastCallWithDroppedAnswer_ = oldest.answeredCallNumber;
+    else
+        lastDroppedPushNumber_ = oldest.number;
+    sentMessages_.pop_front();
 }
 
 // Returns all messages that are still kept, the oldest first, and empties the buffer.
@@ -88,7 +89,7 @@ std::deque<ResendBuffer::Message> ResendBuffer::TakeAllMessages() {
 bool ResendBuffer::Resume(std::uint64_t lastReceived) {
     if (lastReceived < lastDroppedPushNumber_) return false;
     lastCallAtReconnect_ = lastCall_;
-    lastDroppedAnswerCallAtReconnect_ = lastDroppedAnswerCall_;
+    lastCallWithDroppedAnswerAtReconnect_ = lastCallWithDroppedAnswer_;
     for (Message& message : TakeAllMessages()) {
         if (message.number <= lastReceived) continue;
         queuedBytes_ += message.json.size();
@@ -106,7 +107,7 @@ ResendBuffer::CallState ResendBuffer::RegisterCall(std::uint64_t callNumber) {
     lastCall_ = std::max(lastCall_, callNumber);
     const bool hasNumber = callNumber != 0;
     if (!hasNumber || callNumber > lastCallAtReconnect_) return CallState::New;
-    return callNumber <= lastDroppedAnswerCallAtReconnect_ ? CallState::AnswerLost : CallState::Known;
+    return callNumber <= lastCallWithDroppedAnswerAtReconnect_ ? CallState::AnswerLost : CallState::Known;
 }
 
 void ResendBuffer::ForgetCall(std::uint64_t call) {

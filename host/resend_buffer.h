@@ -48,6 +48,7 @@ public:
 
 private:
     const Message& MoveToPacket();
+    void DropOldestSentMessage();
     std::string CreatePacket(const std::string& contents) const;
     std::deque<Message> TakeAllMessages();
 
@@ -57,11 +58,11 @@ private:
     std::size_t queuedBytes_ = 0, sentBytes_ = 0;
     std::uint64_t lastMessageNumber_ = 0;      // the number of the newest message
     std::uint64_t lastDroppedPushNumber_ = 0;  // the newest message, except answers, that isn't kept any more
-    std::uint64_t lastDroppedAnswerCall_ = 0;  // the newest call whose answer isn't kept any more
-    std::uint64_t lastCall_ = 0;               // the highest number of a call that has arrived
-    // The values of lastCall_ and lastDroppedAnswerCall_ at the last reconnect. The client repeats only calls
-    // up to lastCallAtReconnect_. Calls with higher numbers are new.
-    std::uint64_t lastCallAtReconnect_ = 0, lastDroppedAnswerCallAtReconnect_ = 0;
+    std::uint64_t lastCallWithDroppedAnswer_ = 0;  // the newest call whose answer isn't kept any more
+    std::uint64_t lastCall_ = 0;                   // the highest number of a call that has arrived
+    // The values of lastCall_ and lastCallWithDroppedAnswer_ at the last reconnect. The client repeats only
+    // calls up to lastCallAtReconnect_. Calls with higher numbers are new.
+    std::uint64_t lastCallAtReconnect_ = 0, lastCallWithDroppedAnswerAtReconnect_ = 0;
 };
 
 }  // namespace host

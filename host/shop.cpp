@@ -27,19 +27,14 @@ std::int64_t UnixTimeToTicks(std::int64_t unixTime) { return Date::FromUnixTime(
 
 // Returns the hours that an item lasts, for an Item or Gift. In the table, 0 means that the item lasts
 // forever.
-int ItemHoursFromTable(int hours) { return hours > 0 ? hours : kUnlimitedHours; }
+int ItemHoursFromTable(int tableHours) { return tableHours > 0 ? tableHours : kUnlimitedHours; }
 
-// Counts how often the player has bought a package. The package table can have several rows for a package,
-// one for each reward, which share a group number. Throws if the package is sold only once, and the player
-// has bought it before.
-void RecordPackagePurchase(Account& account, int group, bool isSoldOnce) {
-    auto& packagePurchases = account.bought;
-    auto purchase = std::ranges::find(packagePurchases, group, &PurchasedPackageInfo::GID);
-    const bool isFirst = purchase == packagePurchases.end();
-    if (isFirst) purchase = packagePurchases.insert(purchase, {.GID = group});
-    int& purchaseCount = purchase->CT;
-    if (isSoldOnce && purchaseCount > 0) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
-    ++purchaseCount;
+// Returns how often the player has bought a package of that group.
+int& PurchaseCount(Account& account, int packageGroup) {
+    auto& purchases = account.bought;
+    auto purchase = std::ranges::find(purchases, packageGroup, &PurchasedPackageInfo::GID);
+    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = packageGroup});
+    return purchase->CT;  // count
 }
 
 // Returns the number of boxes of this kind that the player has opened since the last one with a rare item.
@@ -70,12 +65,8 @@ const QivData::PackageInfoTable::Info* FindPackageReward(
     return found == rewards.end() ? nullptr : *found;
 }
 
-// Marks a reward of a package as claimed. `levelOrDay` is the level or the day of the reward.
-void AddClaim(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount, std::int64_t now) {
-    std::vector<int>& claimed = package.LSL;
-    claimed.push_back(levelOrDay);
-    package.LD = now;                                 // date of the last reward
-    package.IC = claimed.size() >= totalRewardCount;  // whether all rewards were claimed
+bool IsMonthlyPackage(const std::vector<const QivData::PackageInfoTable::Info*>& rewards) {
+    return !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
 }
 
 // Removes the package of that group, of which a player has only one at a time.
@@ -83,11 +74,18 @@ void RemovePackage(Account& account, int group) {
     std::erase_if(account.packages, [group](const PackageInfo& owned) { return owned.GID == group; });
 }
 
+// A coupon whose date can't be read counts as expired.
+bool HasExpired(const QivData::Coupon& coupon, const Date& now) {
+    if (coupon.EndDate.empty()) return false;
+    const auto end = QivData::ParseDateTime(coupon.EndDate);
+    return !end || now >= *end;
+}
+
 }  // namespace
 
 Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
     methods.Add(Hub::Lobby, *this, &Shop::Info, &Shop::Buy, &Shop::ExtendRental, &Shop::Packages,
-                &Shop::ClaimPackageReward, &Shop::StartAndListEvents, &Shop::ClaimAttendanceReward,
+                &Shop::ClaimPackageReward, &Shop::BeginAndListEvents, &Shop::ClaimAttendanceReward,
                 &Shop::MailLevelUpRewards, &Shop::RedeemCoupon, &Shop::RewardPartner,
                 &Shop::RewardPreRegistration);
 }
@@ -158,56 +156,41 @@ void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containe
     AddPackage(player, *package);  // always a single one
 }
 
-// Gives the player what he has bought, and adds it to the answer. Returns the new item of his inventory, or
-// null if he has bought gold, a box or a package.
-std::optional<Item> Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType,
-                                          ANS_BUY_ITEM& answer) {
-    const int boughtItem = offer.GetItemCode;
-    const int count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
-    const bool isContainer = itemType == eItemCode::RandomBox || itemType == eItemCode::Package;
-    if (isContainer) {
-        OpenBoughtContainer(player, boughtItem, itemType, count);
-        return std::nullopt;
-    }
-    const auto delivered = realm_.GrantGift(
-        player, {.item = boughtItem, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
-    const std::optional<Item>& inventoryItem = delivered.item;
-    const int boughtCurrency = delivered.currency;  // for example gold; -1 for items of the inventory
-    const int newBalance = delivered.newBalance;    // how much of the currency the player has now
-    if (inventoryItem) answer.ii = inventoryItem->ToMessage(realm_.UnixTime());
-    answer.PGI = boughtCurrency;
-    answer.PC = newBalance;
-    return inventoryItem;
-}
-
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
 // of the account, so that an error costs the player nothing.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
-    const int offerId = request.ID;
-    const Offer& offer = FindOffer(offerId);
-    const int item = offer.GetItemCode;
-    const auto itemType = realm_.tables.ItemType(item);
+    const Offer& offer = FindOffer(request.ID);
+    const int itemId = offer.GetItemCode;
+    const int count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
+    const auto itemType = realm_.tables.ItemType(itemId);
     if (!itemType) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
-    if (realm_.OwnsForever(player, item)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
+    if (realm_.OwnsForever(player, itemId)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
     ANS_BUY_ITEM answer;
-    int currencyIndex = -1;  // in Account::counts
-    std::optional<Item> inventoryItem;
+    Realm::Granted granted;  // stays empty for boxes and packages
     realm_.ChangeAccount(player, [&] {
-        currencyIndex = Pay(player, offer.PriceType, offer.Price);
-        answer.GI = currencyIndex;  // which currency was paid
+        answer.GI = Pay(player, offer.PriceType, offer.Price);  // which currency was paid
         // The balance before a bought box is opened, because the client itself adds the gold from the box
         // when it gets SYNC_OPEN_RANDOMBOX.
-        answer.C = player.account.counts[currencyIndex];
-        inventoryItem = DeliverPurchase(player, offer, *itemType, answer);
+        answer.C = player.account.counts[answer.GI];
+        const bool isContainer = itemType == eItemCode::RandomBox || itemType == eItemCode::Package;
+        if (isContainer)
+            OpenBoughtContainer(player, itemId, *itemType, count);
+        else
+            granted = realm_.GrantGift(
+                player, {.item = itemId, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
     });
-    ReportSpendingToMissions(player, currencyIndex, offer.Price);
+    answer.PGI = granted.currency;   // if the player has bought gold or the like
+    answer.PC = granted.newBalance;  // how much of it he has now
+    if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
+    ReportSpendingToMissions(player, answer.GI, offer.Price);
     // Missions to buy items don't count boxes, packages and gold.
-    if (inventoryItem) ReportPurchaseToMissions(player, item);
+    if (granted.item) ReportPurchaseToMissions(player, itemId);
     return answer;
 }
 
-// Sells more time for an item that the player has for a limited time. The offer has to sell the same item.
+// Sells more time for an item that the player has for a limited time. Throws if the offer is for another
+// item.
 ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
     const int offerId = request.SIID;
     const std::int64_t rentedItemUid = request.IUID;
@@ -218,17 +201,14 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     const bool isUnlimited = rentedItem->hours < 0;
     if (isUnlimited) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
-    int paidCurrencyIndex = -1;  // index into Account::counts
+    ANS_ITEM_PERIOD_EXTENTION answer;
     realm_.ChangeAccount(player, [&] {
-        paidCurrencyIndex = Pay(player, offer.PriceType, offer.Price);
+        answer.GI = Pay(player, offer.PriceType, offer.Price);  // which currency was paid
         realm_.accounts.ExtendItem(*rentedItem, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
     });
-    const int newBalance = player.account.counts[paidCurrencyIndex];
-    ANS_ITEM_PERIOD_EXTENTION answer;
-    answer.GI = paidCurrencyIndex;
-    answer.C = newBalance;
+    answer.C = player.account.counts[answer.GI];  // the new balance
     answer.ii = rentedItem->ToMessage(realm_.UnixTime());
-    ReportSpendingToMissions(player, paidCurrencyIndex, offer.Price);
+    ReportSpendingToMissions(player, answer.GI, offer.Price);
     return answer;
 }
 
@@ -270,26 +250,21 @@ const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& 
     return drawn;
 }
 
-// Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
-// counts the boxes since the last rare item, because a rare item is guaranteed after a number of boxes.
+// Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare` is
+// counted on, or set back if the content is rare.
 void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
                        int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& openedBoxes) {
-    std::vector<int>& wonCurrencies = openedBoxes.GD;  // gold and the like, by index into Account::counts
-    auto& inventoryItems = openedBoxes.IL;             // the items as they are in the inventory now
-    auto& shownItems = openedBoxes.SIL;                // what the client shows, one for each box
     const BoxContent& drawn = DrawContent(possibleContents, drawsSinceRare);
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
     if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
     const auto granted = realm_.GrantGift(
         player,
         {.item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour});
-    const Gift& gift = granted.gift;             // can replace the reward: see Realm::ReplaceDuplicate()
-    const int currencyIndex = granted.currency;  // for gold and the like, which aren't in the inventory
     if (granted.item)
-        inventoryItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
+        openedBoxes.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // the item in the inventory
     else
-        wonCurrencies[currencyIndex] += gift.count;
-    shownItems.push_back(ShownContent(drawn, gift));
+        openedBoxes.GD[granted.currency] += granted.gift.count;    // sums of gold and the like
+    openedBoxes.SIL.push_back(ShownContent(drawn, granted.gift));  // what the client shows of each box
 }
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
@@ -299,9 +274,8 @@ void Shop::OpenLootBoxes(Player& player, int boxId, int count) {
     if (possibleContents.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
     int& drawsSinceRare = DrawsSinceRare(player.account, boxId);
     SYNC_OPEN_RANDOMBOX push;
-    push.BID = boxId;                           // row of the table of boxes
-    std::vector<int>& wonCurrencies = push.GD;  // how much of gold and the other counters was in the boxes
-    wonCurrencies.assign(kCounterCount, 0);
+    push.BID = boxId;                  // row of the table of boxes
+    push.GD.assign(kCounterCount, 0);  // how much of gold and the other counters was in the boxes
     for (int i = 0; i < count; ++i) OpenLootBox(player, possibleContents, drawsSinceRare, push);
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
     realm_.SendAfterCommit(player, push);
@@ -317,21 +291,28 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     return answer;
 }
 
+// Returns the items of a package. The table has more columns for items than most packages need.
+std::vector<Gift> Shop::ItemsOfPackage(int packageId) const {
+    const auto& table = realm_.tables.packages;
+    const auto itemIds = table.GetItemCodes(packageId), hours = table.GetItemHours(packageId),
+               counts = table.GetItemCounts(packageId);
+    std::vector<Gift> items;
+    for (std::size_t i = 0; i < itemIds.size(); ++i) {
+        const bool isColumnUsed = realm_.tables.ItemType(itemIds[i]).has_value();
+        if (!isColumnUsed) continue;
+        const int count = std::max(counts[i], 1);  // the table can have 0 for a single item
+        items.push_back({.item = itemIds[i], .count = count, .hours = ItemHoursFromTable(hours[i])});
+    }
+    return items;
+}
+
 // Sends each item of a package by mail, from which the player takes it when he wants to.
 void Shop::MailPackageItems(Player& player, int packageId) {
-    const auto& table = realm_.tables.packages;
-    const auto items = table.GetItemCodes(packageId), hours = table.GetItemHours(packageId),
-               counts = table.GetItemCounts(packageId);
-    for (std::size_t i = 0; i < items.size(); ++i) {
-        const bool isValidItem = realm_.tables.ItemType(items[i]).has_value();
-        if (!isValidItem) continue;                // a column that this package doesn't use
-        const int count = std::max(counts[i], 1);  // the table can have 0 for a single item
-        realm_.SendMail(player,
-                        {.sender = text_id::kShopSender,
-                         .title = text_id::kPackageTitle,
-                         .text = text_id::kPackage,
-                         .gift = {.item = items[i], .count = count, .hours = ItemHoursFromTable(hours[i])}});
-    }
+    for (const Gift& item : ItemsOfPackage(packageId))
+        realm_.SendMail(player, {.sender = text_id::kShopSender,
+                                 .title = text_id::kPackageTitle,
+                                 .text = text_id::kPackage,
+                                 .gift = item});
 }
 
 // Adds a package that the player has bought. Some packages give all their items at once. Others give some for
@@ -341,7 +322,9 @@ void Shop::AddPackage(Player& player, const PackageRow& package) {
     const bool isForLevels = type == PackageType::GrowUpPackage,
                isMonthly = type == PackageType::MonthlyPackage;
     const bool isSoldOnce = isForLevels || type == PackageType::FirstBuyPackage;
-    RecordPackagePurchase(player.account, package.PackageGroup, isSoldOnce);
+    int& purchaseCount = PurchaseCount(player.account, package.PackageGroup);
+    if (isSoldOnce && purchaseCount > 0) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
+    ++purchaseCount;
     if (isForLevels || isMonthly)
         AddRewardPackage(player, package, isMonthly);
     else
@@ -349,21 +332,19 @@ void Shop::AddPackage(Player& player, const PackageRow& package) {
 }
 
 // Adds a package whose rewards the player claims one after the other: see ClaimPackageReward(). Throws if he
-// still has an earlier package of the same group. A monthly package brings the reward of the first day at
-// once. The caller saves the account.
+// still has an earlier package of the same group. The caller saves the account.
 void Shop::AddRewardPackage(Player& player, const PackageRow& package, bool isMonthly) {
     const int group = package.PackageGroup;
     auto& packages = player.account.packages;
     if (std::ranges::count(packages, group, &PackageInfo::GID) > 0)
         throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
     PackageInfo newPackage;
-    newPackage.GID = group;              // package group
-    newPackage.LD = UnixTimeToTicks(0);  // date of the last reward: never
+    newPackage.GID = group;  // package group
     if (isMonthly) {
-        MailPackageItems(player, package.ID);
-        newPackage.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward: now
-        newPackage.LSL = {1};                                // the days whose reward was claimed
+        MailPackageItems(player, package.ID);  // the reward of the first day
+        newPackage.LSL = {1};                  // the days whose reward was claimed
     }
+    newPackage.LD = UnixTimeToTicks(isMonthly ? realm_.UnixTime() : 0);  // date of the last reward; 0: never
     packages.push_back(newPackage);
     SYNC_PACKAGE_REWARD push;
     push.PI = newPackage;
@@ -391,41 +372,21 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
-// Sends a reward of a package by mail, and marks the reward as claimed. `levelOrDay` is the level or the
-// day of the reward. Removes the package from the account after its last reward. Returns the package as the
-// client needs it.
+// Sends a reward of a package by mail, and marks it as claimed. Removes the package from the account after
+// its last reward. Returns the package as the client needs it.
 PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
                                     int levelOrDay, std::size_t totalRewardCount) {
     PackageInfo packageForClient;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        AddClaim(package, levelOrDay, totalRewardCount, UnixTimeToTicks(realm_.UnixTime()));
+        package.LSL.push_back(levelOrDay);                    // claimed rewards
+        package.LD = UnixTimeToTicks(realm_.UnixTime());      // date of the last reward
+        package.IC = package.LSL.size() >= totalRewardCount;  // whether all rewards were claimed
         packageForClient = package;
         packageForClient.LSL = {levelOrDay};  // the client adds it to the claims that it knows
-        const bool isComplete = package.IC;
-        if (isComplete) RemovePackage(player.account, package.GID);  // `package` is invalid after this
+        if (packageForClient.IC) RemovePackage(player.account, packageForClient.GID);
     });
     return packageForClient;
-}
-
-// Gives the player today's reward of a monthly package, or refuses it, and fills in the answer.
-void Shop::ClaimDailyReward(Player& player, PackageInfo& package, const PackageRow* reward,
-                            ANS_PACKAGE_REWARD& answer) {
-    const int error = DailyClaimError(package, reward);
-    answer.RS = error;  // result code
-    if (error != 0) return;
-    const std::vector<int>& claimedDays = package.LSL;
-    const int day = static_cast<int>(claimedDays.size()) + 1;
-    answer.PI = GivePackageReward(player, package, *reward, day, kMonthlyRewards);
-}
-
-// Gives the player a package's reward for a level, or refuses it, and fills in the answer.
-void Shop::ClaimLevelReward(Player& player, PackageInfo& package, const PackageRow* reward, int level,
-                            std::size_t totalRewardCount, ANS_PACKAGE_REWARD& answer) {
-    const int error = LevelClaimError(player, package, reward, level);
-    answer.RS = error;  // result code
-    if (error != 0) return;
-    answer.PI = GivePackageReward(player, package, *reward, level, totalRewardCount);
 }
 
 // Gives the player the reward of a package that he claims: the one for a level that he has reached, or
@@ -435,65 +396,64 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const int group = request.GID;
     const int level = request.LV;  // -1 for a monthly package, which has a reward for each day
     auto& ownedPackages = player.account.packages;
-    const auto ownedPackage = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
+    const auto package = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
     ANS_PACKAGE_REWARD answer;
-    PackageInfo& packageForClient = answer.PI;
-    packageForClient.GID = group;  // package group
-    if (ownedPackage == ownedPackages.end()) {
-        packageForClient.IC = true;  // a package is removed when all its rewards were claimed
+    if (package == ownedPackages.end()) {
         answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
+        answer.PI.GID = group;
+        answer.PI.IC = true;  // a package is removed when all its rewards were claimed
         return answer;
     }
-    packageForClient.IC = ownedPackage->IC;  // whether all rewards were claimed
-    packageForClient.LD = ownedPackage->LD;  // date of the last reward
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
     const PackageRow* const reward = FindPackageReward(rewards, level);
-    const bool isMonthly =
-        !rewards.empty() && rewards.front()->PackType == static_cast<int>(PackageType::MonthlyPackage);
-    if (isMonthly)
-        ClaimDailyReward(player, *ownedPackage, reward, answer);
-    else
-        ClaimLevelReward(player, *ownedPackage, reward, level, rewards.size(), answer);
+    const bool isMonthly = IsMonthlyPackage(rewards);
+    answer.RS =
+        isMonthly ? DailyClaimError(*package, reward) : LevelClaimError(player, *package, reward, level);
+    if (answer.RS != 0) {
+        answer.PI = *package;
+        answer.PI.LSL.clear();  // the client knows the earlier claims
+        return answer;
+    }
+    const int nextDay = static_cast<int>(package->LSL.size()) + 1;
+    answer.PI = isMonthly ? GivePackageReward(player, *package, *reward, nextDay, kMonthlyRewards)
+                          : GivePackageReward(player, *package, *reward, level, rewards.size());
     return answer;
 }
 
 // ---- attendance events: daily login rewards ----
 
-bool Shop::IsRunning(const AttendanceEvent& event) const {
+bool Shop::IsOpen(const AttendanceEvent& event) const {
     const Date now = realm_.LocalTime();
     const auto start = QivData::ParseDateTime(event.StartDate), end = QivData::ParseDateTime(event.EndDate);
     return start && end && *start <= now && now < *end;
 }
 
-// Whether the player has finished an event, so that it starts anew for him. A calendar event is finished
-// after its last day. Any other event is finished on the day after the player has got its last reward. That
-// is never the reward of a missed day, because only calendar events have missed days.
+// Whether the player has finished an event, so that it starts anew for him. A calendar event ends after its
+// last day, and any other event on the day after the player has got its last reward.
 bool Shop::IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
-    const auto dayCount =
-        static_cast<std::int64_t>(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID).size());
+    const std::int64_t rewardCount = std::ssize(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID));
     if (event.EventType == kCalendarEvent) {
         const std::int64_t daysSinceStart = today - progress.since;
         const bool hasWrongDate = daysSinceStart < 0;  // the clock was ahead when the event began
-        return hasWrongDate || daysSinceStart >= dayCount;
+        return hasWrongDate || daysSinceStart >= rewardCount;
     }
-    const std::vector<int>& claimedDays = progress.turns;
-    const std::int64_t lastDailyRewardDay = progress.last;
-    return std::ssize(claimedDays) >= dayCount && lastDailyRewardDay != today;
+    const bool hasAllRewards = std::ssize(progress.turns) >= rewardCount;
+    const bool hasAttendedToday = progress.last == today;
+    return hasAllRewards && !hasAttendedToday;
 }
 
-// Returns the player's progress in an event. Starts the event in his account if it is new to him, and starts
-// it anew if he has finished it. The caller saves the account.
-AttendanceProgress& Shop::ContinueOrStart(Player& player, const AttendanceEvent& event) const {
+// Returns the player's progress in an event. Begins the event for him if it is new to him, or if he has
+// finished it. The caller saves the account.
+AttendanceProgress& Shop::FindOrBeginProgress(Player& player, const AttendanceEvent& event) const {
     const AttendanceProgress newProgress{
         .event = event.EventID, .since = realm_.LocalDayNumber(), .last = 0, .turns = {}};
     auto& allProgress = player.account.attended;
     auto found = std::ranges::find(allProgress, event.EventID, &AttendanceProgress::event);
     if (found == allProgress.end()) found = allProgress.insert(found, newProgress);
-    AttendanceProgress& progress = *found;
-    if (IsFinished(progress, event)) progress = newProgress;
-    return progress;
+    if (IsFinished(*found, event)) *found = newProgress;
+    return *found;
 }
 
 // Returns which day of the event the player is at today, counted from 0. In calendar events, missed days
@@ -502,29 +462,23 @@ AttendanceProgress& Shop::ContinueOrStart(Player& player, const AttendanceEvent&
 int Shop::CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const {
     const std::int64_t today = realm_.LocalDayNumber();
     if (event.EventType == kCalendarEvent) return static_cast<int>(today - progress.since);
-    const std::int64_t lastDailyRewardDay = progress.last;
-    const std::vector<int>& claimedDays = progress.turns;
-    const bool hasAttendedToday = lastDailyRewardDay == today;
-    return static_cast<int>(claimedDays.size()) - (hasAttendedToday ? 1 : 0);
+    const bool hasAttendedToday = progress.last == today;
+    const int claimedRewards = static_cast<int>(progress.turns.size());
+    return hasAttendedToday ? claimedRewards - 1 : claimedRewards;
 }
 
-// Called when the player opens the page of attendance events. Starts the events that are new to him, and
-// lists the running events with their current day, and the days whose reward the player has. If the start of
-// an event can't be saved, the event is listed all the same, and starts at the next visit.
-ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
-    const std::vector<AttendanceEvent>& allEvents = realm_.tables.events.Infos.Info;
+// Lists the events that are open now, with the player's current day and the days whose reward he has. Begins
+// those that are new to him. If that can't be saved, they are listed all the same, and begin at his next
+// visit.
+ANS_ATTENDANCE_EVENT_LIST Shop::BeginAndListEvents(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
-    auto& runningEvents = answer.al;
-    auto& claimedDays = answer.cal;  // claimed days of all running events
     realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
-        for (const AttendanceEvent& event : allEvents) {
-            if (!IsRunning(event)) continue;
-            const AttendanceProgress& progress = ContinueOrStart(player, event);
-            const int currentDay = CurrentDay(progress, event);
-            runningEvents.push_back({.EventID = event.EventID, .CurAttendanceTurn = currentDay});
-            const std::vector<int>& claimedDaysOfEvent = progress.turns;
-            for (const int day : claimedDaysOfEvent)
-                claimedDays.push_back({.EventID = event.EventID, .AttendanceTurn = day});
+        for (const AttendanceEvent& event : realm_.tables.events.Infos.Info) {
+            if (!IsOpen(event)) continue;
+            const AttendanceProgress& progress = FindOrBeginProgress(player, event);
+            answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
+            for (const int claimedDay : progress.turns)
+                answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = claimedDay});
         }
     });
     return answer;
@@ -532,11 +486,11 @@ ANS_ATTENDANCE_EVENT_LIST Shop::StartAndListEvents(Player& player, const REQ_ATT
 
 // Returns the event's reward for a day. Throws if the player has got this reward already, or if the day is
 // neither today nor a missed one.
-const Shop::AttendanceReward& Shop::FindClaimableReward(const AttendanceProgress& progress,
-                                                        const AttendanceEvent& event, int day,
-                                                        bool isToday) const {
-    const std::vector<int>& claimedDays = progress.turns;
-    if (std::ranges::count(claimedDays, day) > 0) throw Refusal{eRtn_User_Attendance_Already_Exist};
+const Shop::AttendanceReward& Shop::RequireClaimableReward(const AttendanceProgress& progress,
+                                                           const AttendanceEvent& event, int day,
+                                                           bool isToday) const {
+    const bool isClaimed = std::ranges::count(progress.turns, day) > 0;
+    if (isClaimed) throw Refusal{eRtn_User_Attendance_Already_Exist};
     const int currentDay = CurrentDay(progress, event);
     const bool isValidDay = isToday ? day == currentDay : day < currentDay;
     const auto rewards = realm_.tables.attendance.GetItemGroupID(event.RewardGroupID);
@@ -564,22 +518,19 @@ void Shop::MailAttendanceReward(Player& player, int day, const AttendanceReward&
 }
 
 // Sends the player his reward for visiting the game today, or that for a missed day, which he has to pay for.
-// He can claim the reward of each day once: FindClaimableReward() throws at a second attempt.
 ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
                                                        const REQ_CHECK_ATTENDANCE_EVENT& request) {
     const auto* event = realm_.tables.events.GetItem(request.EventID);
-    if (!event || !IsRunning(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
+    if (!event || !IsOpen(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
     const int day = request.AttendanceTurn;  // day of the event, counted from 0
     const bool isToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
-        AttendanceProgress& progress = ContinueOrStart(player, *event);
-        const AttendanceReward& reward = FindClaimableReward(progress, *event, day, isToday);
+        AttendanceProgress& progress = FindOrBeginProgress(player, *event);
+        const AttendanceReward& reward = RequireClaimableReward(progress, *event, day, isToday);
         if (!isToday) PayForMissedDay(player, reward, answer);
-        std::vector<int>& claimedDays = progress.turns;
-        claimedDays.push_back(day);
-        std::int64_t& lastDailyRewardDay = progress.last;
-        if (isToday) lastDailyRewardDay = realm_.LocalDayNumber();
+        progress.turns.push_back(day);
+        if (isToday) progress.last = realm_.LocalDayNumber();
         MailAttendanceReward(player, day, reward);
     });
     // Missions count only calendar events, so that a visit counts once even if several events are running.
@@ -590,45 +541,46 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
 
 // ---- other rewards ----
 
-// Sends a reward by mail for each level that the player has reached since his last level reward. The answer
-// lists the rewards, so that the client can show them after a match. The protocol uses the same request for
-// rewards to players who have opened the game by a link, which this server doesn't support.
+// Sends the reward for a level by mail, and returns it as the client shows it after a match.
+LevelUp_Reward Shop::MailLevelUpReward(Player& player, int level) {
+    const Gift gold{.item = kGoldItemId, .count = LevelUpGold(level)};
+    realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kLevelUpTitle, std::to_string(level)),
+                             .text = text_id::kLevelUp,
+                             .gift = gold});
+    LevelUp_Reward reward;
+    reward.Level = level;
+    InventoryItem& item = reward.rewardList.emplace_back();
+    item.ID = gold.item;  // item id
+    item.C = gold.count;  // how many
+    return reward;
+}
+
+// Sends a reward by mail for each level that the player has reached since his last level reward.
 ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_REWARD& request) {
     ANS_REFERRAL_REWARD answer;
     answer.ReferralType = request.ReferralType;
+    // The other types are rewards for opening the game by a link, which this server doesn't support.
     if (request.ReferralType != kLevelRewards) return answer;
     realm_.ChangeAccount(player, [&] {
         const int reachedLevel = realm_.tables.LevelForExperience(player.Experience());
-        int& rewardedLevel = player.account.rewardedLevel;
-        while (rewardedLevel < reachedLevel) {
-            ++rewardedLevel;
-            const Gift gift{.item = kGoldItemId, .count = LevelUpGold(rewardedLevel)};
-            realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kLevelUpTitle,
-                                                                    std::to_string(rewardedLevel)),
-                                     .text = text_id::kLevelUp,
-                                     .gift = gift});
-            LevelUp_Reward& reward = answer.LUR.emplace_back();  // rewards of the reached levels
-            reward.Level = rewardedLevel;
-            InventoryItem& item = reward.rewardList.emplace_back();
-            item.ID = gift.item;  // item id
-            item.C = gift.count;  // how many
+        for (int level = player.account.rewardedLevel + 1; level <= reachedLevel; ++level) {
+            answer.LUR.push_back(MailLevelUpReward(player, level));  // rewards of the reached levels
+            player.account.rewardedLevel = level;
         }
     });
     return answer;
 }
 
-// Sends the player the item of a coupon whose code he has typed. Each player can use a code once. An item
-// that lasts forever has -1 hours in the table of coupons, as in a Gift.
+// Sends the player the item of a coupon whose code he has typed. Each player can use a code once.
 ANS_COUPON_REWARD Shop::RedeemCoupon(Player& player, const REQ_COUPON_REWARD& request) {
     const std::string code = ToUpper(request.couponNumber);
     const bool mayTry = realm_.rateLimiter.TryConsume(kCouponLimit, "coupons of " + player.account.key);
+    if (!mayTry) throw Refusal{eRtn_CouponNum_Error};  // as for a wrong code
     const auto& coupons = realm_.tables.coupons.Infos.Info;
     const auto coupon = std::ranges::find(coupons, code, &QivData::Coupon::Code);
-    if (!mayTry || coupon == coupons.end()) throw Refusal{eRtn_CouponNum_Error};
+    if (coupon == coupons.end()) throw Refusal{eRtn_CouponNum_Error};
+    if (HasExpired(*coupon, realm_.LocalTime())) throw Refusal{eRtn_Period_Expired_Coupon};
 
-    const auto end = QivData::ParseDateTime(coupon->EndDate);
-    const bool hasEndDate = !coupon->EndDate.empty();
-    if (hasEndDate && (!end || realm_.LocalTime() >= *end)) throw Refusal{eRtn_Period_Expired_Coupon};
     auto& usedCodes = player.account.coupons;
     if (std::ranges::count(usedCodes, code) > 0) throw Refusal{eRtn_Already_Used_Coupon};
     realm_.ChangeAccount(player, [&] {

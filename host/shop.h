@@ -29,11 +29,12 @@ private:
     lobby::ANS_PACKAGE_INFO Packages(Player& player, const lobby::REQ_PACKAGE_INFO& request);
     lobby::ANS_PACKAGE_REWARD ClaimPackageReward(Player& player, const lobby::REQ_PACKAGE_REWARD& request);
 
-    lobby::ANS_ATTENDANCE_EVENT_LIST StartAndListEvents(Player& player,
+    lobby::ANS_ATTENDANCE_EVENT_LIST BeginAndListEvents(Player& player,
                                                         const lobby::REQ_ATTENDANCE_EVENT_LIST& request);
     lobby::ANS_CHECK_ATTENDANCE_EVENT ClaimAttendanceReward(Player& player,
                                                             const lobby::REQ_CHECK_ATTENDANCE_EVENT& request);
 
+    lobby::LevelUp_Reward MailLevelUpReward(Player& player, int level);
     lobby::ANS_REFERRAL_REWARD MailLevelUpRewards(Player& player, const lobby::REQ_REFERRAL_REWARD& request);
     lobby::ANS_COUPON_REWARD RedeemCoupon(Player& player, const lobby::REQ_COUPON_REWARD& request);
     lobby::ANS_KT_REWARD RewardPartner(Player& player, const lobby::REQ_KT_REWARD& request);
@@ -42,8 +43,6 @@ private:
 
     const Offer& FindOffer(int id) const;
     void OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count);
-    std::optional<Item> DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType,
-                                        lobby::ANS_BUY_ITEM& answer);
     int Pay(Player& player, int currencyItem, int price);
     void ReportSpendingToMissions(Player& player, int currencyIndex, int price);
     void ReportPurchaseToMissions(Player& player, int item);
@@ -57,29 +56,26 @@ private:
     static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& possibleContents,
                                                    int drawsSinceRare);
 
+    std::vector<Gift> ItemsOfPackage(int packageId) const;
     void MailPackageItems(Player& player, int packageId);
     void AddPackage(Player& player, const PackageRow& package);
     void AddRewardPackage(Player& player, const PackageRow& package, bool isMonthly);
     lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package,
                                          const PackageRow& reward, int levelOrDay,
                                          std::size_t totalRewardCount);
-    void ClaimDailyReward(Player& player, lobby::PackageInfo& package, const PackageRow* reward,
-                          lobby::ANS_PACKAGE_REWARD& answer);
-    void ClaimLevelReward(Player& player, lobby::PackageInfo& package, const PackageRow* reward, int level,
-                          std::size_t totalRewardCount, lobby::ANS_PACKAGE_REWARD& answer);
     int DailyClaimError(const lobby::PackageInfo& package, const PackageRow* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const PackageRow* reward,
                         int level) const;
 
-    bool IsRunning(const AttendanceEvent& event) const;
+    bool IsOpen(const AttendanceEvent& event) const;
     bool IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const;
-    AttendanceProgress& ContinueOrStart(Player& player, const AttendanceEvent& event) const;
+    AttendanceProgress& FindOrBeginProgress(Player& player, const AttendanceEvent& event) const;
     int CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const;
     void MailAttendanceReward(Player& player, int day, const AttendanceReward& reward);
     void PayForMissedDay(Player& player, const AttendanceReward& reward,
                          lobby::ANS_CHECK_ATTENDANCE_EVENT& answer);
-    const AttendanceReward& FindClaimableReward(const AttendanceProgress& progress,
-                                                const AttendanceEvent& event, int day, bool isToday) const;
+    const AttendanceReward& RequireClaimableReward(const AttendanceProgress& progress,
+                                                   const AttendanceEvent& event, int day, bool isToday) const;
 
     Realm& realm_;
     engine::Random random_;

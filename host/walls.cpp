@@ -169,24 +169,24 @@ std::vector<Walls::WallShape> Walls::ShrunkWallsOf(int map, float margin) const 
     return walls;
 }
 
-// Returns the path of a projectile, up to the first wall that it hits or the end of its fuse. The walls are
-// made a little smaller, because the projectile may have passed closely by on its client.
+// Returns the path of a projectile, up to the first wall that it hits, or until shortly after the end of its
+// fuse, because slow clients notice that late.
 std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& trajectory) const {
-    constexpr float kTolerance = 0.02f;
-    // A client with a low frame rate can notice the end of the fuse a little late.
-    constexpr float kMaxNoticeDelay = 0.5f;  // seconds
-    constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + kMaxNoticeDelay;
-    const std::vector<WallShape> walls = ShrunkWallsOf(map, kTolerance);
+    constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + 0.5f;  // seconds
+    constexpr float kWallTolerance = 0.02f;  // metres by which it may have missed a wall on its client
+    const std::vector<WallShape> walls = ShrunkWallsOf(map, kWallTolerance);
 
     std::vector<glm::vec3> path{trajectory.start};
     float flightTime = 0;
-    float clearFraction = 1;  // fraction of the last step that was clear
-    while (flightTime < kMaxFlightTime && clearFraction == 1) {
+    while (flightTime < kMaxFlightTime) {
         flightTime += QivData::Trajectory::kTimeStep;
         const glm::vec3 from = path.back(), to = trajectory.PositionAt(flightTime);
+        float clearFraction = 1;  // of this step
         for (const WallShape& wall : walls)
             clearFraction = std::min(clearFraction, wall.HitFraction(from, to));
         path.push_back(glm::mix(from, to, clearFraction));
+        const bool hasHitWall = clearFraction < 1;
+        if (hasHitWall) break;
     }
     return path;
 }
