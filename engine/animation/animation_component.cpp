@@ -10,27 +10,27 @@ namespace engine {
 
 namespace {
 
+// Lets a component animate its object. If that throws an exception, it is logged.
+void UpdateAndLogErrors(AnimationComponent& component) {
+    const Ref<AnimationComponent> self = &component;  // becomes null if the component destroys itself
+    try {
+        component.Update(World::current->clock.deltaTime);
+    } catch (...) {
+        ReportError(self.Get());  // also accepts null
+    }
+}
+
 // The active animation components, in one list for each AnimationComponent::Phase. In each frame, all clips
 // pose the bones first, and then solvers for inverse kinematics bend them.
 struct ActiveComponents : Object {
     std::vector<AnimationComponent*> componentsByPhase[2];
 
-    // Updates all components in each frame: first those that play clips, and then the solvers. While the loop
-    // runs, components can be added to the list, and the entries of deactivated or destroyed ones become
-    // null. So the loop uses indices, and null entries are removed when the loop has ended. An exception is
-    // logged, and the other components go on.
+    // Updates all components in each frame: first those that play clips, and then the solvers.
     void Update() {
         for (auto& components : componentsByPhase) {
-            for (std::size_t i = 0; i < components.size(); ++i) {
-                if (!components[i]) continue;
-                // Becomes null if the component destroys itself in Update().
-                const Ref<AnimationComponent> component = components[i];
-                try {
-                    component->Update(World::current->clock.deltaTime);
-                } catch (...) {
-                    ReportError(component.Get());  // also accepts null
-                }
-            }
+            // An update can add components to the list, and set the entries of deactivated ones to null.
+            for (std::size_t i = 0; i < components.size(); ++i)
+                if (components[i]) UpdateAndLogErrors(*components[i]);
             std::erase(components, nullptr);
         }
     }

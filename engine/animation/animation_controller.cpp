@@ -159,8 +159,8 @@ void StateMachine::FillInClips(const State& state, ResolvedState& resolvedState)
         resolvedState.clipIndices.push_back(ClipIndex(blendPoint.clip));
     if (!isBlended) resolvedState.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
     const bool hasXParameter = !state.x.empty(), hasYParameter = !state.y.empty();
-    if (hasXParameter) resolvedState.xParameter = ParameterIndex(state.x);
-    if (hasYParameter) resolvedState.yParameter = ParameterIndex(state.y);
+    if (hasXParameter) resolvedState.xParameterIndex = ParameterIndex(state.x);
+    if (hasYParameter) resolvedState.yParameterIndex = ParameterIndex(state.y);
     if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
     if (isBlended && (!hasXParameter || !hasYParameter))
         throw JsonError(state.name + " blends clips without two parameters");
@@ -262,13 +262,12 @@ void OverrideController::SetOverrides(const std::vector<ClipOverride>& pairs) {
 std::shared_ptr<OverrideController> OverrideController::Read(std::string_view bytes) {
     OverrideFile file;
     ReadAnimationFile(OverrideFile::Fields(), &file, bytes);
-    const std::string &baseControllerName = file.base, &clipSetName = file.clips;
-    const auto base = FindAsset<AnimationController>(baseControllerName);
-    const auto clipSet = FindAsset<ClipSet>(clipSetName);
-    if (!base) throw JsonError("no controller called " + baseControllerName);
-    if (!clipSet && !clipSetName.empty()) throw JsonError("no clips called " + clipSetName);
+    const auto base = FindAsset<AnimationController>(file.base);
+    if (!base) throw JsonError("no controller called " + file.base);
     auto controller = std::make_shared<OverrideController>(base);
-    if (!clipSet) return controller;
+    if (file.clips.empty()) return controller;
+    const auto clipSet = FindAsset<ClipSet>(file.clips);
+    if (!clipSet) throw JsonError("no clips called " + file.clips);
     for (auto& clip : controller->clips_)
         if (const auto replacement = clipSet->Find(clip->name)) clip = replacement;
     return controller;

@@ -138,7 +138,7 @@ private:
     };
     struct ResolvedState {
         std::vector<std::size_t> clipIndices;  // a single clip, or those that the state blends
-        std::size_t xParameter = 0, yParameter = 0;
+        std::size_t xParameterIndex = 0, yParameterIndex = 0;
         std::vector<ResolvedTransition> transitions;
     };
     struct ResolvedLayer {

@@ -55,7 +55,7 @@ struct Animator::Layer {
     double transitionDuration = 0;  // seconds
     double transitionTime = 0;      // seconds of the transition that have passed
 
-    bool areStartEventsDue = false;  // the active state hasn't called the events at its clip's very start yet
+    bool mustCallEventsAtClipStart = false;    // the active state hasn't called them yet
     std::optional<PendingPlay> pendingPlay{};  // set by Play(): the state that begins in the next update
     long lastPlayFrame = 0;                    // the number of the frame in which pendingPlay was set
 
@@ -83,7 +83,7 @@ struct Animator::Layer {
     float CrossFadeProgress() const;
     void SmoothLayerWeight(double deltaTime);
     void AdvanceCrossFade(double deltaTime) { secondsSinceStateChange += deltaTime; }
-    void ApplyTo(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
+    void BlendOver(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
     void BlendLayerPose(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
     void CrossFadeFromPreviousState(std::vector<BonePose>& blendedPose);
 };
@@ -158,7 +158,7 @@ void Animator::Reset() {
                            .resolvedDefinition = &machine.resolvedLayers_[i],
                            .weight = definition.weight});
         layers_.back().PlayInNextUpdate(/*newState=*/0, /*normalisedStartTime=*/0);
-        WarnIfBehaviourIsMissing(layers_.back());
+        WarnIfStateBehaviourIsMissing(layers_.back());
     }
 }
 
@@ -172,7 +172,7 @@ bool Animator::Layer::HasNewState() const { return lastPlayFrame == World::curre
 
 // Logs if the game has no state behaviour with the name that the layer's definition contains. This is no
 // error, because tests also play the game's animations without its code.
-void Animator::WarnIfBehaviourIsMissing(const Layer& layer) const {
+void Animator::WarnIfStateBehaviourIsMissing(const Layer& layer) const {
     const std::string& behaviourName = layer.definition->entered;
     const bool isMissing = !behaviourName.empty() && !layer.resolvedDefinition->onStateEntered;
     if (isMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
@@ -287,16 +287,17 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // Returns how much each clip of a state counts. All weights together are 1. If the state blends clips, those
 // whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
 // falls with the fourth power of the distance, so that distant clips hardly count.
-Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t state) const {
-    // The definition contains the names of the two parameters, and the resolved one their indices.
-    const std::size_t xParameter = layer.resolvedDefinition->states[state].xParameter;
-    const std::size_t yParameter = layer.resolvedDefinition->states[state].yParameter;
-    const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[state].blend;
-    BlendWeights weights{1};  // the result for a single clip; no state has more than kMaxBlendedClips
+Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t stateIndex) const {
+    const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[stateIndex].blend;
+    if (blendPoints.empty()) return {1};  // the state plays a single clip
+    const StateMachine::ResolvedState& resolvedState = layer.resolvedDefinition->states[stateIndex];
+    const float x = parameterValues_[resolvedState.xParameterIndex];
+    const float y = parameterValues_[resolvedState.yParameterIndex];
+    BlendWeights weights{};
     float sum = 0;
     for (std::size_t i = 0; i < blendPoints.size(); ++i) {
-        const float dx = parameterValues_[xParameter] - blendPoints[i].x;
-        const float dy = parameterValues_[yParameter] - blendPoints[i].y;
+        const float dx = x - blendPoints[i].x;
+        const float dy = y - blendPoints[i].y;
         const float squaredDistance = dx * dx + dy * dy + 1e-4f;  // never 0, because it is a divisor
         weights[i] = 1 / (squaredDistance * squaredDistance);
         sum += weights[i];
@@ -305,21 +306,23 @@ Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t sta
     return weights;
 }
 
-// Returns how many seconds the clip of a state takes at the state's speed. If the state blends several clips,
-// the result is their weighted average.
-double Animator::StateDuration(const Layer& layer, std::size_t state) const {
-    const std::vector<std::size_t>& clipIndices = layer.ClipIndices(state);
+// Returns how many seconds the clip of a state takes at the state's speed.
+double Animator::StateDuration(const Layer& layer, std::size_t stateIndex) const {
+    const double stateSpeed = layer.definition->states[stateIndex].speed;
+    if (stateSpeed <= 0) return std::numeric_limits<double>::infinity();  // the clip never ends
+    return MeanClipDuration(layer, stateIndex) / stateSpeed;
+}
+
+// Returns the duration of the state's clip, or the weighted average if the state blends several clips.
+double Animator::MeanClipDuration(const Layer& layer, std::size_t stateIndex) const {
+    const std::vector<std::size_t>& clipIndices = layer.ClipIndices(stateIndex);
     const ClipList& clips = controller->Clips();
-    double clipDuration = 0;
-    if (clipIndices.size() == 1) {  // only faster: the weight of a single clip is 1
-        clipDuration = clips[clipIndices[0]]->Duration();
-    } else {
-        const BlendWeights weights = ClipWeights(layer, state);
-        for (std::size_t i = 0; i < clipIndices.size(); ++i)
-            clipDuration += weights[i] * clips[clipIndices[i]]->Duration();
-    }
-    const double speed = layer.definition->states[state].speed;  // at speed 0, the clip never ends
-    return speed > 0 ? clipDuration / speed : std::numeric_limits<double>::infinity();
+    if (clipIndices.size() == 1) return clips[clipIndices[0]]->Duration();
+    const BlendWeights weights = ClipWeights(layer, stateIndex);
+    double meanDuration = 0;
+    for (std::size_t i = 0; i < clipIndices.size(); ++i)
+        meanDuration += weights[i] * clips[clipIndices[i]]->Duration();
+    return meanDuration;
 }
 
 // ---- time ----
@@ -410,12 +413,10 @@ void Animator::Layer::FinishTransition() {
     SetState(nextState, nextNormalisedTime);
 }
 
-// Returns the transition that ends the layer's current state first, if one begins within `secondsLeft`. A
-// transition can begin when its conditions are true and the clip has reached the transition's exit time. If
-// the clip has already passed the exit times of several transitions, the first of them in the list is used.
+// Returns the transition that ends the layer's current state first, or null and `secondsLeft` if none begins
+// in that time. If several begin at the same time, the first in the state's list wins.
 Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double secondsLeft) const {
     const double stateDuration = StateDuration(layer, layer.state);
-    // Without a transition, the state goes on until the end of this update.
     NextTransition earliest{.transition = nullptr, .secondsUntilExit = secondsLeft};
     for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
@@ -423,8 +424,8 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
         // Without the tolerance, a rounding error could delay the transition until the next update.
         const bool isInTime = secondsUntilExit <= secondsLeft + kTimeTolerance;
-        if (!isInTime) continue;
-        if (!earliest.transition || secondsUntilExit < earliest.secondsUntilExit)
+        const bool isFirst = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
+        if (isInTime && isFirst)
             earliest = {.transition = &transition,
                         .secondsUntilExit = std::min(secondsUntilExit, secondsLeft)};
     }
@@ -460,8 +461,8 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Changes to a state, at once or by a transition. The game sees the new state when the transition has ended,
-// but the bones begin to move to its clip immediately.
+// Changes to a state, at once or by a transition. Its state behaviour runs and the bones begin to move to its
+// clip immediately, but CurrentState() only returns it when the transition has ended.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
@@ -469,7 +470,7 @@ void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStar
         layer.StartTransition(state, normalisedStartTime, transitionSeconds);
     else
         layer.SetState(state, normalisedStartTime);
-    layer.areStartEventsDue = true;
+    layer.mustCallEventsAtClipStart = true;
     AddStateBehaviourCallback(layer, state, callbacks);
 
     const double minCrossFadeSeconds = layer.definition->states[state].ease;
@@ -531,9 +532,10 @@ void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime,
     const std::shared_ptr<AnimationClip>& clip = MainClip(layer);
     const double from = previousNormalisedTime * clip->Duration();
     const double to = layer.ActiveNormalisedTime() * clip->Duration();
-    const auto events = layer.areStartEventsDue ? clip->EventsFrom(from, to) : clip->EventsAfter(from, to);
+    const auto events =
+        layer.mustCallEventsAtClipStart ? clip->EventsFrom(from, to) : clip->EventsAfter(from, to);
     for (const auto* event : events) callbacks.push_back({.clip = clip, .event = event});
-    layer.areStartEventsDue = false;
+    layer.mustCallEventsAtClipStart = false;
 }
 
 // Returns the clip with the greatest weight in the layer's active state.
@@ -583,7 +585,7 @@ bool Animator::IsVisible() const {
 // Poses the bones, unless no camera sees the object.
 void Animator::PoseBonesIfVisible(double animationTime) {
     if (!IsVisible()) return;
-    ApplyPose(animationTime);
+    UpdateBones(animationTime);
     ApplyLookAt();
     hasPosedBones_ = true;
 }
@@ -591,7 +593,7 @@ void Animator::PoseBonesIfVisible(double animationTime) {
 // Blends the pose of this layer's clips over `blendedPose`, the pose of the layers below. For a short time
 // after a change of state, a cross-fade moves the bones smoothly from the previous state's pose to the
 // result.
-void Animator::Layer::ApplyTo(std::vector<BonePose>& blendedPose, const LayerPose& layerPose) {
+void Animator::Layer::BlendOver(std::vector<BonePose>& blendedPose, const LayerPose& layerPose) {
     BlendLayerPose(blendedPose, layerPose);
     const bool isCrossFadeActive = CrossFadeProgress() < 1;
     if (isCrossFadeActive) CrossFadeFromPreviousState(blendedPose);
@@ -634,9 +636,8 @@ void Animator::Layer::SmoothLayerWeight(double deltaTime) {
     smoothedLayerWeight += std::clamp(weight - smoothedLayerWeight, -maxChange, maxChange);
 }
 
-// Moves the bones as the clips of all layers say. Each layer is blended over the layers below it. `deltaTime`
-// is the time since the last pose, by which changes of weights and cross-fades between states go on.
-void Animator::ApplyPose(double deltaTime) {
+// Moves the bones as the clips of all layers say. Each layer is blended over the layers below it.
+void Animator::UpdateBones(double deltaTime) {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
@@ -645,14 +646,14 @@ void Animator::ApplyPose(double deltaTime) {
     for (Layer& layer : layers_) {
         layer.SmoothLayerWeight(deltaTime);
         layer.AdvanceCrossFade(deltaTime);
-        SampleClips(layer, layerPose);
-        layer.ApplyTo(blendedPose, layerPose);
+        SampleClipsInto(layerPose, layer);
+        layer.BlendOver(blendedPose, layerPose);
     }
     for (std::size_t bone = 0; bone < boneCount; ++bone) skeleton_.SetBonePose(bone, blendedPose[bone]);
 }
 
 // Replaces `layerPose` by the blended pose of all clips of the layer's active state.
-void Animator::SampleClips(const Layer& layer, LayerPose& layerPose) const {
+void Animator::SampleClipsInto(LayerPose& layerPose, const Layer& layer) const {
     constexpr float kMinWeight = 0.001f;
     std::fill(layerPose.weights.begin(), layerPose.weights.end(), 0.0f);
     const std::vector<std::size_t>& clipIndices = layer.ClipIndices(layer.ActiveState());
@@ -671,14 +672,14 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
     const double time = clip.TimeInClip(normalisedTime * clip.Duration());
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
     const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(clipIndex);  // in the tracks' order
-    for (std::size_t track = 0; track < boneIndices.size(); ++track) {
-        const std::size_t bone = boneIndices[track];
-        if (bone == Skeleton::kNoBone) continue;
-        layerPose.weights[bone] += weight;
+    for (std::size_t trackIndex = 0; trackIndex < boneIndices.size(); ++trackIndex) {
+        const std::size_t boneIndex = boneIndices[trackIndex];
+        if (boneIndex == Skeleton::kNoBone) continue;
+        BonePose& bonePose = layerPose.bones[boneIndex];
+        float& weightSum = layerPose.weights[boneIndex];
+        weightSum += weight;
         // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.
-        // Of three clips with equal weights, the second has the fraction 1/2, and the third 1/3.
-        const float fraction = weight / layerPose.weights[bone];
-        layerPose.bones[bone] = BlendPoses(layerPose.bones[bone], tracks[track].Sample(time, clip), fraction);
+        bonePose = BlendPoses(bonePose, tracks[trackIndex].Sample(time, clip), weight / weightSum);
     }
 }
 

@@ -102,7 +102,7 @@ private:
 
     void RebindIfControllerChanged();
     void Reset();
-    void WarnIfBehaviourIsMissing(const Layer& layer) const;
+    void WarnIfStateBehaviourIsMissing(const Layer& layer) const;
 
     const Layer* FindLayer(int layer) const;
     StateLocation FindState(NameHash state, int layer) const;
@@ -125,14 +125,15 @@ private:
     void AddStateBehaviourCallback(const Layer& layer, std::size_t state, PendingCallbacks& callbacks) const;
     bool AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const;
     void ResetTriggers(const StateMachine::ResolvedTransition& transition);
-    BlendWeights ClipWeights(const Layer& layer, std::size_t state) const;
-    double StateDuration(const Layer& layer, std::size_t state) const;
+    BlendWeights ClipWeights(const Layer& layer, std::size_t stateIndex) const;
+    double StateDuration(const Layer& layer, std::size_t stateIndex) const;
+    double MeanClipDuration(const Layer& layer, std::size_t stateIndex) const;
     void RunCallback(const PendingCallback& callback);
 
     bool IsVisible() const;
     void PoseBonesIfVisible(double animationTime);
-    void ApplyPose(double deltaTime);
-    void SampleClips(const Layer& layer, LayerPose& layerPose) const;
+    void UpdateBones(double deltaTime);
+    void SampleClipsInto(LayerPose& layerPose, const Layer& layer) const;
     void AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
                        LayerPose& layerPose) const;
     void ApplyLookAt();

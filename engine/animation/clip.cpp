@@ -67,15 +67,15 @@ KeyPosition WrapOrClampIndex(int index, int keyCount, const AnimationClip& clip)
                      : ClampIndex(index, keyCount);
 }
 
-// Returns the two keys before a time and the two keys after it, from which the pose at that time is
-// interpolated. `endKeyIndex` is the index of the first key after the time.
-NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int endKeyIndex,
+// Returns the two keys before a time and the two after it. `nextKeyIndex` is the index of the first key after
+// that time. Keys of a loop's previous or next repetition have times before 0 or after the clip's end.
+NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
                           const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
+    const int firstIndex = nextKeyIndex - kEndKey;
     NearbyKeys nearby;
     for (int i = 0; i < kNearbyKeyCount; ++i) {
-        const int index = endKeyIndex + (i - kEndKey);  // may lie outside the list
-        const KeyPosition position = WrapOrClampIndex(index, keyCount, clip);
+        const KeyPosition position = WrapOrClampIndex(firstIndex + i, keyCount, clip);
         const AnimationClip::Key& key = keys[position.index];
         nearby.times[i] = position.repetitionStart + key.time;
         nearby.poses[i] = &key.pose;
@@ -118,14 +118,13 @@ float EvaluateHermiteCurve(const std::array<float, kNearbyKeyCount>& times,
     const float start = values[kStartKey], end = values[kEndKey];
     const float duration = times[kEndKey] - times[kStartKey];
     const auto [startSlope, endSlope] = FindCurveSlopes(times, values);
-    // The curve is the sum of both values and both slopes, each multiplied by its Hermite basis function. The
-    // basis function of the end slope is negative, so that slope is subtracted. Slopes are per second, but t
-    // goes from 0 to 1, so they are multiplied by the duration.
+    // Each value and slope is multiplied by its Hermite basis function. Slopes are per second, but t goes
+    // from 0 to 1, so the slopes are also multiplied by the duration.
     const float weightedStart = start * (1 + 2 * t) * (1 - t) * (1 - t);
     const float weightedEnd = end * t * t * (3 - 2 * t);
     const float weightedStartSlope = startSlope * t * (1 - t) * (1 - t);
-    const float weightedEndSlope = endSlope * t * t * (1 - t);
-    return weightedStart + weightedEnd + duration * (weightedStartSlope - weightedEndSlope);
+    const float weightedEndSlope = endSlope * t * t * (t - 1);
+    return weightedStart + weightedEnd + duration * (weightedStartSlope + weightedEndSlope);
 }
 
 // Interpolates one number of a pose on a cubic curve. `valueAtKey` returns this number's value at one of the
@@ -137,23 +136,29 @@ float CubicInterpolate(const NearbyKeys& keys, float t, const ValueAtKey& valueA
     return EvaluateHermiteCurve(keys.times, values, t);
 }
 
-// Interpolates the pose between kStartKey and kEndKey: each number of its rotation and translation has a
-// curve of its own. The keys before and after these two only decide how steep the curves are.
-BonePose InterpolatePose(const NearbyKeys& keys, float t) {
-    // A quaternion and its negative are the same rotation. The signs are chosen so that the four rotations
-    // are near each other, because the bone would turn the long way otherwise.
+// Returns the rotations of the keys, some of them negated. A quaternion and its negative are the same
+// rotation, but interpolating between distant ones would turn the bone the long way round.
+std::array<glm::quat, kNearbyKeyCount> RotationsWithoutDetours(const NearbyKeys& keys) {
     const glm::quat& startRotation = keys.poses[kStartKey]->rotation;
-    std::array<float, kNearbyKeyCount> signs;
-    for (int key = 0; key < kNearbyKeyCount; ++key)
-        signs[key] = glm::dot(keys.poses[key]->rotation, startRotation) < 0 ? -1 : 1;
+    std::array<glm::quat, kNearbyKeyCount> rotations;
+    for (int key = 0; key < kNearbyKeyCount; ++key) {
+        const glm::quat& rotation = keys.poses[key]->rotation;
+        rotations[key] = glm::dot(rotation, startRotation) < 0 ? -rotation : rotation;
+    }
+    return rotations;
+}
 
+// Interpolates the pose between kStartKey and kEndKey: each number of its rotation and translation has a
+// curve of its own. `fraction` is 0 at kStartKey and 1 at kEndKey.
+BonePose InterpolatePose(const NearbyKeys& keys, float fraction) {
+    const std::array<glm::quat, kNearbyKeyCount> rotations = RotationsWithoutDetours(keys);
     BonePose pose;
     for (int component = 0; component < 4; ++component)  // x, y, z and w
-        pose.rotation[component] = CubicInterpolate(
-            keys, t, [&](int key) { return signs[key] * keys.poses[key]->rotation[component]; });
+        pose.rotation[component] =
+            CubicInterpolate(keys, fraction, [&](int key) { return rotations[key][component]; });
     for (int axis = 0; axis < 3; ++axis)
         pose.translation[axis] =
-            CubicInterpolate(keys, t, [&](int key) { return keys.poses[key]->translation[axis]; });
+            CubicInterpolate(keys, fraction, [&](int key) { return keys.poses[key]->translation[axis]; });
     pose.rotation = glm::normalize(pose.rotation);
     return pose;
 }
@@ -174,13 +179,13 @@ int FindFirstKeyAfter(const std::vector<AnimationClip::Key>& keys, float time) {
 BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const auto time = static_cast<float>(seconds);
-    const int endKeyIndex = FindFirstKeyAfter(keys, time);
-    const bool isBeforeFirstKey = endKeyIndex == 0;
-    const bool isAfterLastKey = endKeyIndex == static_cast<int>(keys.size());
+    const int nextKeyIndex = FindFirstKeyAfter(keys, time);
+    const bool isBeforeFirstKey = nextKeyIndex == 0;
+    const bool isAfterLastKey = nextKeyIndex == static_cast<int>(keys.size());
     if (!clip.loop && isBeforeFirstKey) return keys.front().pose;
     if (!clip.loop && isAfterLastKey) return keys.back().pose;
 
-    const NearbyKeys nearby = FindNearbyKeys(keys, endKeyIndex, clip);
+    const NearbyKeys nearby = FindNearbyKeys(keys, nextKeyIndex, clip);
     const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
     const float secondsBetweenKeys = endTime - startTime;
     // The last key of a loop may have the same time as the first key of the next repetition.
@@ -279,7 +284,8 @@ private:
     const NamedPoses* previous_;
 };
 
-// Throws JsonError if the clip's length, or the time of a key or event, is invalid.
+// Throws JsonError if the clip's length or the time of a key or event is invalid, or if the events aren't in
+// the order of their times.
 void CheckClip(const AnimationClip& clip) {
     constexpr double kMaxSeconds = 3600;
     const auto check = [&](bool isValid, const char* problem) {
@@ -289,11 +295,9 @@ void CheckClip(const AnimationClip& clip) {
     for (const auto& event : clip.events)
         check(event.time >= 0 && event.time <= clip.Duration(),
               "has an event before its start or after its end");
-    // Each track has at least one key, and its keys are in the order of their times: the reader of tracks
-    // makes sure of that. Their times are floats, so the length is rounded in the same way: otherwise, a key
-    // at the very end could seem to come after it.
+    const auto lastKeyTime = static_cast<float>(clip.Duration());  // rounded like the times of keys
     for (const Track& track : clip.Tracks())
-        check(track.keys.front().time >= 0 && track.keys.back().time <= static_cast<float>(clip.Duration()),
+        check(track.keys.front().time >= 0 && track.keys.back().time <= lastKeyTime,
               "has a key before its start or after its end");
     check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::time),
           "has events that aren't in the order of their times");
@@ -327,6 +331,11 @@ struct Keyframe {
     SkeletonPose posesByBone;
 };
 
+// Adds the poses of all bones in a named pose, except for bones that already have one.
+void AddNamedPose(const std::string& poseName, Keyframe& keyframe) {
+    for (const auto& [boneName, pose] : FindPose(poseName)) keyframe.posesByBone.emplace(boneName, pose);
+}
+
 // Reads a keyframe: its time, named poses, and poses of single bones. A pose of a single bone replaces the
 // one from a named pose, even if the file lists it first.
 Keyframe ReadKeyframe(const JsonValue& json) {
@@ -338,11 +347,9 @@ Keyframe ReadKeyframe(const JsonValue& json) {
             for (const JsonValue& item : WrapInList(value)) {
                 std::string poseName;
                 ReadJsonString(item, poseName);
-                // emplace() keeps the pose that a bone already has.
-                for (const auto& [boneName, pose] : FindPose(poseName))
-                    keyframe.posesByBone.emplace(boneName, pose);
+                AddNamedPose(poseName, keyframe);
             }
-        } else {
+        } else {  // all other fields are named after bones
             const std::string boneName(fieldName);
             keyframe.posesByBone.insert_or_assign(boneName, ReadBonePose(value));
         }

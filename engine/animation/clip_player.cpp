@@ -41,13 +41,20 @@ void ClipPlayer::Update(double deltaTime) {
     const auto clip = currentClip_;  // keeps the clip alive, because its events may start another one
     const double previousTime = time_;
     time_ += std::max(deltaTime * speed, 0.0);  // clips never run backwards
-    const auto events =
-        isFirstUpdate_ ? clip->EventsFrom(previousTime, time_) : clip->EventsAfter(previousTime, time_);
-    isFirstUpdate_ = false;
+    const auto events = TakeDueEvents(previousTime);
     PoseBones(*clip);
     const bool hasEnded = !clip->loop && time_ >= clip->Duration();
     if (hasEnded) currentClip_ = nullptr;
     CallEvents(events);  // last, because an event may start the next clip
+}
+
+// Returns the events that the clip has reached in this update. An event exactly at `previousTime` was called
+// by the previous update, unless this is the first one.
+std::vector<const AnimationClip::Event*> ClipPlayer::TakeDueEvents(double previousTime) {
+    const bool includesPreviousTime = isFirstUpdate_;
+    isFirstUpdate_ = false;
+    return includesPreviousTime ? currentClip_->EventsFrom(previousTime, time_)
+                                : currentClip_->EventsAfter(previousTime, time_);
 }
 
 void ClipPlayer::CallEvents(const std::vector<const AnimationClip::Event*>& events) {
