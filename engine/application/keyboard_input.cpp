@@ -112,7 +112,7 @@ int KeyboardInput::WatchEvent(void* self, SDL_Event* event) {
 
 // If an input method (IME) has finished its composition with the pressed key, types the composed text before
 // the key takes effect. Otherwise, Return would submit a text without its last syllable.
-void KeyboardInput::TypeOrForgetFinishedComposition(const Ref<TextInput>& textField) {
+void KeyboardInput::FinishComposition(const Ref<TextInput>& textField) {
     const bool isComposing = textField && textField->IsComposing(), isCommitQueued = IsCommitQueued();
     if (isComposing && isCommitQueued) textField->Type(composition_);
     // From now on, the same text is new input, which HandleText() must not mistake for text that the field
@@ -124,16 +124,18 @@ void KeyboardInput::TypeOrForgetFinishedComposition(const Ref<TextInput>& textFi
 // keys by their position on the keyboard, and text fields by what they type.
 void KeyboardInput::HandleKey(const SDL_KeyboardEvent& event) {
     const int gameKey = ToKeyByPosition(event.keysym), textFieldKey = ToTextFieldKey(event.keysym);
-    const bool isKnownKey = textFieldKey != 0;  // the game and text fields know the same keys
-    if (!isKnownKey) return;
-    Controls& controls = Controls::Instance();
-    // Even while the player writes in a text field, the game may still count the key as held.
-    if (event.type == SDL_KEYUP) return controls.QueueKey(gameKey, /*isDown=*/false);
+    if (textFieldKey == 0) return;  // keys.h doesn't contain this key
+    if (event.type == SDL_KEYDOWN)
+        HandlePressedKey(gameKey, textFieldKey, event);
+    else  // even while the player writes in a text field, the game may still count the key as held
+        Controls::Instance().QueueKey(gameKey, /*isDown=*/false);
+}
 
+void KeyboardInput::HandlePressedKey(int gameKey, int textFieldKey, const SDL_KeyboardEvent& event) {
     const Ref<TextInput> textField = TextInput::Current();
-    TypeOrForgetFinishedComposition(textField);
+    FinishComposition(textField);
     const bool isForGame = !textField || ReachesGameWhileTyping(textFieldKey);
-    if (isForGame && !event.repeat) controls.QueueKey(gameKey, /*isDown=*/true);
+    if (isForGame && !event.repeat) Controls::Instance().QueueKey(gameKey, /*isDown=*/true);
     if (textField) HandleTextFieldKey(textField, textFieldKey, event);
 }
 

@@ -29,7 +29,8 @@ public:
 
 private:
     static int SDLCALL WatchEvent(void* self, SDL_Event* event);
-    void TypeOrForgetFinishedComposition(const Ref<TextInput>& textField);
+    void HandlePressedKey(int gameKey, int textFieldKey, const SDL_KeyboardEvent& event);
+    void FinishComposition(const Ref<TextInput>& textField);
     void HandleTextFieldKey(const Ref<TextInput>& textField, int key, const SDL_KeyboardEvent& event) const;
     bool IsCommitQueued() const;
     bool HasPlayerClosedKeyboard() const;

@@ -93,8 +93,8 @@ void PointerInput::CancelTouches() {
         isMouseTouchDown_ = false;
         SendOrDeferTouch({kMouseTouch, TouchEvent::Phase::Cancelled, mousePosition_});
     }
-    for (Finger& slot : fingers_) {
-        const Finger finger = std::exchange(slot, {});
+    for (FingerSlot& slot : fingerSlots_) {
+        const FingerSlot finger = std::exchange(slot, {});
         if (finger.sdlId != kNoFinger)
             SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, finger.position});
     }
@@ -107,10 +107,10 @@ void PointerInput::HandleWindowFocus(bool hasFocus) {
 
 // ---- mouse ----
 
-// Passes a mouse event on to the code for its type. Mouse events that a finger has caused are ignored,
-// because the finger's own events have the same effect.
+// Passes a mouse event on to the game's controls and widgets. Also notes when the player changes from touch
+// to the mouse.
 void PointerInput::HandleMouse(const SDL_Event& event) {
-    if (IsCausedByFinger(event)) return;
+    if (IsCausedByFinger(event)) return;  // HandleFinger() gets the finger's own event
     Controls& controls = Controls::Instance();
     const bool isMotion = event.type == SDL_MOUSEMOTION;
     // Movements turn the view while the cursor is locked, but not while the player uses another window.
@@ -214,13 +214,13 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     const bool isMouse = event.touchId == SDL_MOUSE_TOUCHID;  // HandleMouse() gets the same event
     if (isMouse) return;
-    lastFingerEvent_ = event;
+    lastFingerEvent_ = event;  // for IsCausedByFinger()
     const bool isNewFinger = event.type == SDL_FINGERDOWN;
-    Finger* const slot = isNewFinger ? ChooseSlotForNewFinger(event.fingerId) : FindSlot(event.fingerId);
+    FingerSlot* const slot = isNewFinger ? ChooseSlotForNewFinger(event.fingerId) : FindSlot(event.fingerId);
     if (!slot) return;  // for example because the finger's touch was cancelled
 
     Controls::Instance().usesTouch = true;
-    if (isNewFinger) CancelPreviousTouch(*slot);
+    if (isNewFinger) CancelTouchInSlot(*slot);
     // SDL's y points down, and that of a touch points up.
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
     UpdateSlot(*slot, event, position);
@@ -229,7 +229,8 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
 }
 
 // Remembers the finger's position, or frees the slot when the finger leaves the screen.
-void PointerInput::UpdateSlot(Finger& slot, const SDL_TouchFingerEvent& event, const glm::vec2& position) {
+void PointerInput::UpdateSlot(FingerSlot& slot, const SDL_TouchFingerEvent& event,
+                              const glm::vec2& position) {
     if (event.type == SDL_FINGERUP) {
         slot = {};
         return;
@@ -239,29 +240,29 @@ void PointerInput::UpdateSlot(Finger& slot, const SDL_TouchFingerEvent& event, c
 }
 
 // Returns the id of the touch that the slot's finger makes.
-int PointerInput::TouchId(const Finger& slot) const {
-    return static_cast<int>(&slot - fingers_.data()) + 1;  // 0 is the mouse
+int PointerInput::TouchId(const FingerSlot& slot) const {
+    return static_cast<int>(&slot - fingerSlots_.data()) + 1;  // 0 is the mouse
 }
 
 // If a finger has the slot already, ends its touch, because a new finger takes the slot. The system hasn't
 // reported that the previous finger has left the screen.
-void PointerInput::CancelPreviousTouch(const Finger& slot) {
+void PointerInput::CancelTouchInSlot(const FingerSlot& slot) {
     if (slot.sdlId != kNoFinger)
         SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, slot.position});
 }
 
 // Returns null if the finger has no slot.
-PointerInput::Finger* PointerInput::FindSlot(SDL_FingerID finger) {
-    const auto found = std::ranges::find(fingers_, finger, &Finger::sdlId);
-    return found == fingers_.end() ? nullptr : &*found;
+PointerInput::FingerSlot* PointerInput::FindSlot(SDL_FingerID finger) {
+    const auto found = std::ranges::find(fingerSlots_, finger, &FingerSlot::sdlId);
+    return found == fingerSlots_.end() ? nullptr : &*found;
 }
 
 // Returns a free slot for a finger that comes down. Some systems don't report every finger that leaves the
 // screen, so all slots may be taken: then the result is the slot whose finger has had no events for the
 // longest time.
-PointerInput::Finger* PointerInput::ChooseSlotForNewFinger(SDL_FingerID finger) {
-    if (Finger* const previousSlot = FindSlot(finger)) return previousSlot;
-    return &*std::ranges::min_element(fingers_, {}, &Finger::lastEventNumber);  // 0 in a free slot
+PointerInput::FingerSlot* PointerInput::ChooseSlotForNewFinger(SDL_FingerID finger) {
+    if (FingerSlot* const previousSlot = FindSlot(finger)) return previousSlot;
+    return &*std::ranges::min_element(fingerSlots_, {}, &FingerSlot::lastEventNumber);  // 0 in a free slot
 }
 
 // Half the width of a finger in pixels.

@@ -38,8 +38,8 @@ public:
 private:
     static constexpr SDL_FingerID kNoFinger = -1;
 
-    // A slot for a finger on the screen.
-    struct Finger {
+    // A place for a finger on the screen. The slot's index becomes the id of the finger's touch.
+    struct FingerSlot {
         SDL_FingerID sdlId = kNoFinger;
         glm::vec2 position{0, 0};  // in pixels
         // All finger events are numbered, so that ChooseSlotForNewFinger() finds the one whose last event is
@@ -51,11 +51,11 @@ private:
     void HandleWheel(const SDL_MouseWheelEvent& event);
     void HandleButton(const SDL_MouseButtonEvent& event);
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
-    Finger* FindSlot(SDL_FingerID finger);
-    Finger* ChooseSlotForNewFinger(SDL_FingerID finger);
-    void UpdateSlot(Finger& slot, const SDL_TouchFingerEvent& event, const glm::vec2& position);
-    int TouchId(const Finger& slot) const;
-    void CancelPreviousTouch(const Finger& slot);
+    FingerSlot* FindSlot(SDL_FingerID finger);
+    FingerSlot* ChooseSlotForNewFinger(SDL_FingerID finger);
+    void UpdateSlot(FingerSlot& slot, const SDL_TouchFingerEvent& event, const glm::vec2& position);
+    int TouchId(const FingerSlot& slot) const;
+    void CancelTouchInSlot(const FingerSlot& slot);
     void SendOrDeferTouch(const TouchEvent& touchEvent);
     bool MustWaitForNextFrame(const TouchEvent& touchEvent) const;
     bool IsDeliberateMouseUse(const SDL_Event& event) const;
@@ -80,7 +80,7 @@ private:
     bool hasFocus_ = true;             // the window has the keyboard
     std::optional<Uint64> focusTime_;  // when the window has last got the keyboard
 
-    std::array<Finger, 10> fingers_;
+    std::array<FingerSlot, 10> fingerSlots_;
     long fingerEventCount_ = 0;
     std::optional<SDL_TouchFingerEvent> lastFingerEvent_;  // tells which mouse events a finger has caused
 

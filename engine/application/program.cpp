@@ -50,32 +50,40 @@ Program::Program(Options options)
 
 Program::~Program() = default;
 
-// Runs one frame, and returns false once the program has to end. While the program is paused, only its input
-// goes on.
+// Runs one frame, and returns false once the program has to end.
 bool Program::RunFrame() {
-    Application& application = Application::Instance();
     WaitForNextFrame();
     // On a phone, this blocks while the game is in the background. So the time is read afterwards.
     SDL_PumpEvents();
     const double now = std::chrono::duration<double>(SteadyClock::now() - startTime_).count();
-    const bool isAllowedToRun = application.runsInBackground || eventHandler_->HasFocus();
-    const bool isPaused = application.IsPaused() || !isAllowedToRun;
+    const bool isPaused = IsPaused();
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
-        world.clock.realTime = now;
-        // While the program isn't paused, World::RunFrame() calls HandleEvents(). The events are also handled
-        // during a pause, because one of them may end it.
-        eventHandler_->HandleEvents();
+        RunPausedFrame(now);
     } else {
         ApplySettings();
+        UpdateScreen();
         world.RunFrame(now);
     }
-    if (!application.IsQuitting()) return true;
+    if (!Application::Instance().IsQuitting()) return true;
     world.Notify(&Component::OnApplicationQuit);
     return false;
 }
 
-// Passes the settings that the game has changed in Application on to the window and the screen.
+// Whether the game has paused the program, or the player uses another window.
+bool Program::IsPaused() const {
+    const Application& application = Application::Instance();
+    const bool isAllowedToRun = application.runsInBackground || eventHandler_->HasFocus();
+    return application.IsPaused() || !isAllowedToRun;
+}
+
+// Only handles events, because one of them may end the pause.
+void Program::RunPausedFrame(double now) {
+    world.clock.realTime = now;
+    eventHandler_->HandleEvents();
+}
+
+// Turns full screen and the screen saver on or off, if the game has changed these settings in Application.
 void Program::ApplySettings() {
     const Application& application = Application::Instance();
     SDL_Window* const handle = window.Handle();
@@ -86,10 +94,13 @@ void Program::ApplySettings() {
     const bool isScreenSaverEnabled = SDL_IsScreenSaverEnabled();
     if (isScreenSaverEnabled && application.keepsScreenOn) SDL_DisableScreenSaver();
     if (!isScreenSaverEnabled && !application.keepsScreenOn) SDL_EnableScreenSaver();
+}
 
+// Tells the game how large the window is, and which borders a phone's notch or round corners hide.
+void Program::UpdateScreen() {
+    const Application& application = Application::Instance();
     Screen& screen = Screen::Instance();
     screen.size = glm::max(window.Size(), 1);  // a hidden window may have the size 0
-    // The borders that a phone's notch or round corners hide. The code that starts the program sets them.
     screen.safeInsetBottomLeft = application.safeInsetBottomLeft;
     screen.safeInsetTopRight = application.safeInsetTopRight;
 }
@@ -110,10 +121,11 @@ void Program::DrawUiIfChanged(const std::vector<Camera*>& cameras) {
     // after a frame was drawn for it.
     const bool mustRedraw = eventHandler_->framesToRedraw > 0;
     if (mustRedraw) --eventHandler_->framesToRedraw;
-    const bool isUnchanged = !mustRedraw && drawnWidgets_ && *drawnWidgets_ == *widgets;
-    if (isUnchanged) {
+    const bool canKeepLastFrame = !mustRedraw && drawnWidgets_ && *drawnWidgets_ == *widgets;
+    if (canKeepLastFrame) {
+        constexpr int kIdleFrames = 20;
         ++unchangedFrames_;
-        WarmUpShadersWhenIdle();
+        if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
         return;
     }
     unchangedFrames_ = 0;
@@ -131,13 +143,6 @@ std::vector<UiBatch> Program::CollectWidgetBatches(const std::vector<Camera*>& c
     for (const Camera* camera : cameras)
         std::ranges::move(ui.BuildBatches(camera->VisibleLayers()), std::back_inserter(batches));
     return batches;
-}
-
-// Prepares shaders for the next match if no widget has changed for some frames, because the graphics card has
-// nothing else to do then.
-void Program::WarmUpShadersWhenIdle() {
-    constexpr int kIdleFrames = 20;
-    if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
 }
 
 // Draws what all cameras see. Widgets come last, over everything else, unless a camera of their own draws

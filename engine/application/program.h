@@ -49,11 +49,13 @@ public:
 
 private:
     struct DrawnWidgets;
+    bool IsPaused() const;
+    void RunPausedFrame(double now);
     void ApplySettings();
+    void UpdateScreen();
     void Draw();
     void DrawUiIfChanged(const std::vector<Camera*>& cameras);
     std::vector<UiBatch> CollectWidgetBatches(const std::vector<Camera*>& cameras) const;
-    void WarmUpShadersWhenIdle();
     void DrawWorld(const std::vector<Camera*>& cameras);
     std::chrono::steady_clock::duration FrameDuration() const;
     void WaitForNextFrame();
