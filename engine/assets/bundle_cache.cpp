@@ -17,6 +17,11 @@ bool IsValidHash(const BundleHash& hash) {
     return hash.size() == 32 && hash.find_first_not_of("0123456789abcdef") == hash.npos;
 }
 
+// Whether the bytes are the undamaged version of a bundle that has this hash.
+bool IsIntactVersion(std::string_view bytes, const BundleHash& hash) {
+    return Bundle::ReadHash(bytes) == hash && Bundle::IsIntact(bytes);
+}
+
 // Returns the hashes of all undamaged bundles in the folder, so that OpenStored() needn't check them again.
 // The hash of a bundle's contents is also the name of its file. If an error ends the search early,
 // OpenStored() checks the missing bundles itself.
@@ -28,8 +33,8 @@ std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& fo
         std::error_code ignored;  // another thread may delete the file meanwhile
         if (!file->is_regular_file(ignored)) continue;
         const auto bytes = ReadFile(file->path());
-        const std::string hash = file->path().filename();
-        if (bytes && Bundle::ReadHash(*bytes) == hash && Bundle::IsIntact(*bytes)) intact.insert(hash);
+        const BundleHash expectedHash = file->path().filename();
+        if (bytes && IsIntactVersion(*bytes, expectedHash)) intact.insert(expectedHash);
     }
     return intact;
 }
