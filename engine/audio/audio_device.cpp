@@ -50,14 +50,17 @@ struct AudioDevice::Stream {
         spec.channels = 2;
         spec.samples = 2048;  // 46 ms: shorter buffers would run empty on a busy machine
         spec.userdata = this;
-        spec.callback = [](void* stream, Uint8* bytes, int byteCount) {  // runs on a thread of SDL
-            auto* const samples = reinterpret_cast<std::int16_t*>(bytes);
-            constexpr int kBytesPerFrame = 2 * sizeof *samples;  // a left and a right sample
-            static_cast<Stream*>(stream)->Fill(samples, byteCount / kBytesPerFrame);
-        };
+        spec.callback = &FillBuffer;
         // If this fails, the result is 0, and KeepOpen() tries again later.
         device = SDL_OpenAudioDevice(nullptr, false, &spec, nullptr, 0);
         SDL_PauseAudioDevice(device, false);  // starts the device; does nothing if it is 0
+    }
+
+    // SDL calls this on a thread of its own when the device needs more samples.
+    static void SDLCALL FillBuffer(void* stream, Uint8* bytes, int byteCount) {
+        auto* const samples = reinterpret_cast<std::int16_t*>(bytes);
+        constexpr int kBytesPerFrame = 2 * sizeof *samples;  // a left and a right sample
+        static_cast<Stream*>(stream)->Fill(samples, byteCount / kBytesPerFrame);
     }
 
     // Writes the samples that the device plays next: silence while it is paused.

@@ -188,7 +188,7 @@ void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& pla
     if (playingSound.outputVoice)
         playingSound.outputVoice = output->UpdateOrReplaceVoice(playingSound.outputVoice, settings);
     else
-        StartVoice(playingSound, settings);
+        playingSound.outputVoice = StartVoice(playingSound, settings);
 }
 
 // Starts a new sound as soon as its samples are decoded. Updates how many seconds of a started one have been
@@ -201,13 +201,13 @@ void AudioMixer::StartOrAdvanceSound(const AudioSource& source, AudioSource::Pla
     playingSound.playbackTimeUpdatedAt = World::current->clock.realTime;
 }
 
-// Lets the output play the sound. If the output hasn't played it from the start, for example because there
-// was no device, the sound begins where it would be by now.
-void AudioMixer::StartVoice(AudioSource::PlayingSound& playingSound,
-                            const AudioOutput::VoiceSettings& settings) {
+// Lets the output play the sound, and returns its voice, or 0 if the sound can't be played now. If the output
+// hasn't played it from the start, for example because there was no device, the sound begins where it would
+// be by now.
+unsigned AudioMixer::StartVoice(const AudioSource::PlayingSound& playingSound,
+                                const AudioOutput::VoiceSettings& settings) {
     const double startTime = std::fmod(playingSound.playbackTime, playingSound.sound->Seconds());
-    playingSound.outputVoice =
-        AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, startTime, settings);
+    return AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, startTime, settings);
 }
 
 }  // namespace engine

@@ -30,8 +30,8 @@ private:
     void UpdateSound(AudioSource& source, AudioSource::PlayingSound& playingSound,
                      const AudioOutput::VoiceSettings& settings);
     static void StartOrAdvanceSound(const AudioSource& source, AudioSource::PlayingSound& playingSound);
-    static void StartVoice(AudioSource::PlayingSound& playingSound,
-                           const AudioOutput::VoiceSettings& settings);
+    static unsigned StartVoice(const AudioSource::PlayingSound& playingSound,
+                               const AudioOutput::VoiceSettings& settings);
     void UpdateFades();
 
     struct Fade {

@@ -91,21 +91,20 @@ struct AudioOutput::Impl {
         // HRTF simulates 3D sound for headphones. Recordings don't use it, so that they don't depend on the
         // player's configuration.
         const ALCint usesHrtf = target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE;
-        const ALCint attributes[] = {ALC_FORMAT_CHANNELS_SOFT,
-                                     ALC_STEREO_SOFT,
-                                     ALC_FORMAT_TYPE_SOFT,
-                                     ALC_SHORT_SOFT,
-                                     ALC_FREQUENCY,
-                                     kSampleRate,
-                                     ALC_HRTF_SOFT,
-                                     usesHrtf,
-                                     0};  // ends the list of names and values
         // Not every version of OpenAL has this function. Without it, there is no sound.
         static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
-        const bool canMix = openDevice && FindRenderFunction();
+        const bool canMix = openDevice && FindRenderFunction() != nullptr;
         if (!canMix) return false;
         device = openDevice(nullptr);
         if (!device) return false;
+        // clang-format off
+        const ALCint attributes[] = {
+            ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT,
+            ALC_FORMAT_TYPE_SOFT, ALC_SHORT_SOFT,
+            ALC_FREQUENCY, kSampleRate,
+            ALC_HRTF_SOFT, usesHrtf,
+            0};  // ends the list
+        // clang-format on
         context = alcCreateContext(device, attributes);
         return context && alcMakeContextCurrent(context);
     }
@@ -129,6 +128,14 @@ struct AudioOutput::Impl {
         setType(lowPassFilter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
     }
 
+    // Makes a voice duller by lowering its high frequencies.
+    void ApplyLowPassFilter(ALuint voice, float highFrequencyGain) const {
+        if (!lowPassFilter) return;  // OpenAL has no filters
+        setFilterValue(lowPassFilter, AL_LOWPASS_GAINHF, std::clamp(highFrequencyGain, 0.0f, 1.0f));
+        // All voices can share this filter, because each gets a copy of its present settings.
+        alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(lowPassFilter));
+    }
+
     ~Impl() {
         speakers.reset();  // first, because its thread uses the OpenAL device
         if (context) {
@@ -148,21 +155,21 @@ struct AudioOutput::Impl {
     // Returns the buffer with the sound's samples, and creates it if necessary.
     ALuint GetOrCreateBuffer(const std::shared_ptr<const Sound>& sound) {
         if (HasBuffer(sound)) return buffers[sound.get()].id;
-        DeleteUnusedBuffers();
+        DeleteBuffersOfDestroyedSounds();
         ALuint id = 0;
         alGenBuffers(1, &id);
         const Sound::Samples16 samples = sound->Samples();
         const ALenum format = sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16;
         const auto byteCount = static_cast<ALsizei>(samples.size() * sizeof(std::int16_t));
         alBufferData(id, format, samples.data(), byteCount, sound->rate);
-        buffers[sound.get()] = {sound, id};  // doesn't keep the sound alive
+        buffers[sound.get()] = {sound, id};  // with a weak pointer to the sound
         sound->ReleaseSamples();             // the buffer has a copy
         return id;
     }
 
     // Deletes the buffers of sounds that no longer exist. Buffers are found by the sound's address, and a new
     // sound could get the address of a deleted one, and so its buffer.
-    void DeleteUnusedBuffers() {
+    void DeleteBuffersOfDestroyedSounds() {
         std::erase_if(buffers, [](auto& entry) {
             const Buffer& buffer = entry.second;
             if (!buffer.sound.expired()) return false;
@@ -313,15 +320,11 @@ void AudioOutput::UpdateVoice(unsigned voice, const VoiceSettings& settings) {
     RecordSoundOnceAudible(voice, settings.volume);
     alSourcef(voice, AL_GAIN, std::clamp(settings.volume, 0.0f, 1.0f));
     alSourcef(voice, AL_PITCH, settings.pitch);
-    // The sound is placed near the listener, in its direction. The real distance isn't needed, because
-    // AudioMixer has calculated the volume from it. OpenAL is right-handed, so the z axis is negated.
+    // Positions are relative to the listener, and the volume already depends on the distance. So the sound is
+    // placed near the listener, in its direction. OpenAL is right-handed, so the z axis is negated.
     const glm::vec3& direction = settings.direction;
     alSource3f(voice, AL_POSITION, direction.x, direction.y, -direction.z);
-    if (!impl_->lowPassFilter) return;
-    // All voices can share this filter, because each gets a copy of its present settings.
-    impl_->setFilterValue(impl_->lowPassFilter, AL_LOWPASS_GAINHF,
-                          std::clamp(settings.highFrequencyGain, 0.0f, 1.0f));
-    alSourcei(voice, AL_DIRECT_FILTER, static_cast<ALint>(impl_->lowPassFilter));
+    impl_->ApplyLowPassFilter(voice, settings.highFrequencyGain);
 }
 
 // Adds the voice's sound to the list of sounds that were heard, as soon as the sound is loud enough. In that

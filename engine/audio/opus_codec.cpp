@@ -30,25 +30,27 @@ int CloseNothing(void*) { return 0; }
 std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate) {
     std::string encoded;
     const OpusEncCallbacks callbacks{&AppendTo, &CloseNothing};
-    const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> comments(ope_comments_create(),
-                                                                                &ope_comments_destroy);
+    const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> noTags(ope_comments_create(),
+                                                                              &ope_comments_destroy);
     constexpr int kMappingFamily = 0;  // the codec's order of the channels for mono and stereo
     int error = 0;
     const std::unique_ptr<OggOpusEnc, void (*)(OggOpusEnc*)> encoder(
-        ope_encoder_create_callbacks(&callbacks, &encoded, comments.get(), sampleRate, channels,
-                                     kMappingFamily, &error),
+        ope_encoder_create_callbacks(&callbacks, &encoded, noTags.get(), sampleRate, channels, kMappingFamily,
+                                     &error),
         &ope_encoder_destroy);
     if (!encoder) throw std::runtime_error("can't create an Opus encoder");
     ope_encoder_ctl(encoder.get(), OPE_SET_SERIALNO(1));  // a random number would change the file each time
     ope_encoder_ctl(encoder.get(), OPUS_SET_BITRATE(channels == 1 ? kMonoBitRate : kStereoBitRate));
     // The results of these calls needn't be checked, because AppendTo() never reports an error.
-    ope_encoder_write(encoder.get(), samples.data(), static_cast<int>(samples.size()) / channels);
+    const int samplesPerChannel = static_cast<int>(samples.size()) / channels;
+    ope_encoder_write(encoder.get(), samples.data(), samplesPerChannel);
     ope_encoder_drain(encoder.get());
     return encoded;
 }
 
-// Returns the samples of an Opus file, but at most the first `maxSamples`. Decoding stops early where the
-// file is damaged or has another number of channels. Returns an empty list if `encoded` is no Opus file.
+// Returns the samples of an Opus file in mono or stereo, but at most the first `maxSamples` of all channels
+// together. Decoding stops early where the file is damaged or has another number of channels. Returns an
+// empty list if `encoded` is no Opus file.
 std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std::size_t maxSamples) {
     std::vector<std::int16_t> samples;
     const std::unique_ptr<OggOpusFile, void (*)(OggOpusFile*)> file(

@@ -145,29 +145,33 @@ std::string Sound::Write() const {
     return out.bytes;
 }
 
-// Returns the sound as a WAV file, so that other programs can play what our tools write: a header that
-// describes the samples, and then the samples.
-std::string Sound::ToWav() const {
-    constexpr std::uint32_t kFormatChunkSize = 16, kBytesPerSample = sizeof(std::int16_t);
-    constexpr std::uint32_t kHeaderSizeAfterFileSize = 36;  // the header's bytes that the file size counts
-    constexpr std::uint16_t kPcmFormat = 1;                 // uncompressed
-    const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * kBytesPerSample);  // all channels
+// Writes the part of a WAV file that says how its samples are stored.
+static void WriteWavFormat(int channels, int rate, ByteWriter& out) {
+    constexpr std::uint32_t kFormatChunkSize = 16;
+    constexpr std::uint16_t kPcmFormat = 1;  // uncompressed
+    constexpr std::uint16_t kBitsPerSample = 16;
     const auto sampleRate = static_cast<std::uint32_t>(rate);
-    const auto bytesPerFrame = static_cast<std::uint16_t>(channels * static_cast<int>(kBytesPerSample));
+    const auto bytesPerFrame = static_cast<std::uint16_t>(channels * 2);  // a sample of each channel
     const std::uint32_t bytesPerSecond = sampleRate * bytesPerFrame;
-    const auto bitsPerSample = static_cast<std::uint16_t>(kBytesPerSample * 8);
-    ByteWriter out;
-    out.bytes = "RIFF";
-    const std::uint32_t fileSize = kHeaderSizeAfterFileSize + dataSize;
-    out.Write(fileSize);
-    out.bytes += "WAVEfmt ";
+    out.bytes += "fmt ";
     out.Write(kFormatChunkSize);
     out.Write(kPcmFormat);
     out.Write(static_cast<std::uint16_t>(channels));
     out.Write(sampleRate);
     out.Write(bytesPerSecond);
     out.Write(bytesPerFrame);
-    out.Write(bitsPerSample);
+    out.Write(kBitsPerSample);
+}
+
+// Returns the sound as a WAV file, so that other programs can play what our tools write.
+std::string Sound::ToWav() const {
+    constexpr std::uint32_t kHeaderBytesAfterFileSize = 36;
+    const auto dataSize = static_cast<std::uint32_t>(sampleCount_ * sizeof(std::int16_t));
+    ByteWriter out;
+    out.bytes = "RIFF";
+    out.Write(kHeaderBytesAfterFileSize + dataSize);
+    out.bytes += "WAVE";
+    WriteWavFormat(channels, rate, out);
     out.bytes += "data";
     out.Write(dataSize);
     for (const std::int16_t sample : Samples()) out.Write(sample);
@@ -179,7 +183,8 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadString();
     const auto channels = in.Read<std::uint32_t>();
-    // The lead-in is a copy of the sound's end before its start. It is skipped when the sound plays.
+    // The lead-in is a copy of the sound's end before its start. The decoder needs it to begin a loop without
+    // an audible seam, and then skips it.
     const auto leadInSampleCount = in.Read<std::uint32_t>();
     const auto sampleCount = in.Read<std::uint32_t>();  // without the lead-in
     const std::string_view encoded = in.ReadString();
