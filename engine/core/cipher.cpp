@@ -19,6 +19,11 @@ unsigned char* AsUnsignedChars(std::string& text) { return reinterpret_cast<unsi
 
 enum class AesMode { Encrypt, Decrypt };
 
+// Checks the result of an OpenSSL function, which is 0 if the function has failed.
+void ThrowIfAesFailed(int result) {
+    if (result == 0) throw CipherError("the data isn't encrypted with this key");
+}
+
 // Encrypts or decrypts `input` with AES in CBC mode: with AES-128 if the key has 16 bytes, and with AES-256
 // if it has 32. The game's downloaded tables are encrypted like this, so the mode and padding must stay.
 std::string RunAes(AesMode mode, std::string_view input, std::string_view key, std::string_view iv) {
@@ -31,13 +36,11 @@ std::string RunAes(AesMode mode, std::string_view input, std::string_view key, s
     // Padding makes the output longer, by one block at most.
     std::string output(input.size() + kAesBlockSize, '\0');
     int length = 0, lastBlockLength = 0;
-    const bool isSuccess =
-        EVP_CipherInit_ex(context.get(), cipher, nullptr, AsUnsignedChars(key), AsUnsignedChars(iv),
-                          mode == AesMode::Encrypt) &&
-        EVP_CipherUpdate(context.get(), AsUnsignedChars(output), &length, AsUnsignedChars(input),
-                         static_cast<int>(input.size())) &&
-        EVP_CipherFinal_ex(context.get(), AsUnsignedChars(output) + length, &lastBlockLength);
-    if (!isSuccess) throw CipherError("the data isn't encrypted with this key");
+    ThrowIfAesFailed(EVP_CipherInit_ex(context.get(), cipher, nullptr, AsUnsignedChars(key),
+                                       AsUnsignedChars(iv), mode == AesMode::Encrypt));
+    ThrowIfAesFailed(EVP_CipherUpdate(context.get(), AsUnsignedChars(output), &length, AsUnsignedChars(input),
+                                      static_cast<int>(input.size())));
+    ThrowIfAesFailed(EVP_CipherFinal_ex(context.get(), AsUnsignedChars(output) + length, &lastBlockLength));
     output.resize(static_cast<std::size_t>(length + lastBlockLength));
     return output;
 }

@@ -32,7 +32,7 @@ struct PatternToken {
     char character;
     std::size_t digitCount;  // 0 if the character stands for itself
 
-    bool IsNumber() const { return digitCount > 0; }
+    bool IsDatePart() const { return digitCount > 0; }
 
     std::size_t Length() const { return std::max<std::size_t>(digitCount, 1); }
 };
@@ -45,15 +45,23 @@ PatternToken FirstToken(std::string_view pattern) {
     return {pattern[0], 0};
 }
 
-// Reads a number with exactly this many digits from the beginning of the text. Returns null if there is none.
-std::optional<int> ParseDigits(std::string_view text, std::size_t digitCount) {
+// Removes a number with exactly this many digits from the beginning of the text, and returns it. Returns null
+// if there is none.
+std::optional<int> TakeNumber(std::string_view& text, std::size_t digitCount) {
     if (text.size() < digitCount) return std::nullopt;
     int number = 0;
     for (const char digit : text.substr(0, digitCount)) {
         if (digit < '0' || digit > '9') return std::nullopt;
         number = number * 10 + (digit - '0');
     }
+    text.remove_prefix(digitCount);
     return number;
+}
+
+// Writes a number with zeros in front, so that it has at least this many digits.
+std::string WithLeadingZeros(int number, std::size_t minDigitCount) {
+    const std::string digits = std::to_string(number);
+    return std::string(minDigitCount - std::min(minDigitCount, digits.size()), '0') + digits;
 }
 
 // Returns the part of a date that a letter stands for in patterns: 'y' is the year. The letter has to be one
@@ -121,16 +129,15 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
     Parts parts{1, 1, 1, 0, 0, 0};
     while (!pattern.empty() && !text.empty()) {
         const PatternToken token = FirstToken(pattern);
-        if (token.IsNumber()) {
-            const auto number = ParseDigits(text, token.digitCount);
-            if (!number) return std::nullopt;
-            int& datePart = DatePartForLetter(token.character, parts);
-            datePart = *number;
-        } else if (text[0] != token.character) {
-            return std::nullopt;
-        }
         pattern.remove_prefix(token.Length());
-        text.remove_prefix(token.Length());
+        if (token.IsDatePart()) {
+            const auto number = TakeNumber(text, token.digitCount);
+            if (!number) return std::nullopt;
+            DatePartForLetter(token.character, parts) = *number;
+        } else {
+            if (text[0] != token.character) return std::nullopt;
+            text.remove_prefix(1);
+        }
     }
     if (!pattern.empty() || !text.empty()) return std::nullopt;
     return FromParts(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
@@ -142,15 +149,11 @@ std::string Date::Format(std::string_view pattern) const {
     Parts parts = ToParts();
     while (!pattern.empty()) {
         const PatternToken token = FirstToken(pattern);
-        if (token.IsNumber()) {
-            const std::string number = std::to_string(DatePartForLetter(token.character, parts));
-            const std::size_t leadingZeros = token.digitCount - std::min(token.digitCount, number.size());
-            text.append(leadingZeros, '0');
-            text += number;
-        } else {
-            text += token.character;
-        }
         pattern.remove_prefix(token.Length());
+        if (token.IsDatePart())
+            text += WithLeadingZeros(DatePartForLetter(token.character, parts), token.digitCount);
+        else
+            text += token.character;
     }
     return text;
 }

@@ -26,23 +26,44 @@ bool WriteAll(int descriptor, std::string_view bytes) {
     return true;
 }
 
-// Creates a file with this content. If that fails, returns false, sets `error` to the reason (errno), and
-// leaves no file behind. If `syncsToDisk` is true, waits until the content is on the disk.
-bool CreateFile(const std::string& file, std::string_view bytes, bool syncsToDisk, unsigned permissions,
-                int& error) {
+// Creates a file with this content. If that fails, returns false, sets errno to the reason, and leaves no
+// file behind. If `syncsToDisk` is true, waits until the content is on the disk.
+bool CreateFile(const std::string& file, std::string_view bytes, bool syncsToDisk, unsigned permissions) {
     const int descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
-    const bool isOpen = descriptor >= 0;
-    const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!syncsToDisk || fsync(descriptor) == 0);
-    error = errno;  // before close(), which may change errno
-    if (isOpen) close(descriptor);
-    if (isOpen && !isWritten) std::remove(file.c_str());
+    if (descriptor < 0) return false;
+    const bool isWritten = WriteAll(descriptor, bytes) && (!syncsToDisk || fsync(descriptor) == 0);
+    const int error = errno;  // close() and std::remove() may change errno
+    close(descriptor);
+    if (!isWritten) std::remove(file.c_str());
+    errno = error;
     return isWritten;
+}
+
+// Renames a file. If that fails, removes it and returns false; errno says why.
+bool RenameOrRemove(const std::string& file, const std::filesystem::path& newName) {
+    if (std::rename(file.c_str(), newName.c_str()) == 0) return true;
+    const int error = errno;  // std::remove() may change errno
+    std::remove(file.c_str());
+    errno = error;
+    return false;
+}
+
+// Reads a file to its end. The first read asks for `firstReadSize` bytes, and each further one for twice as
+// many as the last.
+std::string ReadToEnd(std::FILE* stream, std::size_t firstReadSize) {
+    std::string bytes;
+    for (std::size_t readSize = firstReadSize;; readSize *= 2) {
+        const std::size_t sizeBefore = bytes.size();
+        bytes.resize(sizeBefore + readSize);
+        const std::size_t count = std::fread(bytes.data() + sizeBefore, 1, readSize, stream);
+        bytes.resize(sizeBefore + count);
+        if (count < readSize) return bytes;
+    }
 }
 
 }  // namespace
 
-// Reads a whole file, or returns null. Normally one read is enough. A pipe or a file that grows meanwhile
-// needs several, each twice as large as the last.
+// Reads a whole file, or returns null if that fails.
 std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> stream(std::fopen(file.c_str(), "rb"),
                                                                  &std::fclose);
@@ -50,18 +71,8 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
     std::error_code error;
     const auto fileSize = std::filesystem::file_size(file, error);
     const bool isSizeKnown = !error;  // a pipe has none
-    // The additional byte lets the first read notice the end of the file.
-    std::size_t readSize = isSizeKnown ? fileSize + 1 : 64 * 1024;
-    std::string bytes;
-    bool isAtEnd = false;
-    while (!isAtEnd) {
-        const std::size_t sizeBefore = bytes.size();
-        bytes.resize(sizeBefore + readSize);
-        const std::size_t count = std::fread(bytes.data() + sizeBefore, 1, readSize, stream.get());
-        bytes.resize(sizeBefore + count);
-        isAtEnd = count < readSize;
-        readSize *= 2;
-    }
+    // With the additional byte, a single read is enough to notice the end of the file.
+    std::string bytes = ReadToEnd(stream.get(), isSizeKnown ? fileSize + 1 : 64 * 1024);
     if (std::ferror(stream.get())) return std::nullopt;
     return bytes;
 }
@@ -93,13 +104,11 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool s
     // The name contains the process id, because two programs may write the same file at once. Two threads of
     // one program must not do that.
     const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
-    int error = 0;
-    if (CreateFile(temporary, bytes, syncsToDisk, permissions, error)) {
-        if (std::rename(temporary.c_str(), file.c_str()) == 0) return true;
-        error = errno;
-        std::remove(temporary.c_str());
-    }
-    Log(file.string() + " can't be written: " + std::strerror(error));
+    const bool isWritten =
+        CreateFile(temporary, bytes, syncsToDisk, permissions) && RenameOrRemove(temporary, file);
+    if (isWritten) return true;
+    const std::string error = std::strerror(errno);
+    Log(file.string() + " can't be written: " + error);
     return false;
 }
 

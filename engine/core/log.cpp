@@ -64,30 +64,30 @@ std::optional<Range> FindValue(std::string_view line, std::size_t nameEnd) {
     return Range{begin, EndOfValue(line, begin, quote)};
 }
 
+// Finds the next value that follows a secret name. Returns null if there is none.
+std::optional<Range> FindNextSecret(std::string_view line, std::size_t position) {
+    while (position < line.size()) {
+        const std::size_t nameEnd = EndOfName(line, position);
+        const bool isName = nameEnd > position;
+        if (isName && IsSecret(line.substr(position, nameEnd - position)))
+            if (const auto value = FindValue(line, nameEnd)) return value;
+        position = isName ? nameEnd : position + 1;
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
-// Hides passwords and other secrets in a log line: "UKey:a1 Nick:Anna" becomes "UKey:*** Nick:Anna". The loop
-// copies the line, except for the values that follow secret names.
+// Hides passwords and other secrets in a log line: "UKey:a1 Nick:Anna" becomes "UKey:*** Nick:Anna".
 std::string MaskSecrets(std::string_view line) {
     std::string masked;
     std::size_t position = 0;
-    while (position < line.size()) {
-        const std::size_t nameEnd = EndOfName(line, position);
-        if (nameEnd == position) {  // no name begins here
-            masked += line[position];
-            ++position;
-            continue;
-        }
-        const std::string_view name = line.substr(position, nameEnd - position);
-        masked += name;
-        position = nameEnd;
-        if (!IsSecret(name)) continue;
-        const auto value = FindValue(line, nameEnd);
-        if (!value) continue;
-        masked += line.substr(nameEnd, value->begin - nameEnd);
-        if (value->end > value->begin) masked += "***";
-        position = value->end;
+    while (const auto secret = FindNextSecret(line, position)) {
+        masked += line.substr(position, secret->begin - position);
+        if (secret->end > secret->begin) masked += "***";
+        position = secret->end;
     }
+    masked += line.substr(position);
     return masked;
 }
 
