@@ -149,25 +149,26 @@ void Controls::PrepareFingersForNewFrame() {
 // shortest tap is noticed.
 void Controls::UpdateFingers() {
     PrepareFingersForNewFrame();
-    std::vector<int> fingersDownOrUp;  // those that came down or were lifted in this frame
+    std::vector<int> changedFingers;  // those that came down or were lifted in this frame
     const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});
     for (const TouchEvent& event : touchEvents) {
         // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
         pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
-        const bool isDownOrUp = event.phase != TouchEvent::Phase::Moved;
-        const bool isSecondChange = isDownOrUp && Contains(fingersDownOrUp, event.id);
-        if (isSecondChange || HasWaitingTouchEvent(event.id)) {
-            queuedTouchEvents_.push_back(event);  // for the next frame
+        const bool isChange = event.phase != TouchEvent::Phase::Moved;
+        const bool isSecondChange = isChange && Contains(changedFingers, event.id);
+        // The events of a finger stay in their order, so all wait for the next frame if an earlier one does.
+        const bool mustWait = isSecondChange || HasWaitingTouchEvent(event.id);
+        if (mustWait) {
+            queuedTouchEvents_.push_back(event);
             continue;
         }
-        if (isDownOrUp) fingersDownOrUp.push_back(event.id);
+        if (isChange) changedFingers.push_back(event.id);
         ApplyTouchEvent(event);
     }
 }
 
-// Whether an event of this finger waits for the next frame. Its later events have to wait, too, because their
-// order must not change.
+// Whether an event of this finger waits for the next frame.
 bool Controls::HasWaitingTouchEvent(int finger) const {
     return std::ranges::find(queuedTouchEvents_, finger, &TouchEvent::id) != queuedTouchEvents_.end();
 }
