@@ -103,7 +103,7 @@ std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     return machine;
 }
 
-// Replaces the names in the state machine by hashes and indices, which animators find faster. If a name is
+// Finds what the names in the state machine refer to, so that animators needn't search in each frame. If a name is
 // wrong, the error message contains the layer's name.
 void StateMachine::ResolveNames() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
@@ -117,10 +117,10 @@ void StateMachine::ResolveNames() {
     }
 }
 
-// Replaces the names in a layer by indices, so that animators needn't search them in each frame. `entered` is
-// the name of a state behaviour, a function of the game that is called when a state begins.
+// Finds the state behaviour, clips, parameters and states to which the names in a layer refer.
 StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const {
     ResolvedLayer resolved;
+    resolved.fields = &layer;
     if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
         resolved.onStateEntered = found->second;
     for (const State& state : layer.states) resolved.states.push_back(ResolveState(state, layer));
@@ -134,6 +134,7 @@ StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const
     const bool isSpeedValid = state.speed >= 0;  // false for NaN, too
     if (!isSpeedValid) throw JsonError(state.name + " has a negative speed");
     ResolvedState resolved;
+    resolved.fields = &state;
     FillInClips(state, resolved);
 
     // This transition comes first, so it wins over others that are possible at the same time.

@@ -120,8 +120,8 @@ private:
     friend class Animator;
     static constexpr std::size_t kMaxBlendedClips = 16;
 
-    // Animators work with the following types. Instead of the names in the file, these contain indices into
-    // parameters_, clips_ and the layer's states, so that nothing is searched by name in each frame.
+    // Animators work with the following types. In addition to the fields from the file, these contain indices
+    // into parameters_, clips_ and the layer's states, so that nothing is searched by name in each frame.
     struct Condition {
         enum class Comparison { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsNotEqual };
         std::size_t parameter = 0;
@@ -137,11 +137,13 @@ private:
         float transitionSeconds = 0;    // how long the transition takes
     };
     struct ResolvedState {
+        const State* fields = nullptr;         // as in the file; part of layers_
         std::vector<std::size_t> clipIndices;  // a single clip, or those that the state blends
         std::size_t xParameterIndex = 0, yParameterIndex = 0;
         std::vector<ResolvedTransition> transitions;
     };
     struct ResolvedLayer {
+        const Layer* fields = nullptr;  // as in the file; part of layers_
         std::vector<ResolvedState> states;
         std::unordered_map<std::int32_t, std::size_t> stateIndices;  // by the hashes of all their names
         StateBehaviour onStateEntered = nullptr;

@@ -40,9 +40,7 @@ struct Animator::Layer {
         double normalisedStartTime = 0;
     };
 
-    const StateMachine::Layer* definition;  // as the controller's file describes the layer, with names
-    // The same layer with indices instead of names, for its clips, parameters and target states.
-    const StateMachine::ResolvedLayer* resolvedDefinition;
+    const StateMachine::ResolvedLayer* definition;  // the states and transitions, from the controller
     float weight;
 
     std::size_t state = 0;
@@ -71,7 +69,7 @@ struct Animator::Layer {
     std::size_t ActiveState() const { return isInTransition ? nextState : state; }
     // The clips that a state plays, as indices into the controller's clips.
     const std::vector<std::size_t>& ClipIndices(std::size_t ofState) const {
-        return resolvedDefinition->states[ofState].clipIndices;
+        return definition->states[ofState].clipIndices;
     }
     double ActiveNormalisedTime() const { return isInTransition ? nextNormalisedTime : normalisedTime; }
     void PlayInNextUpdate(std::size_t newState, double normalisedStartTime);
@@ -152,11 +150,8 @@ void Animator::Reset() {
     if (!controller) return;
     const StateMachine& machine = controller->Machine();
     for (const auto& parameter : machine.parameters_) parameterValues_.push_back(parameter.value);
-    for (std::size_t i = 0; i < machine.layers_.size(); ++i) {
-        const StateMachine::Layer& definition = machine.layers_[i];
-        layers_.push_back({.definition = &definition,
-                           .resolvedDefinition = &machine.resolvedLayers_[i],
-                           .weight = definition.weight});
+    for (const StateMachine::ResolvedLayer& definition : machine.resolvedLayers_) {
+        layers_.push_back({.definition = &definition, .weight = definition.fields->weight});
         layers_.back().PlayInNextUpdate(/*newState=*/0, /*normalisedStartTime=*/0);
         WarnIfStateBehaviourIsMissing(layers_.back());
     }
@@ -173,8 +168,8 @@ bool Animator::Layer::HasNewState() const { return lastPlayFrame == World::curre
 // Logs if the game has no state behaviour with the name that the layer's definition contains. This is no
 // error, because tests also play the game's animations without its code.
 void Animator::WarnIfStateBehaviourIsMissing(const Layer& layer) const {
-    const std::string& behaviourName = layer.definition->entered;
-    const bool isMissing = !behaviourName.empty() && !layer.resolvedDefinition->onStateEntered;
+    const std::string& behaviourName = layer.definition->fields->entered;
+    const bool isMissing = !behaviourName.empty() && !layer.definition->onStateEntered;
     if (isMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
 }
 
@@ -196,7 +191,7 @@ const Animator::Layer* Animator::FindLayer(int layer) const {
 Animator::StateLocation Animator::FindState(NameHash state, int layer) const {
     for (std::size_t i = 0; i < layers_.size(); ++i) {
         if (layer != kAnyLayer && i != static_cast<std::size_t>(layer)) continue;
-        const auto& indices = layers_[i].resolvedDefinition->stateIndices;
+        const auto& indices = layers_[i].definition->stateIndices;
         const auto found = indices.find(state.value);
         if (found != indices.end()) return {i, found->second, true};
     }
@@ -256,8 +251,8 @@ bool Animator::StateInfo::Is(NameHash name) const {
 Animator::StateInfo Animator::CurrentState(int layer) const {
     const Layer* found = FindLayer(layer);
     if (!found) return {};
-    const StateMachine::State& state = found->definition->states[found->state];
-    return {&state, found->definition, found->normalisedTime, StateDuration(*found, found->state)};
+    const StateMachine::State* const state = found->definition->states[found->state].fields;
+    return {state, found->definition->fields, found->normalisedTime, StateDuration(*found, found->state)};
 }
 
 bool Animator::InTransition(int layer) const {
@@ -288,11 +283,11 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // whose x and y are near the current values of the state's two parameters have the greatest weights. A weight
 // falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t stateIndex) const {
-    const std::vector<StateMachine::BlendPoint>& blendPoints = layer.definition->states[stateIndex].blend;
+    const StateMachine::ResolvedState& state = layer.definition->states[stateIndex];
+    const std::vector<StateMachine::BlendPoint>& blendPoints = state.fields->blend;
     if (blendPoints.empty()) return {1};  // the state plays a single clip
-    const StateMachine::ResolvedState& resolvedState = layer.resolvedDefinition->states[stateIndex];
-    const float x = parameterValues_[resolvedState.xParameterIndex];
-    const float y = parameterValues_[resolvedState.yParameterIndex];
+    const float x = parameterValues_[state.xParameterIndex];
+    const float y = parameterValues_[state.yParameterIndex];
     BlendWeights weights{};
     float sum = 0;
     for (std::size_t i = 0; i < blendPoints.size(); ++i) {
@@ -308,7 +303,7 @@ Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t sta
 
 // Returns how many seconds the clip of a state takes at the state's speed.
 double Animator::StateDuration(const Layer& layer, std::size_t stateIndex) const {
-    const double stateSpeed = layer.definition->states[stateIndex].speed;
+    const double stateSpeed = layer.definition->states[stateIndex].fields->speed;
     if (stateSpeed <= 0) return std::numeric_limits<double>::infinity();  // the clip never ends
     return MeanClipDuration(layer, stateIndex) / stateSpeed;
 }
@@ -418,7 +413,7 @@ void Animator::Layer::FinishTransition() {
 Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double secondsLeft) const {
     const double stateDuration = StateDuration(layer, layer.state);
     NextTransition earliest{.transition = nullptr, .secondsUntilExit = secondsLeft};
-    for (const auto& transition : layer.resolvedDefinition->states[layer.state].transitions) {
+    for (const auto& transition : layer.definition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
         const double secondsUntilExit =
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
@@ -473,7 +468,7 @@ void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStar
     layer.mustCallEventsAtClipStart = true;
     AddStateBehaviourCallback(layer, state, callbacks);
 
-    const double minCrossFadeSeconds = layer.definition->states[state].ease;
+    const double minCrossFadeSeconds = layer.definition->states[state].fields->ease;
     layer.StartCrossFade(std::max(minCrossFadeSeconds, transitionSeconds));
 }
 
@@ -493,9 +488,9 @@ void Animator::Layer::StartTransition(std::size_t newState, double normalisedSta
 // Adds the layer's state behaviour to `callbacks`, if the layer has one and the state has a kind.
 void Animator::AddStateBehaviourCallback(const Layer& layer, std::size_t state,
                                          PendingCallbacks& callbacks) const {
-    const int kind = layer.definition->states[state].kind;
-    if (layer.resolvedDefinition->onStateEntered && kind != StateMachine::State::kNoKind)
-        callbacks.push_back({.behaviour = layer.resolvedDefinition->onStateEntered, .kind = kind});
+    const int kind = layer.definition->states[state].fields->kind;
+    if (layer.definition->onStateEntered && kind != StateMachine::State::kNoKind)
+        callbacks.push_back({.behaviour = layer.definition->onStateEntered, .kind = kind});
 }
 
 // Starts a cross-fade, which moves the bones smoothly from their current pose to that of a new state. In the
