@@ -84,19 +84,8 @@ struct AudioOutput::Impl {
     ALuint lowPassFilter = 0;  // each voice gets a copy of the filter's present settings
     LPALFILTERF setFilterValue = nullptr;
 
-    // Opens OpenAL's loopback device, which only mixes sounds, into stereo samples of 16 bits. AudioDevice
-    // plays these on a thread of its own, because a sound server can hang. Returns false if opening fails;
-    // the destructor then closes what was opened.
-    bool OpenLoopbackDevice(Target target) {
-        // HRTF simulates 3D sound for headphones. Recordings don't use it, so that they don't depend on the
-        // player's configuration.
-        const ALCint usesHrtf = target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE;
-        // Not every version of OpenAL has this function. Without it, there is no sound.
-        static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
-        const bool canMix = openDevice && FindRenderFunction() != nullptr;
-        if (!canMix) return false;
-        device = openDevice(nullptr);
-        if (!device) return false;
+    // Lets a loopback device mix into stereo samples of 16 bits. Returns null if that fails.
+    static ALCcontext* CreateStereoContext(ALCdevice* device, ALCint usesHrtf) {
         // clang-format off
         const ALCint attributes[] = {
             ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT,
@@ -105,7 +94,21 @@ struct AudioOutput::Impl {
             ALC_HRTF_SOFT, usesHrtf,
             0};  // ends the list
         // clang-format on
-        context = alcCreateContext(device, attributes);
+        return alcCreateContext(device, attributes);
+    }
+
+    // Opens OpenAL's loopback device, which only mixes sounds, because AudioDevice plays them. Returns false
+    // if that fails; the destructor then closes what was opened.
+    bool OpenLoopbackDevice(Target target) {
+        // Recordings don't use 3D sound for headphones (HRTF), so that they are the same for all players.
+        const ALCint usesHrtf = target == Target::Speakers ? IsHrtfEnabled() : ALC_FALSE;
+        static const auto openDevice = FindFunction<LPALCLOOPBACKOPENDEVICESOFT>("alcLoopbackOpenDeviceSOFT");
+        const bool canMix =
+            openDevice && FindRenderFunction() != nullptr;  // false for some versions of OpenAL
+        if (!canMix) return false;
+        device = openDevice(nullptr);
+        if (!device) return false;
+        context = CreateStereoContext(device, usesHrtf);
         return context && alcMakeContextCurrent(context);
     }
 
@@ -243,20 +246,23 @@ AudioOutput::AudioOutput(Target target) : target_(target), impl_(std::make_uniqu
     alListenerf(AL_GAIN, kMasterVolume);
     impl_->CreateFilter();
     if (target != Target::Speakers) return;
-
-    // When the connection to the display breaks, its library ends the process without destroying this object.
-    // The device's thread has to stop before OpenAL is unloaded.
-    static const struct StopAtExit {
-        ~StopAtExit() {
-            if (instance) instance->impl_ = nullptr;
-        }
-    } stopAtExit;
+    StopSpeakersAtProcessExit();
     impl_->speakers.emplace(kSampleRate, [device = impl_->device](std::int16_t* samples, int frames) {
         FindRenderFunction()(device, samples, frames);
     });
 }
 
 AudioOutput::~AudioOutput() { instance = nullptr; }
+
+// Makes sure that the speakers' thread ends before OpenAL is unloaded, even if the process ends without
+// destroying the AudioOutput. The display's library does that when its connection breaks.
+void AudioOutput::StopSpeakersAtProcessExit() {
+    static const struct StopAtExit {
+        ~StopAtExit() {
+            if (instance) instance->impl_ = nullptr;
+        }
+    } stopAtExit;
+}
 
 bool AudioOutput::IsAvailable() const {
     return impl_ && (target_ == Target::Memory || impl_->speakers->IsOpen());

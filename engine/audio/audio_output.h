@@ -57,6 +57,7 @@ public:
     void SetPaused(bool isPaused);
 
 private:
+    static void StopSpeakersAtProcessExit();
     std::shared_ptr<const Sound> PlayablePart(const std::shared_ptr<const Sound>& sound,
                                               double startTime) const;
     unsigned SwitchToFullSound(unsigned oldVoice, const VoiceSettings& settings);
