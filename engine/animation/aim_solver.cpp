@@ -26,8 +26,7 @@ void AimSolver::Update(double) {
 glm::quat AimSolver::RotationForBone(std::size_t index) const {
     const Pose& aimedObject = aim->WorldPose();  // has already moved with the bones before this one
     const auto remainingBones = static_cast<float>(bones.size() - index);
-    // maxAngle is the limit for all bones together. The bones from this one to the last may turn by their
-    // share of it: 2 of 3 bones by 2/3 of maxAngle.
+    // maxAngle is the limit for all bones together, so 2 of 3 bones can turn by 2/3 of it.
     const float maxDegrees = maxAngle * remainingBones / static_cast<float>(bones.size());
     const glm::quat toTarget =
         RotationTowards(aimedObject.Forward(), target - aimedObject.position, maxDegrees);

@@ -212,9 +212,8 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 
 // Turns a finger's event into a touch, whose id is the number of the finger's slot.
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
-    const bool isMouse = event.touchId == SDL_MOUSE_TOUCHID;  // HandleMouse() gets the same event
-    if (isMouse) return;
-    lastFingerEvent_ = event;  // for IsCausedByFinger()
+    if (event.touchId == SDL_MOUSE_TOUCHID) return;  // comes from the mouse, and HandleMouse() gets it, too
+    lastFingerEvent_ = event;                        // for IsCausedByFinger()
     const bool isNewFinger = event.type == SDL_FINGERDOWN;
     FingerSlot* const slot = isNewFinger ? ChooseSlotForNewFinger(event.fingerId) : FindSlot(event.fingerId);
     if (!slot) return;  // for example because the finger's touch was cancelled
@@ -267,16 +266,19 @@ PointerInput::FingerSlot* PointerInput::ChooseSlotForNewFinger(SDL_FingerID fing
 
 // Half the width of a finger in pixels.
 float PointerInput::FingerRadius() const {
-    constexpr float kFingerWidth = 7, kInch = 25.4f, kPhoneHeight = 68;  // mm
+    constexpr float kFingerWidth = 7;  // mm
+    return kFingerWidth / 2 * PixelsPerMillimetre();
+}
+
+// Returns how many pixels of the screen are a millimetre. If the system doesn't know the screen's size, it
+// counts as that of a phone, where fingers are used most.
+float PointerInput::PixelsPerMillimetre() const {
+    constexpr float kInch = 25.4f, kPhoneHeight = 68;  // mm
     float pixelsPerInch = 0;
     const int display = SDL_GetWindowDisplayIndex(window_.Handle());
     const bool isSizeKnown =
         display >= 0 && SDL_GetDisplayDPI(display, &pixelsPerInch, nullptr, nullptr) == 0;
-    // If the system doesn't know the screen's size, it counts as that of a phone, where fingers are used
-    // most.
-    const float pixelsPerMillimetre =
-        isSizeKnown ? pixelsPerInch / kInch : static_cast<float>(window_.Size().y) / kPhoneHeight;
-    return kFingerWidth / 2 * pixelsPerMillimetre;
+    return isSizeKnown ? pixelsPerInch / kInch : static_cast<float>(window_.Size().y) / kPhoneHeight;
 }
 
 // Whether a finger has caused this mouse event. SDL repeats a finger's events as mouse events with the id

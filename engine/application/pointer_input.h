@@ -64,6 +64,7 @@ private:
     bool IsWindowActivationClick() const;
     glm::vec2 ToPixels(float x, float y) const;
     float FingerRadius() const;
+    float PixelsPerMillimetre() const;
 
     const Window& window_;
     Ui& ui_;

@@ -16,18 +16,22 @@ std::vector<State>& States() {
     return all;
 }
 
+// Destroys each state once. Returns false if there was none to destroy.
+bool ResetStatesOnce(bool includesPersistent) {
+    bool hasDestroyedAny = false;
+    for (const State& state : std::vector(States())) {  // a copy, because destructors may register states
+        const bool shouldReset = includesPersistent || !state.isPersistent;
+        if (shouldReset && state.reset()) hasDestroyedAny = true;
+    }
+    return hasDestroyedAny;
+}
+
 // Destroys all states, or only those that aren't persistent. A destructor may use a state that is already
 // destroyed, which creates it again. So this is repeated until nothing is left to destroy.
 void ResetStates(bool includesPersistent) {
     constexpr int kMaxAttempts = 8;  // in case that two states create each other again and again
-    bool hasDestroyedAny = true;
-    for (int attempt = 0; hasDestroyedAny && attempt < kMaxAttempts; ++attempt) {
-        hasDestroyedAny = false;
-        for (const State& state : std::vector(States())) {  // a copy, because destructors may register states
-            const bool shouldReset = includesPersistent || !state.isPersistent;
-            if (shouldReset && state.reset()) hasDestroyedAny = true;
-        }
-    }
+    for (int attempt = 0; attempt < kMaxAttempts; ++attempt)
+        if (!ResetStatesOnce(includesPersistent)) return;
 }
 
 }  // namespace
