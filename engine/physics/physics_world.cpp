@@ -422,7 +422,7 @@ void PhysicsWorld::Step() {
     NotifyPairs(stayed, &Component::OnTriggerStay);
 }
 
-// Static colliders never change again after their first physics step, so later steps needn't update them.
+// Static colliders never move, so later steps needn't update them once they are in Bullet's world.
 void PhysicsWorld::StopSyncingStaticColliders() {
     std::erase_if(collidersToSync_, [](const ColliderState* collider) {
         return collider->component.isStatic && !collider->rigidBody;
