@@ -58,8 +58,8 @@ glm::vec3 PositionOffWall(const NavMesh& mesh, const glm::vec3& previous, const 
 
 // Returns `target` as the new position of a path's corner, or a position halfway to it if the path would
 // leave the mesh otherwise. If neither is possible, returns the corner's old position.
-glm::vec3 FreePositionTowards(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
-                              const glm::vec3& next, const glm::vec3& target) {
+glm::vec3 FarthestFreePosition(const NavMesh& mesh, const glm::vec3& previous, const glm::vec3& corner,
+                               const glm::vec3& next, const glm::vec3& target) {
     for (const float fraction : {1.0f, 0.5f}) {
         const glm::vec3 moved = mesh.MoveAlongSurface(corner, corner + fraction * (target - corner));
         const bool isFree = mesh.HasStraightPath(previous, moved) && mesh.HasStraightPath(moved, next);
@@ -161,12 +161,13 @@ void NavAgent::MoveCornersOffWalls() {
     const auto originalCorners = path_.corners;
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
         if (path_.IsLinkEnd(i)) continue;  // agents have to jump or climb from exactly this point
-        const glm::vec3& previous = originalCorners[i - 1];
         const glm::vec3& corner = originalCorners[i];
         const glm::vec3& next = originalCorners[i + 1];
-        const glm::vec3 target = PositionOffWall(mesh, previous, corner, next, cornerClearance);
+        // The original corners show where the wall is, but the agent will come from the moved one.
+        const glm::vec3& originalPrevious = originalCorners[i - 1];
         const glm::vec3& movedPrevious = path_.corners[i - 1];
-        path_.corners[i] = FreePositionTowards(mesh, movedPrevious, corner, next, target);
+        const glm::vec3 target = PositionOffWall(mesh, originalPrevious, corner, next, cornerClearance);
+        path_.corners[i] = FarthestFreePosition(mesh, movedPrevious, corner, next, target);
     }
 }
 
@@ -234,16 +235,13 @@ void NavAgent::TurnObject(const glm::vec3& direction, float deltaTime) {
 
 // ---- moving ----
 
-// Moves the agent along its path for `deltaTime` seconds. If the navigation mesh has changed, it finds a new
+// Moves the agent along its path for `deltaTime` seconds. If the navigation mesh has changed, finds a new
 // path first.
 void NavAgent::Advance(float deltaTime) {
+    SyncPositionFromObject();  // also without a mesh
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
-    SyncPositionFromObject();
     if (!mesh || deltaTime <= 0) return;
-    // While the agent crosses a link, it keeps its path, because no path can begin in the middle of a link.
-    const bool isCrossingLink = crossesLinks && IsOnLink();
-    const bool hasMeshChanged = meshRevision_ != mesh->Revision();
-    if (HasPath() && hasMeshChanged && !isCrossingLink) Repath();
+    if (IsPathOutdated(*mesh)) Repath();
 
     const glm::vec3 start = position_;
     FollowPath(*mesh, DistanceThisFrame(deltaTime));
@@ -252,89 +250,87 @@ void NavAgent::Advance(float deltaTime) {
 
     const glm::vec3 direction = Horizontal(offset);
     if (updatesRotation && glm::length(direction) > 1e-4f) TurnObject(direction, deltaTime);
-    if (updatesPosition && position_ != lastObjectPosition_) MoveObject();
+    const bool hasLeftObject = position_ != lastObjectPosition_;
+    if (updatesPosition && hasLeftObject) MoveObject();
+}
+
+// Whether the mesh has changed since the path was found. An agent that is crossing a link keeps its path,
+// because no path can begin in the middle of a link.
+bool NavAgent::IsPathOutdated(const NavMesh& mesh) const {
+    const bool isCrossingLink = IsOnLink() && crossesLinks;
+    return HasPath() && !isCrossingLink && meshRevision_ != mesh.Revision();
+}
+
+bool NavAgent::CanMove() const { return HasPath() && !isStopped && !IsWaitingAtLink(); }
+
+// Returns how fast the agent moves along its path.
+float NavAgent::CurrentSpeed() const {
+    // Only links also lead up and down.
+    const glm::vec3 velocityAlongPath = IsOnLink() ? velocity : Horizontal(velocity);
+    // Other code may have set a higher velocity, for example to throw the agent into the air.
+    return std::min(glm::length(velocityAlongPath), speed);
 }
 
 // Returns how far the agent moves in `deltaTime` seconds. The agent accelerates up to its speed, and brakes
-// early enough to stop at its destination. If `isStopped` is set, it stops at once.
+// early enough to stop at its destination.
 float NavAgent::DistanceThisFrame(float deltaTime) const {
     const float distanceToStop = RemainingDistance() - stoppingDistance;
     const bool hasDistanceLeft = distanceToStop > 1e-3f;
-    const bool isWaitingAtLink = IsOnLink() && !crossesLinks;
-    if (!HasPath() || isStopped || !hasDistanceLeft || isWaitingAtLink) return 0;
+    if (!CanMove() || !hasDistanceLeft) return 0;
 
-    // On the ground, the vertical part of the velocity doesn't count as walking speed. Links also lead up and
-    // down.
-    const glm::vec3 walkingVelocity = IsOnLink() ? velocity : Horizontal(velocity);
-    // Other code may have set a higher velocity, for example to throw the agent into the air.
-    const float currentSpeed = std::min(glm::length(walkingVelocity), speed);
+    const float currentSpeed = CurrentSpeed();
     const float targetSpeed = std::min(speed, BrakingSpeed(acceleration, distanceToStop));
     const float maxChange = acceleration * deltaTime;
     const float newSpeed = currentSpeed + std::clamp(targetSpeed - currentSpeed, -maxChange, maxChange);
     return std::min(newSpeed * deltaTime, distanceToStop);
 }
 
-// Moves the agent along its path by `distanceLeft`, which is how far it may move in this frame. At the start
-// of a link, which is a place to jump or climb, an agent without `crossesLinks` waits until CompleteLink() is
-// called.
+// Moves the agent along its path by `distanceLeft`, but not past a link where it has to wait.
 void NavAgent::FollowPath(const NavMesh& mesh, float distanceLeft) {
-    while (distanceLeft > 1e-5f && nextCorner_ < path_.corners.size()) {
-        if (!IsOnLink()) {
-            const bool canContinue = WalkToNextCorner(mesh, distanceLeft);
-            if (!canContinue) return;
-        } else if (crossesLinks) {
-            CrossLink(distanceLeft);
-        } else {
-            return;
-        }
-    }
+    while (distanceLeft > 1e-5f && nextCorner_ < path_.corners.size() && !IsWaitingAtLink())
+        distanceLeft -= IsOnLink() ? CrossLink(distanceLeft) : WalkToNextCorner(mesh, distanceLeft);
 }
 
 // Moves the agent straight towards the end of a link, such as a ladder or a jump, where there is no ground.
-// Reduces `distanceLeft` by what the agent covers.
-void NavAgent::CrossLink(float& distanceLeft) {
+// Returns how far the agent has moved.
+float NavAgent::CrossLink(float maxDistance) {
     const glm::vec3 offset = path_.corners[nextCorner_] - position_;
-    const float distanceToEnd = glm::length(offset), step = std::min(distanceLeft, distanceToEnd);
+    const float distanceToEnd = glm::length(offset), step = std::min(maxDistance, distanceToEnd);
     if (distanceToEnd > 1e-4f) position_ += offset * (step / distanceToEnd);
-    distanceLeft -= step;
     if (distanceToEnd <= step) ++nextCorner_;
+    return step;
 }
 
-// Moves the agent along the ground towards the path's next corner, and reduces `distanceLeft` by the length
-// of that step. Returns true if the agent can continue to the following corner in the same frame, because it
-// has reached this corner, or is stuck on the way and gives this corner up.
-bool NavAgent::WalkToNextCorner(const NavMesh& mesh, float& distanceLeft) {
+// Moves the agent along the ground towards the path's next corner. Returns the length of this step, even if
+// something was in the way.
+float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
-    const float step = std::min(distanceLeft, distanceToCorner);
+    const float step = std::min(maxDistance, distanceToCorner);
     const float coveredFraction = StepAndGetCoveredFraction(corner, step, mesh);
-    distanceLeft -= step;
 
     constexpr float kArrivalDistance = 0.01f;
-    // The corner counts as reached even if something has slowed the agent in its last step.
-    const bool isLastStep = distanceToCorner - step <= kArrivalDistance;
-    if (isLastStep) {
+    const bool reachesCorner = distanceToCorner - step <= kArrivalDistance;
+    if (reachesCorner) {
         isSlowed_ = false;
         ++nextCorner_;
-        return true;
+    } else {
+        HandleObstruction(coveredFraction);
     }
-
-    const bool hasTriedNewPath = RepathIfJustSlowed(coveredFraction);
-    if (hasTriedNewPath) return false;
-    const bool isStuck = coveredFraction <= kStuckFraction;
-    if (isStuck) ++nextCorner_;
-    return isStuck;
+    return step;
 }
 
-// Looks for another path when other agents or a wall begin to slow this agent, because they may have pushed
-// it behind a corner. While the agent stays slow, it doesn't search again. `coveredFraction` is how much of
-// its last step the agent has covered. Returns whether it has looked for a path.
-bool NavAgent::RepathIfJustSlowed(float coveredFraction) {
+// Finds a new path when something begins to slow the agent, because other agents may have pushed it behind a
+// corner. If the agent gets stuck later, it gives up the path's next corner. `coveredFraction` is how much of
+// its last step the agent has covered.
+void NavAgent::HandleObstruction(float coveredFraction) {
     const bool wasSlowed = isSlowed_;
     isSlowed_ = coveredFraction <= kSlowedFraction;
-    const bool hasJustBeenSlowed = isSlowed_ && !wasSlowed;
-    if (hasJustBeenSlowed) Repath();
-    return hasJustBeenSlowed;
+    const bool isStuck = coveredFraction <= kStuckFraction;
+    if (isSlowed_ && !wasSlowed)
+        Repath();
+    else if (isStuck)
+        ++nextCorner_;
 }
 
 // Moves the agent along the ground, by `step` towards the target. Returns which fraction of the step the
@@ -363,8 +359,8 @@ void NavAgent::SeparateFromAgents(float deltaTime) {
     if (updatesPosition) MoveObject();
 }
 
-// Returns the sum of the offsets by which all agents that overlap this one push it away. `maxStep` is how far
-// this agent can walk in the frame.
+// Returns the sum of the offsets by which all agents that overlap this one push it away and make it step
+// aside. `maxStep` is how far this agent can walk in the frame.
 glm::vec3 NavAgent::PushFromOverlappingAgents(float maxStep) const {
     constexpr float kMinOverlap = 0.01f;
     glm::vec3 push(0);
@@ -375,6 +371,7 @@ glm::vec3 NavAgent::PushFromOverlappingAgents(float maxStep) const {
         const glm::vec3 away = DirectionAwayFrom(*other);
         // If the other agent avoids agents, too, each of the two moves half of the distance.
         push += away * (other->avoidsAgents ? overlap / 2 : overlap);
+        // Otherwise two agents that meet head-on would block each other.
         if (IsWalkingAgainst(away)) push += SidestepDirection(away) * (maxStep * kSidestepFraction);
     }
     return push;
@@ -400,8 +397,7 @@ glm::vec3 NavAgent::DirectionAwayFrom(const NavAgent& other) const {
     return distance > kMinDistance ? offset / distance : glm::vec3(1, 0, 0);
 }
 
-// Whether the agent's path leads against this direction, which points away from another agent. If two agents
-// meet head-on, they have to step aside, because they would block each other for ever otherwise.
+// Whether the agent's path leads against this direction, which points away from another agent.
 bool NavAgent::IsWalkingAgainst(const glm::vec3& away) const {
     const bool hasNextCorner = nextCorner_ < path_.corners.size();
     return hasNextCorner && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;

@@ -75,11 +75,15 @@ private:
     void MoveCornersOffWalls();
 
     void Advance(float deltaTime);
+    bool IsPathOutdated(const NavMesh& mesh) const;
+    bool CanMove() const;
+    bool IsWaitingAtLink() const { return IsOnLink() && !crossesLinks; }  // until CompleteLink() is called
+    float CurrentSpeed() const;
     float DistanceThisFrame(float deltaTime) const;
     void FollowPath(const NavMesh& mesh, float distanceLeft);
-    bool WalkToNextCorner(const NavMesh& mesh, float& distanceLeft);
-    bool RepathIfJustSlowed(float coveredFraction);
-    void CrossLink(float& distanceLeft);
+    float WalkToNextCorner(const NavMesh& mesh, float maxDistance);
+    void HandleObstruction(float coveredFraction);
+    float CrossLink(float maxDistance);
     float StepAndGetCoveredFraction(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float deltaTime);
     glm::vec3 PushFromOverlappingAgents(float maxStep) const;

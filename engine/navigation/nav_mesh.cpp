@@ -36,9 +36,6 @@ constexpr std::size_t kBuildThreadCount = 4;
 constexpr int kMaxPolygonVertices = 6;
 constexpr int kMaxPathPolygons = 2048;
 constexpr int kMaxSearchNodes = 4096;  // the most nodes that a path search visits
-// The ends of paths and links snap to the nearest ground within twice an agent's radius, or within this many
-// metres if that is more.
-constexpr float kMinSnapRadius = 1;
 
 const dtQueryFilter kAnyAreaFilter;
 
@@ -63,6 +60,19 @@ bool IsFinite(const glm::vec3& v) { return std::isfinite(v.x + v.y + v.z); }
 
 bool Intersects(const Aabb& a, const Aabb& b) {
     return glm::all(glm::lessThanEqual(a.min, b.max)) && glm::all(glm::lessThanEqual(b.min, a.max));
+}
+
+// Whether the point is inside, above or below the box. Of two adjacent boxes, only one contains a point on
+// their border.
+bool ContainsHorizontally(const Aabb& box, const glm::vec3& point) {
+    return point.x >= box.min.x && point.x < box.max.x && point.z >= box.min.z && point.z < box.max.z;
+}
+
+Aabb BoundsOfTriangle(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) {
+    Aabb bounds{a, a};
+    bounds.Include(b);
+    bounds.Include(c);
+    return bounds;
 }
 
 // Throws if the vertices, the triangles' indices or the agent's settings would crash Recast or make it run
@@ -93,7 +103,7 @@ void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uin
 // ---- the mesh in Detour's format ----
 
 struct NavMesh::DetourMesh {
-    Aabb bounds;
+    Aabb mapBounds;
     float cellSize = 0, cellHeight = 0;
     glm::ivec2 tileCount{0, 0};
     std::vector<Aabb> triangleBounds;  // the bounding box of each triangle of the map
@@ -122,16 +132,16 @@ struct NavMesh::DetourMesh {
 
     Aabb TileBounds(int x, int y) const {
         const float size = kCellsPerTileSide * cellSize;
-        return {{bounds.min.x + static_cast<float>(x) * size, bounds.min.y,
-                 bounds.min.z + static_cast<float>(y) * size},
-                {bounds.min.x + static_cast<float>(x + 1) * size, bounds.max.y,
-                 bounds.min.z + static_cast<float>(y + 1) * size}};
+        return {{mapBounds.min.x + static_cast<float>(x) * size, mapBounds.min.y,
+                 mapBounds.min.z + static_cast<float>(y) * size},
+                {mapBounds.min.x + static_cast<float>(x + 1) * size, mapBounds.max.y,
+                 mapBounds.min.z + static_cast<float>(y + 1) * size}};
     }
 
     std::span<const dtPolyRef> FindPolygons(const Position& start, const Position& goal,
                                             NavAreas areas) const;
-    void SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
-                            std::span<const dtPolyRef> polygons) const;
+    NavPath FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
+                                std::span<const dtPolyRef> polygons) const;
     std::optional<int> FindLinkAtCorner(unsigned char cornerFlags, dtPolyRef cornerPolygon) const;
     glm::vec3 SlideTowards(const glm::vec3& goal, const Position& start) const;
 
@@ -153,7 +163,7 @@ void NavMesh::DetourMesh::Init(const std::vector<glm::vec3>& vertices,
 
 // Cells are half as wide as an agent's radius, or larger on a map that would need too many tiles.
 void NavMesh::DetourMesh::SetCellSize(const AgentSettings& agent) {
-    const glm::vec3 size = bounds.Size();
+    const glm::vec3 size = mapBounds.Size();
     // Each row has one more tile, for the rest of the map beside the full tiles.
     constexpr int kMaxFullTiles = kMaxTilesPerSide - 1;
     cellSize = std::max(agent.radius / 2, std::max(size.x, size.z) / (kCellsPerTileSide * kMaxFullTiles));
@@ -166,7 +176,7 @@ void NavMesh::DetourMesh::SetCellSize(const AgentSettings& agent) {
 // Makes room in Detour's mesh for all tiles.
 void NavMesh::DetourMesh::AllocateTiles() {
     dtNavMeshParams params{};
-    std::copy_n(&bounds.min.x, 3, params.orig);
+    std::copy_n(&mapBounds.min.x, 3, params.orig);
     params.tileWidth = params.tileHeight = kCellsPerTileSide * cellSize;
     params.maxTiles = tileCount.x * tileCount.y;
     // Detour refers to a polygon by 22 bits: some for its tile's index, the others for its index in the tile.
@@ -181,15 +191,13 @@ void NavMesh::DetourMesh::AllocateTiles() {
 // own triangles.
 void NavMesh::DetourMesh::ComputeBounds(const std::vector<glm::vec3>& vertices,
                                         const std::vector<std::uint32_t>& vertexIndices) {
-    for (std::size_t first = 0; first < vertexIndices.size(); first += 3) {
-        Aabb box;
-        box.min = box.max = vertices[vertexIndices[first]];
-        box.Include(vertices[vertexIndices[first + 1]]);
-        box.Include(vertices[vertexIndices[first + 2]]);
-        triangleBounds.push_back(box);
-        if (first == 0) bounds = box;
-        bounds.Include(box.min);
-        bounds.Include(box.max);
+    for (std::size_t i = 0; i < vertexIndices.size(); i += 3)
+        triangleBounds.push_back(BoundsOfTriangle(vertices[vertexIndices[i]], vertices[vertexIndices[i + 1]],
+                                                  vertices[vertexIndices[i + 2]]));
+    mapBounds = triangleBounds.front();  // a mesh has at least one triangle; see Validate()
+    for (const Aabb& triangle : triangleBounds) {
+        mapBounds.Include(triangle.min);
+        mapBounds.Include(triangle.max);
     }
 }
 
@@ -276,7 +284,7 @@ private:
     // links.
     struct TileLinks {
         std::vector<glm::vec3> endpoints;          // the start and the end of each link
-        std::vector<unsigned short> linkAreas;     // Link::area; only agents with this area use the link
+        std::vector<unsigned short> agentAreas;    // Link::area; only agents with this area use the link
         std::vector<unsigned> indices;             // in NavMesh::links_
         std::vector<float> snapRadii;              // how far from a link's ends Detour looks for the ground
         std::vector<unsigned char> detourAreaIds;  // the same for all links
@@ -288,6 +296,10 @@ private:
     void SetPrecision();
     void InitBounds();
     HeightfieldPointer BuildHeightfield();
+    HeightfieldPointer CreateEmptyHeightfield();
+    void FilterWalkableGround(rcHeightfield& heightfield);
+    const glm::vec3& Vertex(std::size_t triangleIndex, std::size_t vertexInTriangle) const;
+    bool IsTooSteep(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) const;
     void RasterizeTriangle(std::size_t triangleIndex, rcHeightfield& heightfield);
     CompactHeightfieldPointer FindWalkableRegions(rcHeightfield& heightfield);
     ContoursPointer TraceContours(rcCompactHeightfield& regions);
@@ -295,6 +307,8 @@ private:
     PolygonHeightsPointer MeasureHeights(const rcPolyMesh& polygons, const rcCompactHeightfield& regions);
     void BlockObstacles(rcCompactHeightfield& cells);
     TileLinks FindLinks() const;
+    static void SetPolygons(const rcPolyMesh& polygons, const rcPolyMeshDetail& detailMesh,
+                            dtNavMeshCreateParams& params);
     static void SetLinks(const TileLinks& links, dtNavMeshCreateParams& params);
     TileData CreateDetourData(const rcPolyMesh& polygons, const rcPolyMeshDetail& detailMesh);
 };
@@ -392,37 +406,55 @@ PolygonHeightsPointer NavMesh::TileBuilder::MeasureHeights(const rcPolyMesh& pol
     return detailMesh;
 }
 
+const glm::vec3& NavMesh::TileBuilder::Vertex(std::size_t triangleIndex, std::size_t vertexInTriangle) const {
+    return navMesh.vertices_[navMesh.vertexIndices_[3 * triangleIndex + vertexInTriangle]];
+}
+
+// Whether a triangle is too steep for agents to walk on it.
+bool NavMesh::TileBuilder::IsTooSteep(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c) const {
+    const glm::vec3 normal = glm::cross(b - a, c - a);
+    const float minNormalY = glm::length(normal) * std::cos(glm::radians(navMesh.agent_.slopeLimit));
+    return !(normal.y > minNormalY);
+}
+
 // Adds a triangle of the map to the heightfield, as walkable ground unless it's too steep for agents.
 void NavMesh::TileBuilder::RasterizeTriangle(std::size_t triangleIndex, rcHeightfield& heightfield) {
-    const glm::vec3* vertices[3];
-    for (std::size_t i = 0; i < 3; ++i)
-        vertices[i] = &navMesh.vertices_[navMesh.vertexIndices_[3 * triangleIndex + i]];
-    // The steeper the triangle, the smaller the part of its normal that points upwards.
-    const glm::vec3 normal = glm::cross(*vertices[1] - *vertices[0], *vertices[2] - *vertices[0]);
-    const bool isWalkable =
-        normal.y > glm::length(normal) * std::cos(glm::radians(navMesh.agent_.slopeLimit));
+    const glm::vec3& a = Vertex(triangleIndex, 0);
+    const glm::vec3& b = Vertex(triangleIndex, 1);
+    const glm::vec3& c = Vertex(triangleIndex, 2);
+    const unsigned char area = IsTooSteep(a, b, c) ? RC_NULL_AREA : RC_WALKABLE_AREA;
+    // Of two surfaces that are at most `walkableClimb` apart, the walkable one counts.
     const bool isAdded =
-        rcRasterizeTriangle(&context, &vertices[0]->x, &vertices[1]->x, &vertices[2]->x,
-                            isWalkable ? RC_WALKABLE_AREA : RC_NULL_AREA, heightfield, config.walkableClimb);
+        rcRasterizeTriangle(&context, &a.x, &b.x, &c.x, area, heightfield, config.walkableClimb);
     ThrowUnless(isAdded);
 }
 
-// Turns the triangles near the tile into columns of solid cells, and marks the columns' tops as walkable or
-// not.
+// Turns the triangles of the tile and its border into columns of solid cells, and marks the columns' tops as
+// walkable or not. The border is needed so that the edges of neighbouring tiles match.
 HeightfieldPointer NavMesh::TileBuilder::BuildHeightfield() {
-    const float cellSize = config.cs, cellHeight = config.ch;
-    HeightfieldPointer heightfield(rcAllocHeightfield());
-    ThrowUnless(heightfield && rcCreateHeightfield(&context, *heightfield, config.width, config.height,
-                                                   config.bmin, config.bmax, cellSize, cellHeight));
+    HeightfieldPointer heightfield = CreateEmptyHeightfield();
     const std::vector<Aabb>& triangleBounds = navMesh.detour_->triangleBounds;
     for (std::size_t i = 0; i < triangleBounds.size(); ++i)
         if (Intersects(triangleBounds[i], boundsWithBorder)) RasterizeTriangle(i, *heightfield);
-    // Recast's filters allow low steps, and remove ledges and ground under low ceilings. The filter for steps
-    // comes first, because it could undo the one for ledges.
-    rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, *heightfield);
-    rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, *heightfield);
-    rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, *heightfield);
+    FilterWalkableGround(*heightfield);
     return heightfield;
+}
+
+HeightfieldPointer NavMesh::TileBuilder::CreateEmptyHeightfield() {
+    HeightfieldPointer heightfield(rcAllocHeightfield());
+    ThrowUnless(heightfield != nullptr);
+    const bool isCreated = rcCreateHeightfield(&context, *heightfield, config.width, config.height,
+                                               config.bmin, config.bmax, config.cs, config.ch);
+    ThrowUnless(isCreated);
+    return heightfield;
+}
+
+// Makes low steps walkable, but not ledges and the ground under low ceilings.
+void NavMesh::TileBuilder::FilterWalkableGround(rcHeightfield& heightfield) {
+    // The filter for steps comes first, because it could undo the one for ledges.
+    rcFilterLowHangingWalkableObstacles(&context, config.walkableClimb, heightfield);
+    rcFilterLedgeSpans(&context, config.walkableHeight, config.walkableClimb, heightfield);
+    rcFilterWalkableLowHeightSpans(&context, config.walkableHeight, heightfield);
 }
 
 // Finds the cells where an agent can stand, away from walls and outside of obstacles, and
@@ -457,15 +489,13 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     const Aabb tile = navMesh.detour_->TileBounds(x, y);
     for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
         const Link& link = navMesh.links_[i];
-        const bool beginsHere = link.from.x >= tile.min.x && link.from.x < tile.max.x &&
-                                link.from.z >= tile.min.z && link.from.z < tile.max.z;
-        if (!beginsHere) continue;
+        if (!ContainsHorizontally(tile, link.from)) continue;
         found.endpoints.insert(found.endpoints.end(), {link.from, link.to});
-        found.linkAreas.push_back(link.area);  // decides which agents may use the link
+        found.agentAreas.push_back(link.area);
         found.indices.push_back(static_cast<unsigned>(i));
     }
     const std::size_t count = found.indices.size();
-    found.snapRadii.assign(count, std::max(2 * navMesh.agent_.radius, kMinSnapRadius));
+    found.snapRadii.assign(count, navMesh.SnapRadius());
     // Detour's own areas only set what a path costs, and that is the same for links and for all ground.
     found.detourAreaIds.assign(count, RC_WALKABLE_AREA);
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
@@ -478,16 +508,15 @@ void NavMesh::TileBuilder::SetLinks(const TileLinks& links, dtNavMeshCreateParam
     params.offMeshConCount = static_cast<int>(links.indices.size());
     if (!links.endpoints.empty()) params.offMeshConVerts = &links.endpoints[0].x;
     params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.linkAreas.data();
+    params.offMeshConFlags = links.agentAreas.data();
     params.offMeshConAreas = links.detourAreaIds.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.indices.data();
 }
 
-// Packs the tile's polygons and links into the format that Detour loads.
-NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
-                                                         const rcPolyMeshDetail& detailMesh) {
-    dtNavMeshCreateParams params{};
+// Passes the tile's polygons on to Detour. `params` then refers to their arrays.
+void NavMesh::TileBuilder::SetPolygons(const rcPolyMesh& polygons, const rcPolyMeshDetail& detailMesh,
+                                       dtNavMeshCreateParams& params) {
     params.verts = polygons.verts;
     params.vertCount = polygons.nverts;
     params.polys = polygons.polys;
@@ -500,25 +529,31 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     params.detailVertsCount = detailMesh.nverts;
     params.detailTris = detailMesh.tris;
     params.detailTriCount = detailMesh.ntris;
-    params.tileX = x;
-    params.tileY = y;
     std::copy_n(polygons.bmin, 3, params.bmin);
     std::copy_n(polygons.bmax, 3, params.bmax);
+}
+
+// Packs the tile's polygons and its links, which are places to jump or climb, into the format that Detour
+// loads.
+NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
+                                                         const rcPolyMeshDetail& detailMesh) {
+    dtNavMeshCreateParams params{};
+    params.tileX = x;
+    params.tileY = y;
+    params.cs = config.cs;  // width of a cell
+    params.ch = config.ch;  // height of a cell
     params.walkableHeight = navMesh.agent_.height;
     params.walkableRadius = navMesh.agent_.radius;
     params.walkableClimb = navMesh.agent_.stepHeight;
-    params.cs = config.cs;      // width of a cell
-    params.ch = config.ch;      // height of a cell
     params.buildBvTree = true;  // finds the polygons near a point faster
-
+    SetPolygons(polygons, detailMesh, params);
     const TileLinks links = FindLinks();  // must exist until dtCreateNavMeshData() has read it
     SetLinks(links, params);
 
     unsigned char* data = nullptr;
     int size = 0;
-    // Detour refuses a tile with more vertices than it can number. Such a tile counts as one without ground.
     const bool isCreated = dtCreateNavMeshData(&params, &data, &size);
-    if (!isCreated) return {};
+    if (!isCreated) return {};  // the tile has too many vertices for Detour, and counts as one without ground
     return {{data, &dtFree}, size};
 }
 
@@ -602,7 +637,7 @@ void NavMesh::SetObstacles(const std::vector<Aabb>& obstacles) {
 // Rebuilds the tiles above or below these points. Tiles lie side by side, and each is as high as the whole
 // map, so the height of a point doesn't matter.
 void NavMesh::RebuildTilesAt(const std::vector<glm::vec3>& points) {
-    const Aabb& map = detour_->bounds;
+    const Aabb& map = detour_->mapBounds;
     std::vector<Aabb> verticalLines;
     for (const glm::vec3& point : points)
         verticalLines.push_back({{point.x, map.min.y, point.z}, {point.x, map.max.y, point.z}});
@@ -654,46 +689,49 @@ std::optional<int> NavMesh::DetourMesh::FindLinkAtCorner(unsigned char cornerFla
     return static_cast<int>(link->userId);  // CreateDetourData() has set this id to the link's index
 }
 
-// Finds the shortest path through the given polygons, and stores its corners, where agents change their
-// direction. Also stores which corners are the start of a link, because agents have to jump or climb there
-// instead of walking.
-void NavMesh::DetourMesh::SetCornersAndLinks(NavPath& path, const glm::vec3& start, const glm::vec3& goal,
-                                             std::span<const dtPolyRef> polygons) const {
+// Finds the shortest path through the given polygons: its corners, where agents change their direction, and
+// the links that begin at some of them, where agents jump or climb instead of walking.
+NavPath NavMesh::DetourMesh::FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
+                                                 std::span<const dtPolyRef> polygons) const {
+    glm::vec3 corners[kMaxPathPolygons];
     dtPolyRef cornerPolygons[kMaxPathPolygons];
     unsigned char cornerFlags[kMaxPathPolygons];
     int cornerCount = 0;
-    path.corners.resize(kMaxPathPolygons);
     query->findStraightPath(&start.x, &goal.x, polygons.data(), static_cast<int>(polygons.size()),
-                            &path.corners[0].x, cornerFlags, cornerPolygons, &cornerCount, kMaxPathPolygons);
-    path.corners.resize(static_cast<std::size_t>(cornerCount));
-    path.corners.shrink_to_fit();  // frees the memory that was reserved for kMaxPathPolygons corners
+                            &corners[0].x, cornerFlags, cornerPolygons, &cornerCount, kMaxPathPolygons);
 
+    NavPath path;
+    path.corners.assign(corners, corners + cornerCount);
     // No link begins at the last corner, because the path ends there.
-    for (std::size_t corner = 0; corner + 1 < path.corners.size(); ++corner) {
-        const std::optional<int> link = FindLinkAtCorner(cornerFlags[corner], cornerPolygons[corner]);
-        if (link) path.linksByCorner[corner] = *link;
+    for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
+        const std::optional<int> link = FindLinkAtCorner(cornerFlags[i], cornerPolygons[i]);
+        if (link) path.linksByCorner[i] = *link;
     }
+    return path;
+}
+
+// Returns how far from the mesh the ends of paths and links can be. They snap to the nearest ground.
+float NavMesh::SnapRadius() const {
+    constexpr float kMinSnapRadius = 1;
+    return std::max(2 * agent_.radius, kMinSnapRadius);
 }
 
 // Finds a path between two points. If the goal can't be reached, the path ends at the reachable point nearest
-// to the goal.
+// to the goal. If one of the points is too far from the mesh, the path is empty.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
-    const DetourMesh& detour = WaitForBuild();  // blocks the game while the mesh is still being built
-    // The ends of the path may be a little beside the mesh.
-    const float snapRadius = std::max(2 * agent_.radius, kMinSnapRadius);
-    const glm::vec3 maxOffset{snapRadius, 2 * agent_.height, snapRadius};
-    const auto start = detour.FindNearest(from, maxOffset), end = detour.FindNearest(to, maxOffset);
+    const DetourMesh& mesh = WaitForBuild();  // blocks the game while the mesh is still being built
+    const glm::vec3 maxOffset{SnapRadius(), 2 * agent_.height, SnapRadius()};
+    const auto start = mesh.FindNearest(from, maxOffset), end = mesh.FindNearest(to, maxOffset);
     const bool areBothOnMesh = start.polygon && end.polygon;
     if (!areBothOnMesh) return {};
 
-    const std::span<const dtPolyRef> polygons = detour.FindPolygons(start, end, areas);
+    const std::span<const dtPolyRef> polygons = mesh.FindPolygons(start, end, areas);
     if (polygons.empty()) return {};
 
     const bool isGoalReached = polygons.back() == end.polygon;
-    const glm::vec3 goal = isGoalReached ? end.point : detour.ClosestPointOn(polygons.back(), end.point);
-    NavPath path;
+    const glm::vec3 goal = isGoalReached ? end.point : mesh.ClosestPointOn(polygons.back(), end.point);
+    NavPath path = mesh.FindCornersAndLinks(start.point, goal, polygons);
     path.status = isGoalReached ? NavPath::Complete : NavPath::Partial;
-    detour.SetCornersAndLinks(path, start.point, goal, polygons);
     return path;
 }
 
@@ -731,29 +769,29 @@ glm::vec3 NavMesh::DetourMesh::SlideTowards(const glm::vec3& goal, const Positio
 // other edge of the mesh, the agent slides along the edge. If `from` isn't near the mesh, the agent doesn't
 // move.
 glm::vec3 NavMesh::MoveAlongSurface(const glm::vec3& from, const glm::vec3& to) const {
-    const DetourMesh& detour = WaitForBuild();
-    const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
+    const DetourMesh& mesh = WaitForBuild();
+    const auto start = mesh.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
     const bool canMove = start.polygon && IsFinite(to);
     if (!canMove) return from;
-    glm::vec3 end = detour.SlideTowards(to, start);
+    glm::vec3 end = mesh.SlideTowards(to, start);
     // Detour can fail if the start lies exactly on the edge of a polygon. The movement then ends at the point
     // of that polygon that is nearest to the goal.
     if (HasMovedAwayFromGoal(start.point, end, to))
-        detour.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
+        mesh.query->closestPointOnPoly(start.polygon, &to.x, &end.x, nullptr);
     return end;
 }
 
 // Whether an agent can walk from one point to the other without a turn, because the straight line between the
 // points never leaves the mesh.
 bool NavMesh::HasStraightPath(const glm::vec3& from, const glm::vec3& to) const {
-    const DetourMesh& detour = WaitForBuild();
-    const auto start = detour.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
+    const DetourMesh& mesh = WaitForBuild();
+    const auto start = mesh.FindNearest(from, {agent_.radius, agent_.height, agent_.radius});
     if (!start.polygon) return false;
     // The fraction of the line before it meets an edge of the mesh. Greater than 1 if the line meets none.
     float edgeFraction = 0;
     glm::vec3 edgeNormal;
-    detour.query->raycast(start.polygon, &start.point.x, &to.x, &kAnyAreaFilter, &edgeFraction, &edgeNormal.x,
-                          nullptr, nullptr, 0);
+    mesh.query->raycast(start.polygon, &start.point.x, &to.x, &kAnyAreaFilter, &edgeFraction, &edgeNormal.x,
+                        nullptr, nullptr, 0);
     return edgeFraction > 1;
 }
 

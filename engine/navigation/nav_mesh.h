@@ -101,6 +101,7 @@ private:
     void RebuildTilesInside(const std::vector<Aabb>& boxes);
     void RebuildTilesAt(const std::vector<glm::vec3>& points);
     Aabb AreaAffectedBy(const Aabb& obstacle) const;
+    float SnapRadius() const;
     bool ReplaceTile(int x, int y, TileData data);
     DetourMesh& WaitForBuild() const;
 

@@ -10,17 +10,18 @@ NavMesh* NavWorld::Mesh() const {
 
 // Called in each frame: updates the mesh first, and then moves all agents on it.
 void NavWorld::Update() {
-    NavMesh* const mesh = Mesh();
-    // Agents don't move while the mesh is being built, because using the mesh would block the game until the
-    // build has finished. Without any mesh nothing blocks, and the agents only follow their objects.
-    if (mesh && mesh->IsBuilding()) return;
-    if (mesh) {
+    if (NavMesh* const mesh = Mesh()) {
+        // Using the mesh would block the game until the build has finished, so the agents wait.
+        if (mesh->IsBuilding()) return;
         UpdateObstacles(*mesh);
         UpdateLinks(*mesh);
     }
-    const float deltaTime = static_cast<float>(World::current->clock.deltaTime);
-    // Moving an object can activate and deactivate other agents, so the loops run over copies of the list,
-    // and skip agents that aren't active any more.
+    MoveAgents(static_cast<float>(World::current->clock.deltaTime));
+}
+
+// Moves all agents along their paths, and then pushes those apart that avoid others.
+void NavWorld::MoveAgents(float deltaTime) {
+    // The loops run over copies of the list, because moving an object can activate and deactivate agents.
     for (const auto& agent : std::vector(agents))
         if (agent && agent->IsRunning()) agent->Advance(deltaTime);
     for (const auto& agent : std::vector(agents))

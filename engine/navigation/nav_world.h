@@ -49,6 +49,7 @@ private:
     void Update();
     void UpdateLinks(NavMesh& mesh);
     void UpdateObstacles(NavMesh& mesh);
+    void MoveAgents(float deltaTime);
 
     ObstacleVersion obstacleVersion_;  // when UpdateObstacles() last set the mesh's obstacles
 };

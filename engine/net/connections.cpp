@@ -42,6 +42,7 @@ public:
     // Operations fail if they haven't ended after this time, counted from this call.
     void SetTimeout(Milliseconds time) { connection_->tcp.expires_after(time); }
     void RemoveTimeout() { connection_->tcp.expires_never(); }
+    // Closes the connection when the other machine, and not only its program, is silent for this time.
     void EnableTcpKeepAlive(Milliseconds timeout);
     void Close() { connection_->tcp.close(); }
     // Whether either side has closed the connection, or the connection has failed.
@@ -239,7 +240,7 @@ Task<> Stream::AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext) {
 }
 
 // Closes the connection if the other machine is silent for `timeout`, for example after a phone has changed
-// its network. A slow server isn't silent, because its operating system answers the keep-alive packets.
+// its network. The operating system of a slow server still answers the keep-alive packets.
 void Stream::EnableTcpKeepAlive(Milliseconds timeout) {
     const int milliseconds = static_cast<int>(timeout.count());
     // The first packet is sent after a quarter of the timeout, and the others follow more quickly.
@@ -402,15 +403,12 @@ public:
     // address any more once the client has left.
     std::string ClientAddress() const override { return clientAddress_; }
 
-    // Returns null if the client has closed the connection, or doesn't trust the certificate. Throws if the
-    // request isn't valid HTTP.
+    // Waits for the client's next request. Returns null if the connection has ended or none comes in time.
+    // Throws if the request isn't valid HTTP.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetTimeout(timeout_);
-        const bool needsTlsHandshake = pendingTlsContext_ != nullptr;
-        if (needsTlsHandshake) {
-            const bool isAccepted = co_await AcceptTls();
-            if (!isAccepted) co_return std::nullopt;
-        }
+        const bool isReady = co_await AcceptTlsIfPending();
+        if (!isReady) co_return std::nullopt;
         http::request_parser<http::string_body> parser;
         parser.header_limit(kMaxRequestSize);
         parser.body_limit(kMaxRequestSize);
@@ -439,9 +437,11 @@ public:
     void Close() override { stream_.Close(); }
 
 private:
-    // Begins the encryption, once for the whole connection. Returns false if the client doesn't trust the
-    // certificate.
-    Task<bool> AcceptTls() {
+    // Begins the encryption before the first request. HttpListener::Accept() doesn't do that, because a slow
+    // client would hold up the others there. Returns false if the client doesn't trust the certificate, or if
+    // the connection has ended.
+    Task<bool> AcceptTlsIfPending() {
+        if (!pendingTlsContext_) co_return true;
         const auto tlsContext = std::exchange(pendingTlsContext_, nullptr);
         try {
             co_await stream_.AcceptTls(tlsContext);
@@ -492,7 +492,7 @@ struct HttpConnection::State {
     bool hasReceivedData = false;
     SteadyClock::time_point lastResponseTime{};
 
-    Task<> SendRequest(std::string request, Milliseconds timeout);
+    Task<> Send(std::string request, Milliseconds timeout);
     Task<> ReceiveResponse(ResponseParser* parser, Milliseconds idleTimeout, PartialFile* partialFile,
                            std::function<void(float)> onProgress);
 };
@@ -523,13 +523,15 @@ SteadyClock::duration HttpConnection::IdleTime() const {
 // Closes the connection to the server at once. If a request is still running, it fails.
 void HttpConnection::Close() { state_->stream.Close(); }
 
-// Sends a request and receives the response. If `partialFile` contains the beginning of the file, only the
-// rest of the file is downloaded.
+// Sends a request and receives the response, which contains the whole file. If `partialFile` isn't null, only
+// the bytes that it doesn't have yet are downloaded, and after an error it keeps those that have arrived.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds idleTimeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
-    co_await state.SendRequest(FormatRequest(method, target, state.server, partialFile), idleTimeout);
+    state.isReusable = false;  // until the response is complete
+    state.hasReceivedData = false;
+    co_await state.Send(FormatRequest(method, target, state.server, partialFile), idleTimeout);
 
     ResponseParser parser;
     parser.header_limit(kMaxResponseHeaderSize);
@@ -545,16 +547,14 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
                            .body = std::move(response.body())};
 }
 
-Task<> HttpConnection::State::SendRequest(std::string request, Milliseconds timeout) {
-    isReusable = false;  // until the response is complete
-    hasReceivedData = false;
+Task<> HttpConnection::State::Send(std::string request, Milliseconds timeout) {
     stream.SetTimeout(timeout);
     co_await asio::async_write(stream, asio::buffer(request), asio::use_awaitable);
 }
 
 // Reads from the connection until the response is complete. If the connection breaks, adds the received part
-// to `partialFile`, so that the next attempt can continue there, and throws. `idleTimeout` limits how long
-// the server may send nothing. `onProgress` receives the loaded fraction of the file.
+// to `partialFile`, so that the next attempt can continue there, and throws. `partialFile` and `onProgress`
+// can be null.
 Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Milliseconds idleTimeout,
                                               PartialFile* partialFile,
                                               std::function<void(float)> onProgress) {
@@ -570,8 +570,8 @@ Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Millisecon
             throw boost::system::system_error(error);
         }
         hasReceivedData = true;
-        const auto progress = Progress(*parser, partialFile);
-        if (onProgress && progress) onProgress(*progress);
+        if (!onProgress) continue;
+        if (const auto progress = Progress(*parser, partialFile)) onProgress(*progress);
     }
     stream.RemoveTimeout();
     lastResponseTime = SteadyClock::now();

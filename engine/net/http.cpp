@@ -82,11 +82,7 @@ private:
     static Task<> RunJob(std::shared_ptr<DownloadQueue> self, Job job) {
         Result result{job.id, {}};
         try {
-            const bool hasTimeout = job.request.timeout > job.request.timeout.zero();
-            if (hasTimeout)
-                result.response = co_await DownloadWithTimeout(job.request, job.settings);
-            else
-                result.response = co_await self->DownloadWithRetries(job.request, job.settings);
+            result.response = co_await self->Download(job.request, job.settings);
             Validate(job.request, result.response);
         } catch (const CertificateDateError& error) {
             result.response.error = ErrorText(error);
@@ -107,6 +103,13 @@ private:
             results_.push_back(std::move(result));
         }
         MainThread::Wake();
+    }
+
+    // A request with a timeout of its own is only tried once, because each retry would need that time again.
+    Task<HttpResponse> Download(HttpRequest request, NetSettings settings) {
+        const bool hasTimeout = request.timeout > request.timeout.zero();
+        return hasTimeout ? DownloadWithTimeout(std::move(request), std::move(settings))
+                          : DownloadWithRetries(std::move(request), std::move(settings));
     }
 
     // Downloads a file over a new connection. Idle connections aren't reused, because finding out that one is
@@ -208,8 +211,8 @@ private:
         SteadyClock::time_point loadingSince_ = SteadyClock::now();
     };
 
-    // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. If the connection
-    // breaks, keeps the loaded part for the next attempt.
+    // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. After an error,
+    // returns the error in the result, and keeps the loaded part for the next attempt.
     Task<Attempt> DownloadOver(Connections::iterator connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
         PartialFile partialFile = TakePartialFile(request.url);
@@ -296,19 +299,20 @@ struct HttpClient : Object {
         }
         return results;
     }
+    // Logs that there is no complete response. Leaves out the query, because it may contain secrets.
+    static void LogFailure(const std::string& url, const std::string& error) {
+        World::current->Log(nullptr, url.substr(0, url.find('?')) + " didn't answer: " + error);
+    }
     // Passes responses to the handlers of their requests. Is called at the start of each frame.
     void CallHandlers() {
-        const Ref<HttpClient> self = this;  // becomes null if a handler destroys this client
+        const Ref<HttpClient> self = this;
         for (const auto& [id, response] : TakeResults()) {
             const auto request = pendingRequests.extract(id);  // Http::Get() has added it
             const auto& [url, handler] = request.mapped();
-            if (response.status == 0) {
-                // The query isn't logged, because it may contain secrets.
-                const std::string withoutQuery = url.substr(0, url.find('?'));
-                World::current->Log(nullptr, withoutQuery + " didn't answer: " + response.error);
-            }
+            const bool hasFailed = response.status == 0;
+            if (hasFailed) LogFailure(url, response.error);
             handler(response);
-            if (!self) return;  // the handler has called ProcessState::ResetAll
+            if (!self) return;  // the handler has called ProcessState::ResetAll(), which destroys this client
         }
     }
 

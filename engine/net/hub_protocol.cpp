@@ -59,9 +59,9 @@ HubTransport::Event ReadMessage(const element& message) {
             .message = {ReadString(message["M"]), ReadArguments(message["A"])}};
 }
 
-// Reads the value of a key that isn't part of the answer to a call. The SignalR protocol gives the keys. The
-// server only sends "S", "D" and "T" when they are true.
-void ReadOtherKey(HubPacket& packet, std::string_view key, const element& value) {
+// Reads a key that concerns the whole connection, and ignores unknown keys. The server only sends "S", "D"
+// and "T" when they are true.
+void ReadConnectionKey(HubPacket& packet, std::string_view key, const element& value) {
     if (key == "C") {
         packet.messageId = ReadString(value);
     } else if (key == "G") {
@@ -72,35 +72,38 @@ void ReadOtherKey(HubPacket& packet, std::string_view key, const element& value)
         packet.closesConnection = true;
     } else if (key == "T") {
         packet.requestsReconnect = true;
-    } else if (key == "M") {
-        for (const auto& message : ReadArray(value)) packet.events.push_back(ReadMessage(message));
     }
 }
 
 }  // namespace
 
-// Reads what the server has sent in the SignalR protocol: messages, or the answer to a call. An answer has
-// the call's id in "I", and an error in "E" or a result in "R", unless the method returns nothing.
+// Reads what the server has sent in the SignalR protocol: messages in "M", or the answer to a call. An answer
+// has the call's id in "I", and an error in "E" or a result in "R", unless the method returns nothing.
 HubPacket HubPacket::Parse(std::string_view text) {
     HubPacket packet;
     std::optional<std::uint64_t> callId;
-    HubTransport::Event answer{.type = EventType::Result};
+    bool hasError = false;
+    std::string resultOrError;
     for (const auto& [key, value] : ParseObject(text)) {
-        if (key == "I")
+        if (key == "M") {
+            for (const auto& message : ReadArray(value)) packet.events.push_back(ReadMessage(message));
+        } else if (key == "I") {
             callId = ReadCallId(value);
-        else if (key == "R")
-            answer.text = ReadAny(value);
-        else if (key == "E")
-            answer = {.type = EventType::Failure, .text = ReadAny(value)};
-        else
-            ReadOtherKey(packet, key, value);
+        } else if (key == "R") {
+            resultOrError = ReadAny(value);
+        } else if (key == "E") {
+            resultOrError = ReadAny(value);
+            hasError = true;
+        } else {
+            ReadConnectionKey(packet, key, value);
+        }
     }
     if (callId) {
-        answer.callId = *callId;
-        packet.events.push_back(std::move(answer));
-    } else if (answer.type == EventType::Failure) {  // concerns the whole connection, not a call
+        const EventType type = hasError ? EventType::Failure : EventType::Result;
+        packet.events.push_back({.type = type, .callId = *callId, .text = std::move(resultOrError)});
+    } else if (hasError) {  // concerns the whole connection, not a call
         packet.closesConnection = true;
-        packet.closeReason = answer.text;
+        packet.closeReason = std::move(resultOrError);
     }
     return packet;
 }

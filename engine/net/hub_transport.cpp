@@ -85,8 +85,8 @@ public:
     void Start() { asio::co_spawn(io_, KeepConnected(shared_from_this()), asio::detached); }
     void Close() {
         asio::post(io_, [self = shared_from_this()] {
-            if (self->isClosed_) return;
-            self->isClosed_ = true;
+            if (self->isClosedForGood_) return;
+            self->isClosedForGood_ = true;
             if (self->socket_) self->socket_->Close();
             self->SendAbort();
         });
@@ -118,11 +118,11 @@ private:
         std::uint64_t id;
         std::shared_ptr<const std::string> json;
         bool isUnreliable;
-        int sentOverSocket = 0;  // the last socket that the call was sent over; 0: not sent yet
+        int sentOverSocketNumber = 0;  // the last socket that the call was sent over; 0 if it wasn't sent yet
     };
 
-    // Connects to the server, and restores the connection whenever it breaks, until one side closes it. The
-    // parameter `self` keeps the session alive while this coroutine runs.
+    // Connects to the server, and restores the connection whenever it breaks, until one side closes it or
+    // reconnecting takes too long. The parameter `self` keeps the session alive while this coroutine runs.
     static Task<> KeepConnected(std::shared_ptr<HubSession> self) {
         std::string closeReason;
         try {
@@ -130,8 +130,10 @@ private:
             for (;;) {
                 self->AddEvents({{.type = EventType::Connected}});
                 self->SendNextCall();  // continues the queue, which stops while the connection is broken
-                co_await self->ReceiveUntilInterrupted();
-                if (self->isClosed_) break;
+                self->AddEvents(std::exchange(self->eventsOfFirstPacket_, {}));
+                co_await self->ReceivePackets();
+                self->Disconnect();
+                if (self->isClosedForGood_) break;
                 self->AddEvents({{.type = EventType::Interrupted}});
                 // The server only allows a reconnect within its DisconnectTimeout.
                 co_await self->Retry(&HubSession::Reconnect,
@@ -141,7 +143,7 @@ private:
         } catch (const std::exception& error) {
             closeReason = ErrorText(error);
         }
-        self->isClosed_ = true;
+        self->isClosedForGood_ = true;
         self->AddEvents({{.type = EventType::Closed, .text = closeReason}});
     }
 
@@ -150,19 +152,25 @@ private:
     // session is closed.
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
-        for (auto delay = kFirstRetryDelay;; delay = std::min(delay * 2, kMaxRetryDelay)) {
+        auto delay = kFirstRetryDelay;
+        for (;;) {
             ThrowIfClosed();
-            AdaptReadTimeout(SteadyClock::now() - begin);
+            AdaptReadTimeout(/*timeSinceFirstAttempt=*/SteadyClock::now() - begin);
             try {
                 co_return co_await (this->*step)();
             } catch (const std::exception& error) {
-                const auto* refused = dynamic_cast<const WebSocket::Refused*>(&error);
-                const bool isFinalRefusal = refused && refused->status / 100 == 4;  // statuses 400 to 499
                 const bool isTooLate = SteadyClock::now() + delay > deadline;
-                if (isClosed_ || isFinalRefusal || isTooLate) throw;
+                if (isClosedForGood_ || isTooLate || IsFinalRefusal(error)) throw;
             }
             co_await Pause(delay);
+            delay = std::min(delay * 2, kMaxRetryDelay);
         }
+    }
+
+    // Whether the server would refuse a further attempt, too.
+    static bool IsFinalRefusal(const std::exception& error) {
+        const auto* refused = dynamic_cast<const WebSocket::Refused*>(&error);
+        return refused && refused->status >= 400 && refused->status < 500;
     }
 
     // Sets how long this and all later requests wait for the server. At first that is short, because a silent
@@ -187,11 +195,11 @@ private:
         co_await Negotiate(http);
 
         const Socket socket = co_await pendingSocket.Wait();
-        co_await CompleteHandshake(socket, "/connect?", "&tid=" + RandomTransportId(),
-                                   ChooseIdleTimeout(settings_.readTimeout));
+        // Until the server has answered "/start", it may be silent for longer than afterwards.
+        co_await Handshake(socket, "/connect?", "&tid=" + RandomTransportId(), settings_.readTimeout);
+        UseSocket(socket);
         co_await RequestStart(http);
-        // The longer idle timeout was only needed until the server had answered "/start".
-        socket_->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
+        socket->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
 
     // Clears what requests would contain to restore the previous connection.
@@ -215,7 +223,7 @@ private:
         while (!packet.isReadyForStart) packet = co_await ReadPacket();
         co_await Request(http, RequestUrl("/start?"));
         ThrowIfClosed();
-        eventsOfFirstPacket_ = std::move(packet.events);  // ReceiveUntilInterrupted() reports them
+        eventsOfFirstPacket_ = std::move(packet.events);  // KeepConnected() reports them after `Connected`
     }
 
     // Returns the parameter "tid" of the request. The protocol expects a random number from 0 to 10.
@@ -231,24 +239,22 @@ private:
         std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
         const Socket socket = co_await WebSocket::Connect(Url::Parse(url_), settings_);
-        co_await CompleteHandshake(socket, "/reconnect?", position,
-                                   ChooseIdleTimeout(settings_.keepAliveTimeout));
+        co_await Handshake(socket, "/reconnect?", position, settings_.keepAliveTimeout);
+        UseSocket(socket);
     }
 
-    // Completes the WebSocket's handshake, and makes this socket the current one. The connection is given up
-    // when the server is silent for `idleTimeout`.
-    Task<> CompleteHandshake(Socket socket, std::string requestPath, std::string queryParameters,
-                             Milliseconds idleTimeout) {
+    // Completes the WebSocket's handshake, after which the socket can be used. ChooseIdleTimeout() explains
+    // `shorterTimeout`.
+    Task<> Handshake(Socket socket, std::string requestPath, std::string queryParameters,
+                     Milliseconds shorterTimeout) {
         const Url url = Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + queryParameters));
-        // The idle timeout is short if the server deduplicates calls; see ChooseIdleTimeout(). Pings, which
-        // the server has to answer, then keep a living connection from being silent.
+        // With the shorter timeout, a living connection needs pings, which the server has to answer.
         const bool sendsPings = ServerDeduplicatesCalls();
         co_await socket->Handshake(url, {.handshakeTimeout = HandshakeTimeout(),
-                                         .idleTimeout = idleTimeout,
+                                         .idleTimeout = ChooseIdleTimeout(shorterTimeout),
                                          .sendsPings = sendsPings,
                                          .maxMessageSize = kMaxPacketSize});
         ThrowIfClosed();
-        UseSocket(socket);
     }
 
     // Sends and receives over this socket from now on. SendNextCall() sends all calls that are still in the
@@ -307,20 +313,20 @@ private:
     }
 
     void ThrowIfClosed() const {
-        if (isClosed_) throw std::runtime_error("closed");
+        if (isClosedForGood_) throw std::runtime_error("closed");
     }
 
     // ---- what the server sends ----
 
-    // Receives packets until the socket breaks, or until either side closes the connection.
-    Task<> ReceiveUntilInterrupted() {
-        AddEvents(std::exchange(eventsOfFirstPacket_, {}));
+    // Receives packets until the socket breaks, either side closes the connection, or the server asks for a
+    // reconnect.
+    Task<> ReceivePackets() {
         try {
-            while (!isClosed_) {
+            while (!isClosedForGood_) {
                 HubPacket packet = co_await ReadPacket();
                 AddEvents(std::move(packet.events));
                 if (packet.closesConnection) {
-                    isClosed_ = true;
+                    isClosedForGood_ = true;
                     closeReason_ = packet.closeReason;
                 }
                 if (packet.requestsReconnect) break;
@@ -328,10 +334,13 @@ private:
         } catch (const std::exception&) {
             // The socket broke. The error doesn't matter, because the connection will be restored.
         }
+    }
+
+    // Closes the socket, and drops unreliable calls, which are worthless after a reconnect.
+    void Disconnect() {
         isConnected_ = false;
         socket_->Close();
-        // Unreliable calls are worthless after a reconnect, also those that the main thread has just added.
-        TakeNewCalls();
+        TakeNewCalls();  // unreliable calls that the main thread has just added are dropped, too
         DropUnreliableCalls();
     }
 
@@ -404,21 +413,23 @@ private:
 
     // Returns the first call in the queue that hasn't been sent over the current socket yet, or null.
     QueuedCall* FindUnsentCall() {
-        const auto call = std::ranges::find_if(
-            calls_, [this](const QueuedCall& each) { return each.sentOverSocket != currentSocketNumber_; });
+        const auto call = std::ranges::find_if(calls_, [this](const QueuedCall& each) {
+            return each.sentOverSocketNumber != currentSocketNumber_;
+        });
         return call != calls_.end() ? &*call : nullptr;
     }
 
     // Sends the next call in the queue, unless another one is being sent, because a WebSocket sends one
-    // message at a time. A call leaves the queue when it was sent, or, if it may have to be sent again after
-    // a reconnect, when the server has answered.
+    // message at a time. A call leaves the queue when it was sent. Calls that may have to be sent again after
+    // a reconnect stay until the server has answered.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
         QueuedCall* const call = FindUnsentCall();
         if (!call) return;
-        call->sentOverSocket = currentSocketNumber_;
+        call->sentOverSocketNumber = currentSocketNumber_;
         isSending_ = true;  // until OnCallSent() is called
         const bool staysInQueue = MustKeepUntilAnswered(*call);
+        // The socket may be replaced before the callback is called, so the callback gets the socket's number.
         socket_->Write(call->json, [self = shared_from_this(), usedSocketNumber = currentSocketNumber_,
                                     id = call->id, staysInQueue](bool isSent) {
             if (isSent && !staysInQueue) self->RemoveCall(id);
@@ -469,7 +480,7 @@ private:
     bool hasReportedInvalidPacket_ = false;  // only the first invalid packet is reported
     std::deque<QueuedCall> calls_;           // calls that aren't sent yet, or may have to be sent again
     bool isConnected_ = false, isSending_ = false;
-    bool isClosed_ = false;  // the connection has ended, and won't be restored
+    bool isClosedForGood_ = false;  // the connection has ended, and won't be restored
 
     std::mutex mutex_;  // protects the following members, which the main thread and the network thread use
     std::vector<QueuedCall> newCalls_;

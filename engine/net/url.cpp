@@ -26,7 +26,7 @@ bool IsPercentEncoded(std::string_view text, std::size_t index) {
     return index + 2 < text.size() && HexValue(text[index + 1]) >= 0 && HexValue(text[index + 2]) >= 0;
 }
 
-void AppendEscaped(char c, std::string& out) {
+void AppendPercentEncoded(char c, std::string& out) {
     const auto byte = static_cast<unsigned char>(c);
     out += {'%', kHexDigits[byte >> 4], kHexDigits[byte & 15]};
 }
@@ -58,10 +58,11 @@ std::string PercentEncodePathAndQuery(std::string_view text) {
     std::string target = text.starts_with('/') ? "" : "/";
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char c = text[i];
-        const bool isForbidden = c <= ' ' || c > '~' || kForbidden.find(c) != kForbidden.npos;
+        const bool isVisibleAscii = c > ' ' && c <= '~';
+        const bool isForbidden = !isVisibleAscii || kForbidden.find(c) != kForbidden.npos;
         const bool isPlainPercent = c == '%' && !IsPercentEncoded(text, i);
         if (isForbidden || isPlainPercent)
-            AppendEscaped(c, target);
+            AppendPercentEncoded(c, target);
         else
             target += c;
     }
@@ -109,7 +110,7 @@ std::string EscapeUrl(std::string_view value) {
         if (IsLetterOrDigit(c) || c == '-' || c == '_' || c == '.' || c == '~')
             escaped += c;
         else
-            AppendEscaped(c, escaped);
+            AppendPercentEncoded(c, escaped);
     }
     return escaped;
 }

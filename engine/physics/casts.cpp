@@ -97,37 +97,37 @@ struct SlabIntersection {
     btScalar entrySign;  // 1 or -1: the direction along the axis in which the entered side faces
 };
 
-// Intersects a line with the space between the two sides at -halfSize and halfSize on one axis. The line
-// mustn't be parallel to them, so `offset` isn't 0.
-SlabIntersection IntersectSlab(btScalar start, btScalar offset, btScalar halfSize) {
+// Intersects a line with a slab, the space between the two sides of a box at -halfSize and halfSize on one
+// axis. Returns null if the line is parallel to the sides and outside.
+std::optional<SlabIntersection> IntersectSlab(btScalar start, btScalar offset, btScalar halfSize) {
+    const bool isParallelToSides = offset == 0;
+    if (isParallelToSides) {
+        const bool isOutside = std::abs(start) > halfSize;
+        if (isOutside) return std::nullopt;
+        return SlabIntersection{.entryFraction = 0, .exitFraction = 1, .entrySign = 0};  // the whole line
+    }
     const btScalar entrySign = offset > 0 ? -1 : 1;
-    return {.entryFraction = (entrySign * halfSize - start) / offset,
-            .exitFraction = (-entrySign * halfSize - start) / offset,
-            .entrySign = entrySign};
+    return SlabIntersection{.entryFraction = (entrySign * halfSize - start) / offset,
+                            .exitFraction = (-entrySign * halfSize - start) / offset,
+                            .entrySign = entrySign};
 }
 
 // Returns where a line enters a box, or null if the line misses the box or starts inside. Bullet's own test
-// isn't used, because it misses wide boxes when a short line meets them at a flat angle. On each axis, a part
-// of the line lies between two opposite sides of the box. The line is inside the box where all three parts
-// overlap: from the last entry to the first exit.
+// isn't used, because it misses wide boxes when a short line meets them at a flat angle.
 std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTransform& boxTransform,
                                             const btVector3& from, const btVector3& to) {
     const btVector3 halfSize = box.getHalfExtentsWithMargin(), start = boxTransform.invXform(from),
                     offset = boxTransform.invXform(to) - start;
+    // The line is inside the box while it is inside all three slabs: from the last entry to the first exit.
     BoxIntersection lastEntry{0, {0, 0, 0}};
     btScalar firstExit = 1;
     for (int axis = 0; axis < 3; ++axis) {
-        const bool isParallelToSides = offset[axis] == 0;
-        if (isParallelToSides) {
-            const bool isOutside = std::abs(start[axis]) > halfSize[axis];
-            if (isOutside) return std::nullopt;
-            continue;
-        }
-        const SlabIntersection slab = IntersectSlab(start[axis], offset[axis], halfSize[axis]);
-        firstExit = std::min(firstExit, slab.exitFraction);
-        if (slab.entryFraction <= lastEntry.fraction) continue;
-        lastEntry = {slab.entryFraction, {0, 0, 0}};
-        lastEntry.normal[axis] = slab.entrySign;
+        const auto slab = IntersectSlab(start[axis], offset[axis], halfSize[axis]);
+        if (!slab) return std::nullopt;
+        firstExit = std::min(firstExit, slab->exitFraction);
+        if (slab->entryFraction <= lastEntry.fraction) continue;
+        lastEntry = {slab->entryFraction, {0, 0, 0}};
+        lastEntry.normal[axis] = slab->entrySign;
     }
     const bool isHit = lastEntry.fraction > 0 && lastEntry.fraction <= firstExit;
     return isHit ? std::optional(lastEntry) : std::nullopt;

@@ -63,14 +63,13 @@ public:
 
     // Slides down walls and steep slopes, and stops on walkable ground.
     void MoveDown(float distance) {
-        const glm::vec3 offset = -kUp * distance;
-        glm::vec3 remaining = offset;
+        glm::vec3 remaining = -kUp * distance;
         // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
         // two of them.
         std::vector<glm::vec3> normals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
-            const bool wouldMoveBack = glm::dot(remaining, offset) <= 0;
-            if (wouldMoveBack) return;
+            const bool isLevelOrUpward = remaining.y >= 0;
+            if (isLevelOrUpward) return;
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) return;
             if (CanStandOn(move.obstacle)) return;
@@ -114,17 +113,19 @@ private:
         return false;
     }
 
-    btTransform Transform() const { return btTransform(btQuaternion::getIdentity(), ToBullet(centre_)); }
+    btTransform CapsuleTransform() const {
+        return btTransform(btQuaternion::getIdentity(), ToBullet(centre_));
+    }
 
     Hit Sweep(const glm::vec3& offset) const {
-        return SweepShape(capsule_, Transform(), offset, /*includesStart=*/true, obstacleFilter_);
+        return SweepShape(capsule_, CapsuleTransform(), offset, /*includesStart=*/true, obstacleFilter_);
     }
 
     // Returns the distance to the nearest obstacle, or infinity if none is nearby. Only obstacles within
     // kSkinWidth are searched, because the capsule keeps no greater distance.
     ShapeDistance DistanceToNearestObstacle() const {
         btVector3 aabbMin, aabbMax;
-        capsule_.getAabb(Transform(), aabbMin, aabbMax);
+        capsule_.getAabb(CapsuleTransform(), aabbMin, aabbMax);
         const btVector3 margin(kSkinWidth, kSkinWidth, kSkinWidth);
         aabbMin -= margin;
         aabbMax += margin;
@@ -133,11 +134,11 @@ private:
         ShapeDistance nearest;
         for (const ColliderState* collider : candidates) {
             if (!IsObstacle(collider->component)) continue;
-            ForEachConvexShape(
-                *collider, aabbMin, aabbMax, [&](const btConvexShape& shape, const btTransform& transform) {
-                    const ShapeDistance found = DistanceBetween(capsule_, Transform(), shape, transform);
-                    if (found.distance < nearest.distance) nearest = found;
-                });
+            const auto measure = [&](const btConvexShape& shape, const btTransform& transform) {
+                const ShapeDistance found = DistanceBetween(capsule_, CapsuleTransform(), shape, transform);
+                if (found.distance < nearest.distance) nearest = found;
+            };
+            ForEachConvexShape(*collider, aabbMin, aabbMax, measure);
         }
         return nearest;
     }
@@ -200,14 +201,15 @@ private:
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) break;
 
-            const glm::vec3& normal = move.obstacle.normal;
-            const bool canClimb = CanClimbSlope(move.obstacle);
-            normals.push_back(canClimb ? normal : AsVerticalWall(normal));
-            remaining = SlideAlong(move.remainingOffset, normals);
-            if (canClimb)
-                remaining = KeepHorizontalLength(remaining, move.remainingOffset);
-            else
+            if (CanClimbSlope(move.obstacle)) {
+                normals.push_back(move.obstacle.normal);
+                const glm::vec3 uphill = SlideAlong(move.remainingOffset, normals);
+                remaining = KeepHorizontalLength(uphill, move.remainingOffset);
+            } else {
                 hasHitSteepSurface = true;
+                normals.push_back(AsVerticalWall(move.obstacle.normal));
+                remaining = SlideAlong(move.remainingOffset, normals);
+            }
         }
         return hasHitSteepSurface;
     }
@@ -234,8 +236,8 @@ private:
     }
 
     // Moves the capsule from `start` up, forward by the horizontal `offset`, which mustn't be 0, and down
-    // onto a step. Returns false if there is no step, or if the capsule gets no farther than by sliding. It
-    // then leaves the capsule anywhere on the way.
+    // onto a step. Returns false if there is no step, or if the capsule gets no farther than by sliding;
+    // ClimbStep() then moves the capsule back.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
                          const glm::vec3& positionAfterSliding) {
         centre_ = start;

@@ -51,10 +51,15 @@ void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
     state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
 }
 
+// Whether the joint's body hangs from a body that the game moves, instead of the simulation.
+bool HangsFromKinematicBody(const CharacterJoint& joint, const RigidBodyState* simulatedConnectedBody) {
+    return joint.connectedBody && !simulatedConnectedBody;
+}
+
 }  // namespace
 
-// Keeps the joint's constraint up to date. If the connected body isn't simulated, the joint hangs from a
-// point in the world, which moves along with a kinematic body.
+// Keeps the joint's constraint up to date. The joint only has one while its own body is simulated, which
+// means active and not kinematic.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const simulatedBody = SimulatedBody(joint.Owner().Get<RigidBody>());
@@ -67,7 +72,7 @@ void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
         state.body == simulatedBody && state.simulatedConnectedBody == simulatedConnectedBody;
     if (!state.constraint || !connectsSameBodies)
         ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
-    else if (joint.connectedBody && !simulatedConnectedBody)
+    else if (HangsFromKinematicBody(joint, simulatedConnectedBody))
         FollowKinematicBody(state, *joint.connectedBody);
 }
 
@@ -80,35 +85,40 @@ Pose AnchorInWorld(const CharacterJoint& joint) {
     return {pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
 }
 
-// Returns the anchor relative to a simulated body, or in the world if `body` is null.
-btTransform AnchorRelativeTo(const RigidBodyState* body, const Pose& anchor) {
-    if (!body) return ToBullet(anchor);
-    return body->bulletBody.getWorldTransform().inverse() * ToBullet(anchor);
+btTransform AnchorRelativeTo(const RigidBodyState& body, const Pose& anchor) {
+    return body.bulletBody.getWorldTransform().inverse() * ToBullet(anchor);
+}
+
+// Connects two bodies at the anchor. If `connectedBody` is null, the other body hangs from a point in the
+// world.
+std::unique_ptr<btConeTwistConstraint> MakeConstraint(RigidBodyState& body, RigidBodyState* connectedBody,
+                                                      const Pose& anchor) {
+    const btTransform anchorInBody = AnchorRelativeTo(body, anchor);
+    if (!connectedBody)
+        return std::make_unique<btConeTwistConstraint>(body.bulletBody, btTypedConstraint::getFixedBody(),
+                                                       anchorInBody, ToBullet(anchor));
+    return std::make_unique<btConeTwistConstraint>(body.bulletBody, connectedBody->bulletBody, anchorInBody,
+                                                   AnchorRelativeTo(*connectedBody, anchor));
 }
 
 }  // namespace
 
-// Connects a simulated body with the joint's connected body at the joint's anchor. If the connected body is
-// missing or not simulated, `simulatedConnectedBody` is null, and the body hangs from a point in the world.
+// Connects a simulated body with the joint's connected body. `simulatedConnectedBody` is null if that one is
+// missing or not simulated.
 void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, RigidBodyState& body,
                                      RigidBodyState* simulatedConnectedBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
     const Pose anchor = AnchorInWorld(joint);
-    // For FollowKinematicBody(), which moves the joint along with a connected body that isn't simulated.
-    if (joint.connectedBody)
-        state.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
     state.body = &body;
     state.simulatedConnectedBody = simulatedConnectedBody;
-
-    btRigidBody& connectedBulletBody =
-        simulatedConnectedBody ? simulatedConnectedBody->bulletBody : btTypedConstraint::getFixedBody();
-    state.constraint = std::make_unique<btConeTwistConstraint>(
-        body.bulletBody, connectedBulletBody, AnchorRelativeTo(&body, anchor),
-        AnchorRelativeTo(simulatedConnectedBody, anchor));
+    state.constraint = MakeConstraint(body, simulatedConnectedBody, anchor);
     const float swingLimit = glm::radians(joint.swing), twistLimit = glm::radians(joint.twist);
     state.constraint->setLimit(swingLimit, swingLimit, twistLimit);
     bulletWorld_.addConstraint(state.constraint.get(), !joint.enableCollision);
+
+    if (HangsFromKinematicBody(joint, simulatedConnectedBody))
+        state.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
 }
 
 }  // namespace engine

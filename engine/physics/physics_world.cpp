@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "engine/core/maths.h"
 #include "engine/core/process_state.h"
@@ -33,19 +34,23 @@ bool AreEqual(const Pose& a, const Pose& b) {
     return a.position == b.position && a.rotation == b.rotation && a.scale == b.scale;
 }
 
+// Returns the position of the vertex to which an index of the mesh refers, or null if either is invalid.
+std::optional<btVector3> FindVertex(const Mesh& mesh, std::size_t indexPosition, const glm::vec3& scale) {
+    const auto vertex = mesh.indices[indexPosition];
+    const bool isValid = vertex < mesh.vertices.size() && IsFinite(mesh.vertices[vertex].position);
+    if (!isValid) return std::nullopt;
+    return ToBullet(mesh.vertices[vertex].position * scale);
+}
+
 // Converts a mesh to Bullet's format. Skips triangles with invalid vertices, and returns null if none is
 // left.
 std::unique_ptr<btStridingMeshInterface> ToBulletMesh(const Mesh& mesh, const glm::vec3& scale) {
     auto triangles = std::make_unique<btTriangleMesh>();
-    for (std::size_t first = 0; first + 2 < mesh.indices.size(); first += 3) {
-        btVector3 vertices[3];
-        bool isValid = true;
-        for (std::size_t i = 0; i < 3; ++i) {
-            const auto index = mesh.indices[first + i];
-            isValid = isValid && index < mesh.vertices.size() && IsFinite(mesh.vertices[index].position);
-            if (isValid) vertices[i] = ToBullet(mesh.vertices[index].position * scale);
-        }
-        if (isValid) triangles->addTriangle(vertices[0], vertices[1], vertices[2]);
+    for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
+        const auto a = FindVertex(mesh, i, scale);
+        const auto b = FindVertex(mesh, i + 1, scale);
+        const auto c = FindVertex(mesh, i + 2, scale);
+        if (a && b && c) triangles->addTriangle(*a, *b, *c);
     }
     if (triangles->getNumTriangles() == 0) return nullptr;
     return triangles;
@@ -74,49 +79,52 @@ std::unique_ptr<btCollisionShape> MakeCapsule(const ColliderShape& capsule, cons
     return std::make_unique<btCapsuleShapeZ>(radius, heightWithoutEnds);
 }
 
-// Returns null for a mesh without valid triangles. Otherwise sets `triangles`, which the shape refers to.
-std::unique_ptr<btCollisionShape> MakeMeshShape(const Mesh& mesh, const glm::vec3& scale,
-                                                std::unique_ptr<btStridingMeshInterface>& triangles) {
-    triangles = ToBulletMesh(mesh, scale);
-    if (!triangles) return nullptr;
+// A collider's shape in Bullet's format. The shape of a mesh refers to `triangles`, which are null for other
+// shapes.
+struct BulletShape {
+    std::unique_ptr<btStridingMeshInterface> triangles{};
+    std::unique_ptr<btCollisionShape> shape;
+};
+
+// Returns an empty shape for a mesh without valid triangles.
+BulletShape MakeMeshShape(const Mesh& mesh, const glm::vec3& scale) {
+    auto triangles = ToBulletMesh(mesh, scale);
+    if (!triangles) return {.shape = std::make_unique<btEmptyShape>()};
     constexpr bool kCompressTree = true;  // saves memory in the tree that finds triangles fast
     auto shape = std::make_unique<btBvhTriangleMeshShape>(triangles.get(), kCompressTree);
     shape->setMargin(0);  // Bullet's default would make the triangles thick
-    return shape;
+    return {.triangles = std::move(triangles), .shape = std::move(shape)};
 }
 
-// Makes Bullet's shape from a collider's shape and scale. Bullet's shape of a mesh refers to `triangles`,
-// which this function sets. Returns null for a mesh without valid triangles.
-std::unique_ptr<btCollisionShape> MakeBulletShape(const ColliderShape& shape, const glm::vec3& signedScale,
-                                                  std::unique_ptr<btStridingMeshInterface>& triangles) {
+// Converts a collider's shape to Bullet's format.
+BulletShape MakeBulletShape(const ColliderShape& shape, const glm::vec3& signedScale) {
     // A negative scale mirrors a mesh. The other shapes are symmetrical, so only the size matters to them.
     const glm::vec3 scale = glm::abs(signedScale);
     switch (shape.kind) {
         case ColliderShape::Sphere: {
-            const float radius = std::abs(shape.Radius());
-            return std::make_unique<btSphereShape>(radius * std::max({scale.x, scale.y, scale.z}));
+            const float radius = std::abs(shape.Radius()) * std::max({scale.x, scale.y, scale.z});
+            return {.shape = std::make_unique<btSphereShape>(radius)};
         }
         case ColliderShape::Box: {
             const glm::vec3 halfSize = glm::abs(shape.BoxSize()) * scale / 2.0f;
-            return std::make_unique<btBoxShape>(ToBullet(glm::max(halfSize, glm::vec3(kMinBoxHalfSize))));
+            const glm::vec3 validHalfSize = glm::max(halfSize, glm::vec3(kMinBoxHalfSize));
+            return {.shape = std::make_unique<btBoxShape>(ToBullet(validHalfSize))};
         }
         case ColliderShape::Capsule:
-            return MakeCapsule(shape, scale);
+            return {.shape = MakeCapsule(shape, scale)};
         case ColliderShape::Mesh:
-            return shape.mesh ? MakeMeshShape(*shape.mesh, signedScale, triangles) : nullptr;
+            if (shape.mesh) return MakeMeshShape(*shape.mesh, signedScale);
+            break;
     }
-    return nullptr;
+    return {.shape = std::make_unique<btEmptyShape>()};
 }
 
 // Replaces the collider's shape in Bullet's world after its own shape or its scale has changed.
 void RebuildBulletShape(ColliderState& collider) {
-    std::unique_ptr<btStridingMeshInterface> triangles;
-    auto bulletShape = MakeBulletShape(collider.shape, collider.scale, triangles);
-    const bool isEmptyMesh = !bulletShape;
-    if (isEmptyMesh) bulletShape = std::make_unique<btEmptyShape>();
-    collider.bulletObject.setCollisionShape(bulletShape.get());
-    collider.bulletShape = std::move(bulletShape);
-    collider.triangles = std::move(triangles);
+    BulletShape rebuilt = MakeBulletShape(collider.shape, collider.scale);
+    collider.bulletObject.setCollisionShape(rebuilt.shape.get());
+    collider.bulletShape = std::move(rebuilt.shape);
+    collider.triangles = std::move(rebuilt.triangles);
     ++collider.shapeVersion;
 }
 
@@ -197,6 +205,12 @@ btScalar GreaterRestitution(const btCollisionObject* a, const btCollisionObject*
 }
 btScalar AverageFriction(const btCollisionObject* a, const btCollisionObject* b) {
     return (a->getFriction() + b->getFriction()) / 2;
+}
+
+template <class Pairs>
+void SortAndRemoveDuplicates(Pairs& pairs) {
+    std::sort(pairs.begin(), pairs.end());
+    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
 }
 
 // Returns the pairs that only the first of two sorted lists contains.
@@ -390,10 +404,7 @@ void PhysicsWorld::Step() {
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
     SyncTransforms(kAllLayers);  // again, for the objects that the simulation has moved
-    // Static colliders are in their final position now, so later steps needn't update them.
-    std::erase_if(collidersToSync_, [](const ColliderState* collider) {
-        return collider->component.isStatic && !collider->rigidBody;
-    });
+    StopSyncingStaticColliders();
 
     const Pairs oldContacts = std::exchange(contacts_, FindContacts());
     const Pairs newContacts = Difference(contacts_, oldContacts);
@@ -403,23 +414,30 @@ void PhysicsWorld::Step() {
     const Pairs exited = Difference(oldOverlaps, triggerOverlaps_);
     const Pairs stayed = Difference(triggerOverlaps_, entered);
 
-    // Callbacks may activate, deactivate and destroy colliders, so all pairs are found
-    // before the first callback.
+    // Callbacks may activate, deactivate and destroy colliders, so all pairs are found before the first
+    // callback. NotifyPairs() skips colliders that are gone.
     NotifyPairs(newContacts, &Component::OnCollisionEnter);  // the game needs no callback when contacts end
     NotifyPairs(exited, &Component::OnTriggerExit);
     NotifyPairs(entered, &Component::OnTriggerEnter);
     NotifyPairs(stayed, &Component::OnTriggerStay);
 }
 
-// Moves all rigid bodies by one step, and their objects with them.
+// Static colliders never move, so later steps needn't update them once they are in Bullet's world.
+void PhysicsWorld::StopSyncingStaticColliders() {
+    std::erase_if(collidersToSync_, [](const ColliderState* collider) {
+        return collider->component.isStatic && !collider->rigidBody;
+    });
+}
+
+// Moves all rigid bodies by the time of one physics step, and their objects with them.
 void PhysicsWorld::SimulateRigidBodies() {
+    if (rigidBodies_.empty()) return;
     // Colliders may have changed their body since the last step. PrepareBody() assigns them again.
     for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
-    if (rigidBodies_.empty()) return;
 
-    constexpr int kMaxSubsteps = 0;  // simulates exactly this time, instead of dividing it into steps
+    constexpr int kMaxSubsteps = 0;  // Bullet simulates exactly this time, in one step
     bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), kMaxSubsteps);
     for (RigidBodyState* body : rigidBodies_) {
         if (!body->isSimulated) continue;
@@ -690,7 +708,8 @@ void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     AddShapesAround(centre, shapes, body.compoundShape);
     body.centreOfMass = FromBullet(centre);
     body.innerSphereRadius = halfSize[halfSize.minAxis()];
-    body.RequestMoveToObject();  // because Bullet moves the centre of mass, which has changed
+    // Bullet's position of a body is its centre of mass, which is now elsewhere in the object.
+    body.RequestMoveToObject();
 }
 
 namespace {
@@ -713,23 +732,27 @@ Hit SweepInnerSphere(const RigidBodyState& body, const btTransform& start, const
     return SweepShape(innerSphere, start, offset, /*includesStart=*/false, canHit);
 }
 
+// Returns the transform that Bullet's body has at this pose of the object. It begins at the centre of mass.
+btTransform BulletTransformAt(const Pose& pose, const RigidBodyState& body) {
+    return ToBullet(Pose{pose.FromLocal(body.centreOfMass), pose.rotation});
+}
+
 }  // namespace
 
 // Moves a fast body that has passed through a wall in this physics step back to the wall. The body then
 // bounces off in the next step. Bullet can do this itself, but only for bodies with a single shape.
 void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
-    const Pose& poseBeforeStep = body.latestPose;  // MoveObjectToBody() updates it afterwards
-    const btTransform transformBeforeStep =
-        ToBullet(Pose{poseBeforeStep.FromLocal(body.centreOfMass), poseBeforeStep.rotation});
+    // MoveObjectToBody() hasn't updated `latestPose` yet.
+    const btTransform transformBeforeStep = BulletTransformAt(body.latestPose, body);
     const btVector3& start = transformBeforeStep.getOrigin();
     btTransform& transform = body.bulletBody.getWorldTransform();
-    const glm::vec3 offset = FromBullet(transform.getOrigin() - start);
+    const glm::vec3 movement = FromBullet(transform.getOrigin() - start);
     // A slower body still overlaps the wall after the step, so Bullet finds the collision itself.
-    const bool isFast = glm::length(offset) > body.innerSphereRadius;
+    const bool isFast = glm::length(movement) > body.innerSphereRadius;
     if (!isFast) return;
 
-    const Hit wall = SweepInnerSphere(body, transformBeforeStep, offset);
-    if (wall) transform.setOrigin(start + ToBullet(Normalised(offset) * wall.distance));
+    const Hit wall = SweepInnerSphere(body, transformBeforeStep, movement);
+    if (wall) transform.setOrigin(start + ToBullet(Normalised(movement) * wall.distance));
 }
 
 namespace {
@@ -738,6 +761,13 @@ namespace {
 glm::vec3 LimitSpeed(const glm::vec3& velocity, float maxSpeed) {
     const float speed = glm::length(velocity);
     return speed > maxSpeed ? velocity * (maxSpeed / speed) : velocity;
+}
+
+// Copies the velocities of Bullet's body to the component, with which the next physics step begins.
+void CopyVelocitiesFromBullet(const btRigidBody& bulletBody, RigidBody& component) {
+    component.velocity = FromBullet(bulletBody.getLinearVelocity());
+    component.angularVelocity =
+        LimitSpeed(FromBullet(bulletBody.getAngularVelocity()), component.maxAngularVelocity);
 }
 
 }  // namespace
@@ -753,14 +783,11 @@ void PhysicsWorld::MoveObjectToBody(RigidBodyState& body) {
     body.previousPose = body.latestPose;  // Interpolate() shows the body between these two poses
     body.latestPose = {position, rotation};
 
-    RigidBody& component = body.component;
-    SceneObject& object = component.Owner();
+    SceneObject& object = body.component.Owner();
     object.SetPosition(position);
     object.SetRotation(rotation);
     body.lastMoveCount = object.MoveCount();  // makes FollowObject() ignore this move
-    component.velocity = FromBullet(body.bulletBody.getLinearVelocity());
-    component.angularVelocity =
-        LimitSpeed(FromBullet(body.bulletBody.getAngularVelocity()), component.maxAngularVelocity);
+    CopyVelocitiesFromBullet(body.bulletBody, body.component);
 }
 
 // Shows interpolated bodies between their last two poses, so that they move smoothly in frames between two
@@ -796,6 +823,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
     };
     for (int i = 0; i < dispatcher_.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *dispatcher_.getManifoldByIndexInternal(i);
+        // A body can have several colliders, so each point can belong to another pair.
         for (int pointIndex = 0; pointIndex < manifold.getNumContacts(); ++pointIndex) {
             const btManifoldPoint& point = manifold.getContactPoint(pointIndex);
             const ColliderPair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
@@ -803,8 +831,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
             if (point.getDistance() < kContactDistance || touchedBefore(pair)) pairs.push_back(pair);
         }
     }
-    std::sort(pairs.begin(), pairs.end());
-    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
+    SortAndRemoveDuplicates(pairs);
     return pairs;
 }
 
@@ -862,7 +889,7 @@ namespace {
 
 // Returns the object of the collider's rigid body. Returns null if the collider belongs to no body, or is on
 // the body's object itself.
-Ref<SceneObject> SeparateBodyObject(const ColliderState& collider) {
+Ref<SceneObject> BodyObjectUnlessOwner(const ColliderState& collider) {
     if (!collider.rigidBody) return nullptr;
     SceneObject& bodyObject = collider.rigidBody->component.Owner();
     return &bodyObject != &collider.component.Owner() ? &bodyObject : nullptr;
@@ -870,20 +897,22 @@ Ref<SceneObject> SeparateBodyObject(const ColliderState& collider) {
 
 }  // namespace
 
-// Calls the callback on the objects of both colliders, and on the objects of their rigid bodies. Skips pairs
-// with an inactive collider, also if a callback has just deactivated it.
+// Calls the callback on the objects of both colliders of each pair.
 void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
-    for (const ColliderPair& pair : pairs) {
-        for (int side : {0, 1}) {
-            if (!IsActive(pair)) break;
-            const Collider& collider = *pair.colliders[side];
-            Collider& otherCollider = *pair.colliders[1 - side];
-            // Is looked up before the first callback, because that may destroy the collider.
-            const Ref<SceneObject> bodyObject = SeparateBodyObject(*collider.state_);
-            collider.Owner().Notify(callback, otherCollider);
-            if (bodyObject && IsActive(pair)) bodyObject->Notify(callback, otherCollider);
-        }
-    }
+    for (const ColliderPair& pair : pairs)
+        for (int side : {0, 1}) NotifySide(pair, side, callback);
+}
+
+// Calls the callback on the object of one collider, and on that of its rigid body. Skips pairs with an
+// inactive collider, also if a callback has just deactivated it.
+void PhysicsWorld::NotifySide(const ColliderPair& pair, int side, Callback callback) {
+    if (!IsActive(pair)) return;
+    const Collider& collider = *pair.colliders[side];
+    Collider& otherCollider = *pair.colliders[1 - side];
+    // Is looked up before the first callback, because that may destroy the collider.
+    const Ref<SceneObject> bodyObject = BodyObjectUnlessOwner(*collider.state_);
+    collider.Owner().Notify(callback, otherCollider);
+    if (bodyObject && IsActive(pair)) bodyObject->Notify(callback, otherCollider);
 }
 
 // ---- convex shapes ----

@@ -70,7 +70,7 @@ struct RigidBodyState {
     btCompoundShape compoundShape;
     btRigidBody bulletBody;
     glm::vec3 centreOfMass{0, 0, 0};  // in the space of the object
-    float innerSphereRadius = 0;      // half the body's size along its shortest axis
+    float innerSphereRadius = 0;      // of a sphere that fits into the body, for PreventTunnelling()
     unsigned lastMoveCount = 0;       // the object's MoveCount() when the simulation last moved it
     Pose previousPose, latestPose;    // after the last two physics steps
     bool isSimulated = false;         // false for kinematic bodies
@@ -81,7 +81,8 @@ struct JointState {
     std::unique_ptr<btConeTwistConstraint> constraint;  // null unless the joint's own body is simulated
     const RigidBodyState* body = nullptr;
     const RigidBodyState* simulatedConnectedBody = nullptr;  // null if the connected body isn't simulated
-    // The joint's position and rotation in the space of the connected body's object.
+    // The joint's position and rotation in the space of the connected body's object, if that body is
+    // kinematic.
     Pose anchorInConnectedBody;
 };
 
@@ -145,6 +146,7 @@ private:
     void RemoveFromLists(ColliderState& collider);
     void AddToBulletWorld(ColliderState& collider);
     void Step();
+    void StopSyncingStaticColliders();
     void SimulateRigidBodies();
     void Interpolate();
 
@@ -173,6 +175,7 @@ private:
     static ColliderPair MakePair(const ColliderState& a, const ColliderState& b);
     static bool IsActive(const ColliderPair& pair);
     static void NotifyPairs(const Pairs& pairs, Callback callback);
+    static void NotifySide(const ColliderPair& pair, int side, Callback callback);
 
     std::vector<ColliderState*> colliders_;
     std::vector<ColliderState*> collidersToSync_;  // all except static ones that have reached their position
