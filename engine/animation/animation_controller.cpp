@@ -103,8 +103,8 @@ std::shared_ptr<StateMachine> StateMachine::Read(std::string_view bytes) {
     return machine;
 }
 
-// Finds what the names in the state machine refer to, so that animators needn't search in each frame. If a name is
-// wrong, the error message contains the layer's name.
+// Finds what the names in the state machine refer to, so that animators needn't search in each frame. If a
+// name is wrong, the error message contains the layer's name.
 void StateMachine::ResolveNames() {
     for (const Parameter& parameter : parameters_) parameterHashes_.push_back(NameHash(parameter.name).value);
     for (const Layer& layer : layers_) {

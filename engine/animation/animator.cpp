@@ -456,8 +456,8 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Changes to a state, at once or by a transition. Its state behaviour runs and the bones begin to move to its
-// clip immediately, but CurrentState() only returns it when the transition has ended.
+// Changes to a state, at once or by a transition. Its state behaviour runs at the end of this update, and the
+// bones begin to move to its clip, but CurrentState() only returns it when the transition has ended.
 void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
