@@ -65,6 +65,7 @@ public:
         void Add(const Drawable& drawable, const Instance& instance);
         void CreateDrawCalls();  // after the last Add(), fills the public members below
         void Clear();
+        bool HasMergedMesh() const { return !vertices.empty(); }
 
         std::vector<DrawCall> draws;
         std::vector<Instance> instances;

@@ -1,5 +1,6 @@
 // Shaders: their variants, their uniforms, and how they are compiled before a match needs them.
 #include <algorithm>
+#include <limits>
 #include <string>
 
 #include "engine/render/quality.h"
@@ -61,7 +62,8 @@ std::string SceneRenderer::ShaderDefinitions(unsigned flags) {
 }
 
 // Returns a variant of a shader, which is compiled when it is first needed.
-GLuint SceneRenderer::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
+GLuint SceneRenderer::FindOrCompileShader(const char* vertexShader, const char* fragmentShader,
+                                          unsigned flags) {
     GLuint& cachedProgram = programs_[{vertexShader, flags}];
     if (cachedProgram) return cachedProgram;
     const std::string definitions = ShaderDefinitions(flags);
@@ -85,8 +87,8 @@ void SceneRenderer::SetTextureUnits(GLuint program) {
 // Uses a variant of the surface shader. Its uniforms are set once for each draw list.
 GLuint SceneRenderer::UseSurfaceProgram(unsigned flags) {
     const bool isStatic = flags & InStaticBatch;
-    const GLuint program = ShaderVariant(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader,
-                                         kSurfaceFragmentShader, flags);
+    const GLuint program = FindOrCompileShader(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader,
+                                               kSurfaceFragmentShader, flags);
     glUseProgram(program);
     if (std::ranges::find(programsWithUniforms_, program) == programsWithUniforms_.end()) {
         programsWithUniforms_.push_back(program);
@@ -229,8 +231,9 @@ void SceneRenderer::SetPointLightUniforms(GLuint program) {
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     // The camera's distance from the nearest light that is left out. The chosen lights fade out as their own
     // distance approaches this one.
-    const float nearestOmittedLightDistance =
-        sortedLights.size() > maxCount ? sortedLights[maxCount].distance : 1e9f;
+    const float nearestOmittedLightDistance = sortedLights.size() > maxCount
+                                                  ? sortedLights[maxCount].distance
+                                                  : std::numeric_limits<float>::infinity();
     sortedLights.resize(std::min(sortedLights.size(), maxCount));
 
     std::array<glm::vec4, kMaxLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
@@ -239,7 +242,8 @@ void SceneRenderer::SetPointLightUniforms(GLuint program) {
         const auto [distance, index] = sortedLights[i];
         const PointLight& light = lighting.pointLights[index];
         positionsAndInverseRanges[i] = {light.position, 1 / light.range};
-        colours[i] = light.colour * std::min((nearestOmittedLightDistance - distance) / kFadeDistance, 1.0f);
+        const float fade = std::min((nearestOmittedLightDistance - distance) / kFadeDistance, 1.0f);
+        colours[i] = light.colour * fade;
     }
     glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &positionsAndInverseRanges[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
@@ -278,10 +282,9 @@ struct SceneRenderer::Pipeline {
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
-// Returns all pipelines that a match needs with the current graphics settings, for WarmUpShader(). A new
-// shader variant or OpenGL state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes
-// to ShaderVariant() or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first
-// used.
+// Returns all pipelines that a match needs with the current graphics settings. A new shader variant or OpenGL
+// state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes to FindOrCompileShader()
+// or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first used.
 std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
     constexpr Shader movingDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
     constexpr Shader movingSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
@@ -331,22 +334,21 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {flash, 0, FlashPass}};
 }
 
-// Makes the driver compile one shader before a match needs it, because the match would stutter. An invisible
-// triangle is drawn with the textures and the OpenGL state of a match. `pipelineIndex` is an index in
-// Pipeline::All(). Returns false if it is too large.
+// Makes the driver compile one shader before a match needs it, because the match would stutter. Drivers only
+// finish a shader when something is drawn with it, so an invisible triangle is drawn as in a match.
+// `pipelineIndex` is an index in Pipeline::All(). Returns false if it is too large.
 bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
                                  const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
-    CreateWarmUpTextures(worldTarget);
+    CreateWarmUpTexturesOnce(worldTarget);
     SetWarmUpState(pipeline);
-    if (!dynamicVertexArray_) CreateDynamicVertexArray();
+    CreateDynamicVertexArrayOnce();
     BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because the others bind framebuffers
-    const std::vector<DrawList::Instance> instances(1);   // for DrawInvisibleTriangle()
-    UploadInstances({&instances});
+
     const GLuint program =
-        ShaderVariant(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
+        FindOrCompileShader(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
     glUseProgram(program);
     SetWarmUpTexturesAndUniforms(pipeline, program);
     DrawInvisibleTriangle(pipeline);
@@ -371,8 +373,8 @@ void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuin
 
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
 // both shadow maps, and the copy of the depth buffer. Some of these functions bind framebuffers.
-void SceneRenderer::CreateWarmUpTextures(const RenderTarget& worldTarget) {
-    CreateStaticBatchBuffers();
+void SceneRenderer::CreateWarmUpTexturesOnce(const RenderTarget& worldTarget) {
+    CreateStaticBatchBuffersOnce();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
     // Some drivers compile shaders again for a shadow map whose size is a power of two. The shadow map of a
     // match has no such size, so this one hasn't, either.
@@ -415,7 +417,9 @@ void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {
         resources_.Bind(whiteTexture_);
-        DrawMesh({invisibleMesh_, whiteTexture_}, kFirstOpaqueInstance, 1);  // uploaded by WarmUpShader()
+        const std::vector<DrawList::Instance> instances(1);
+        UploadInstances({&instances});
+        DrawMesh({invisibleMesh_, whiteTexture_}, kFirstOpaqueInstance, 1);
     } else if (vertexSource == Pipeline::StaticBatchMesh) {
         DrawInvisibleStaticTriangle();
     } else {  // the shader calculates its vertices itself, and the scissor rectangle hides them
