@@ -21,13 +21,14 @@ REGISTER_COMPONENT(SpriteRenderer)
 void Renderer::OnActivated() { ActiveList<Renderer>::Add(this); }
 void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 
-// Returns a material that only this renderer uses, so that changes to it don't affect others. The first call
-// replaces the shared material by a copy.
+// Returns a material that only this renderer uses, so that changes to it don't affect others. A shared
+// material is replaced by a copy. Returns null if there is no such material.
 std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
     ownMaterials_.resize(materials.size());
     std::shared_ptr<Material>& ownMaterial = ownMaterials_[index];
-    if (ownMaterial != materials[index]) {
+    const bool isShared = ownMaterial != materials[index];  // not copied yet, or replaced since
+    if (isShared) {
         ownMaterial = std::make_shared<Material>(*materials[index]);
         materials[index] = ownMaterial;
     }
