@@ -22,6 +22,8 @@ std::uint32_t PackColour(const Colour& colour);  // 0xaabbggrr
 // The corners of a quad (a rectangle) around 0, 0, in the order in which SceneRenderer expects its vertices.
 inline constexpr std::array<glm::vec2, 4> kQuadCorners{{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
 inline constexpr std::size_t kVerticesPerQuad = kQuadCorners.size();
+// Returns where a corner is in a texture that fills the quad. Texture coordinates start at the upper left.
+inline glm::vec2 CornerUv(const glm::vec2& corner) { return {corner.x / 2 + 0.5f, 0.5f - corner.y / 2}; }
 
 class DrawList {
 public:

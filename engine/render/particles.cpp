@@ -64,7 +64,7 @@ void AppendQuad(const glm::vec3& centre, const glm::vec3& halfRight, const glm::
     for (const glm::vec2& corner : kQuadCorners)
         vertices.push_back({.position = centre + halfRight * corner.x + halfUp * corner.y,
                             .normal = {0, 1, 0},
-                            .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                            .uv = CornerUv(corner),
                             .colour = colour});
 }
 

@@ -160,8 +160,8 @@ void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
     for (std::size_t i = 0; i < 4; ++i) {
         const glm::vec2& corner = kQuadCorners[i];
         vertices[i] = {.position = pose.FromLocal({halfSize * corner, 0}),
-                       .normal = -pose.Forward(),
-                       .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                       .normal = -pose.Forward(),  // towards a camera that looks along Forward()
+                       .uv = CornerUv(corner),
                        .colour = packedColour};
     }
     drawList.AddQuads(*this, vertices, pose.position, texture);

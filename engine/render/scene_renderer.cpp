@@ -335,7 +335,8 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     GpuResources::SetVertexAttributes();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mergedIndexBuffer_);
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
-    // An instance that changes nothing, because the vertices have their final positions and colours.
+    // The vertices have their final positions and colours, so this instance changes nothing. Without any
+    // instance, some drivers would compile the shader again.
     SetInstanceAttributes(kDefaultInstanceIndex);
     glFrontFace(GL_CW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
@@ -372,7 +373,8 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
     SetUniform(program, "hasDepthTexture", canReadDepth_);
-    if (canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances)) CopyDepthBuffer(target);
+    const bool readsDepth = canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances);
+    if (readsDepth) CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDraws) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
         SetTransparentState(draw.depthOnly);
@@ -613,9 +615,9 @@ void SceneRenderer::CreateDynamicVertexArrayOnce() {
     WarmUpDynamicVertexArray();
 }
 
-// Draws an invisible mesh 16 times, and sets the buffers each time, because some drivers compile all shaders
-// again once the buffers of a vertex array have changed that often. At the start, only one small shader has
-// to be compiled again. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
+// Draws an invisible mesh 16 times, with buffers that DrawMesh() sets again each time. Once the buffers of a
+// vertex array have changed that often, some drivers compile all shaders again. At the start, that is only
+// one small shader. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // DrawShadowMap() gives the map its real size later. Neither size is a power of two, because some drivers

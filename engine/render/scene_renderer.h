@@ -142,7 +142,7 @@ private:
     glm::quat LightRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
-    void CreateWarmUpTexturesOnce(const RenderTarget& worldTarget);
+    void CreateMissingTextures(const RenderTarget& worldTarget);
     void BindWarmUpTarget(const Pipeline& pipeline, const RenderTarget& worldTarget,
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);

@@ -1,6 +1,5 @@
 // Shaders: their variants, their uniforms, and how they are compiled before a match needs them.
 #include <algorithm>
-#include <limits>
 #include <string>
 
 #include "engine/render/quality.h"
@@ -22,21 +21,36 @@ glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
     return glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f;
 }
 
-struct LightDistance {
+struct RankedLight {
     float distance;     // from the edge of the light's range to the camera, in metres; negative inside it
     std::size_t index;  // in Lighting::pointLights
-    auto operator<=>(const LightDistance&) const = default;
+    float opacity = 1;  // below 1 while the light fades out
+    auto operator<=>(const RankedLight&) const = default;
 };
 
 // Lists all point lights, the nearest to the camera first.
-std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
-    std::vector<LightDistance> nearestFirst;
+std::vector<RankedLight> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
+    std::vector<RankedLight> nearestFirst;
     for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
         const PointLight& light = lighting.pointLights[i];
         nearestFirst.push_back({glm::distance(light.position, cameraPosition) - light.range, i});
     }
     std::ranges::sort(nearestFirst);
     return nearestFirst;
+}
+
+// Returns the point lights that are nearest to the camera. When another light comes nearer, the farthest one
+// of these fades out before it is replaced.
+std::vector<RankedLight> ChoosePointLights(const Lighting& lighting, const glm::vec3& cameraPosition,
+                                           std::size_t maxCount) {
+    constexpr float kFadeDistance = 4;  // metres
+    std::vector<RankedLight> lights = SortPointLights(lighting, cameraPosition);
+    if (lights.size() <= maxCount) return lights;
+    const float nearestOmittedDistance = lights[maxCount].distance;
+    lights.resize(maxCount);
+    for (RankedLight& light : lights)
+        light.opacity = std::min((nearestOmittedDistance - light.distance) / kFadeDistance, 1.0f);
+    return lights;
 }
 
 }  // namespace
@@ -220,30 +234,20 @@ glm::vec3 SceneRenderer::LightOnPlayer() const {
     return light;
 }
 
-// Sets the point lights that are nearest to the camera, as many as the settings allow. When another light
-// comes nearer, the farthest one of these fades out before it is replaced.
+// Sets the point lights that are nearest to the camera, as many as the settings allow.
 void SceneRenderer::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // the length of the shader's list
-    constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
-    std::vector<LightDistance> sortedLights = SortPointLights(lighting, drawList_->eye);
     const std::size_t maxCount =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
-    // The camera's distance from the nearest light that is left out. The chosen lights fade out as their own
-    // distance approaches this one.
-    const float nearestOmittedLightDistance = sortedLights.size() > maxCount
-                                                  ? sortedLights[maxCount].distance
-                                                  : std::numeric_limits<float>::infinity();
-    sortedLights.resize(std::min(sortedLights.size(), maxCount));
+    const std::vector<RankedLight> lights = ChoosePointLights(lighting, drawList_->eye, maxCount);
 
     std::array<glm::vec4, kMaxLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
     std::array<glm::vec3, kMaxLights> colours{};
-    for (std::size_t i = 0; i < sortedLights.size(); ++i) {
-        const auto [distance, index] = sortedLights[i];
-        const PointLight& light = lighting.pointLights[index];
+    for (std::size_t i = 0; i < lights.size(); ++i) {
+        const PointLight& light = lighting.pointLights[lights[i].index];
         positionsAndInverseRanges[i] = {light.position, 1 / light.range};
-        const float fade = std::min((nearestOmittedLightDistance - distance) / kFadeDistance, 1.0f);
-        colours[i] = light.colour * fade;
+        colours[i] = light.colour * lights[i].opacity;
     }
     glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &positionsAndInverseRanges[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
@@ -342,7 +346,7 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
-    CreateWarmUpTexturesOnce(worldTarget);
+    CreateMissingTextures(worldTarget);
     SetWarmUpState(pipeline);
     CreateDynamicVertexArrayOnce();
     BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because the others bind framebuffers
@@ -373,7 +377,7 @@ void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuin
 
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
 // both shadow maps, and the copy of the depth buffer. Some of these functions bind framebuffers.
-void SceneRenderer::CreateWarmUpTexturesOnce(const RenderTarget& worldTarget) {
+void SceneRenderer::CreateMissingTextures(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffersOnce();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
     // Some drivers compile shaders again for a shadow map whose size is a power of two. The shadow map of a

@@ -354,15 +354,20 @@ constexpr std::array<OccluderSide, 6> kOccluderSides{{{0, -1}, {0, 1}, {1, -1}, 
 // Returns the axis that is neither of these two. The axes are 0, 1 and 2.
 int ThirdAxis(int axis, int otherAxis) { return 0 + 1 + 2 - axis - otherAxis; }
 
-// Returns the normal of the plane through an eye and an edge of a box. The normal points to the side of the
-// plane on which the box lies, with the space that the box hides. All positions are in the box's own space,
-// whose origin is the box's centre.
-glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
+struct LocalPlane {  // in the space of a box, whose centre is the origin
+    glm::vec3 normal, point;
+};
+
+// Returns the plane through an eye and the edge between two sides of a box. The normal points to the side of
+// the plane on which the box lies, with the space that the box hides.
+LocalPlane PlaneThroughEdge(const OccluderSide& side, const OccluderSide& neighbour,
+                            const glm::vec3& halfSize, const glm::vec3& localEye) {
+    const glm::vec3 edgePoint = side.Normal() * halfSize + neighbour.Normal() * halfSize;
     glm::vec3 edgeDirection(0);
-    edgeDirection[edgeAxis] = 1;
+    edgeDirection[ThirdAxis(side.axis, neighbour.axis)] = 1;
     const glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
-    const bool pointsAwayFromCentre = glm::dot(normal, edgePoint) > 0;
-    return pointsAwayFromCentre ? -normal : normal;
+    const bool pointsAwayFromBox = glm::dot(normal, edgePoint) > 0;
+    return {pointsAwayFromBox ? -normal : normal, edgePoint};
 }
 
 // Returns the distance from a plane to the corner of a box that lies farthest out. The plane's normal points
@@ -380,26 +385,22 @@ void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::
     ++planeCount;
 }
 
-// Returns the space that an occluder hides from an eye outside of it. That space lies behind the sides that
-// face the eye, and between the planes through the eye and the edges of the occluder's silhouette. `localEye`
-// is in the occluder's own space.
+// Returns the space that an occluder, which is a box, hides from an eye outside of it. That space lies behind
+// the sides that face the eye, and between the planes through the eye and the edges of the box's silhouette.
+// `localEye` is in the box's own space.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& occluder,
                                                                const glm::vec3& localEye) {
     const glm::vec3 halfSize = occluder.halfSize - kOccluderShrinkage;
     OcclusionVolume volume;
-    const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        volume.AddPlane(occluder.pose.rotation * localNormal, occluder.pose.FromLocal(localPoint));
+    const auto addPlane = [&](const LocalPlane& plane) {
+        volume.AddPlane(occluder.pose.rotation * plane.normal, occluder.pose.FromLocal(plane.point));
     };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
-        const glm::vec3 sideCentre = side.Normal() * halfSize;
-        addPlane(-side.Normal(), sideCentre);
+        addPlane({-side.Normal(), side.Normal() * halfSize});
         for (const OccluderSide& neighbour : kOccluderSides) {
             const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
-            if (!isSilhouetteEdge) continue;
-            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
-            const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
-            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
+            if (isSilhouetteEdge) addPlane(PlaneThroughEdge(side, neighbour, halfSize, localEye));
         }
     }
     return volume;

@@ -242,7 +242,7 @@ Aabb BoundsOfBox(const Pose& pose, const glm::vec3& halfSize) {
 // Returns the size of the light map for an area of the ground, in pixels.
 glm::ivec2 LightMapSize(const Rect& area) {
     constexpr float kMetresPerPixel = 0.3f;
-    constexpr int kMaxSize = 1021;
+    constexpr int kMaxSize = 1021;  // stays below 1024 in AvoidPowersOfTwo()
     const glm::ivec2 exactSize(area.Size() / kMetresPerPixel);
     // Some drivers compile shaders again for textures whose size is a power of two.
     return AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)));
@@ -340,7 +340,7 @@ void StaticGeometry::BuildAmbientOccluderGrid() {
 }
 
 // Adds an occluder to all cells in which it can darken surfaces. One outside the grid gets into an outermost
-// cell, which does no harm.
+// cell, where IsNear() tells whether it matters.
 void StaticGeometry::AddToOccluderGrid(std::uint32_t occluderIndex) {
     const Aabb& box = occluders_[occluderIndex].worldBounds;
     const glm::ivec2 gridSize = OccluderGridSize(), lastCell = gridSize - 1;

@@ -283,7 +283,8 @@ void StaticGeometry::SortByHeight(const glm::vec3& normal, std::vector<std::uint
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Adds a group for each side of each detail, such as a rib on a wall.
+// Adds culling groups for details, such as ribs on a wall, which aren't drawn while they look too low. Each
+// side of a detail is a group, because it depends on the side how high the detail looks.
 void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
                                      GroupLists& groups) {
     const auto cellAndNormalOf = [&](std::uint32_t vertexIndex) {
