@@ -128,8 +128,8 @@ LayerMask DecalRenderer::ReceivingLayers() const {
     return mask;
 }
 
-// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it. Only the first call does
-// this, because it is slow, and the decal stays where it is even if a mesh moves later.
+// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it. This is slow, so it is
+// done once after each activation. The decal stays where it is even if a mesh moves later.
 void DecalRenderer::ProjectOntoMeshesOnce() const {
     if (isProjected_) return;
     isProjected_ = true;

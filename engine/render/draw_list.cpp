@@ -714,7 +714,7 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Returns all smoke particles in front of the camera.
+// Returns all smoke particles in front of the camera, to find out which of them are hidden.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     const glm::vec2 projectionScales = ProjectionScales(view);
@@ -729,7 +729,8 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     return smoke;
 }
 
-// Appends the smoke particle whose quad starts at `firstVertex`, unless the particle is behind the camera.
+// Appends what FindHiddenSmoke() needs to know of a smoke particle: which part of the screen it covers, and
+// how much it hides there. The particle's quad starts at `firstVertex`.
 void DrawList::AddSmokeParticleIfInFront(std::size_t firstVertex,
                                          const std::shared_ptr<const Texture>& texture,
                                          const glm::vec2& projectionScales,

@@ -307,7 +307,7 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
     constexpr bool kInMenu = true;
     return {
         // Moving objects without a texture: their shadows, and themselves in menus and in the world.
-        {movingDepth, 0, ShadowPass},
+        {movingDepth, NoFlags, ShadowPass},
         {movingSurface, shadowFlags, OpaquePass, kInMenu},
         {movingSurface, shadowFlags, OpaquePass},
         // Objects with a texture. Particles, glass and fading characters are drawn in the transparent passes.
@@ -320,11 +320,11 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {movingSurface, texturedFlags, DepthOnlyPass},
         {movingSurface, texturedFlags, OpaquePass},
         // The sky without and with the disc of the sun.
-        {sky, 0, SkyPass},
+        {sky, NoFlags, SkyPass},
         {sky, SunDisc, SkyPass},
         // The static shadow map, and its copy in the shadow map.
         {staticDepth, InStaticBatch, ShadowPass},
-        {restoredShadows, 0, RestoreShadowsPass},
+        {restoredShadows, NoFlags, RestoreShadowsPass},
         // The static batch: surfaces in the sun and in the shade, the ground, and lines painted on it.
         {staticSurface, staticFlags, OpaquePass},
         {staticSurface, InStaticBatch, OpaquePass},
@@ -335,7 +335,7 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {movingSurface, ViewModel | Textured, ShadowPass},
         {movingSurface, ViewModel | Textured, TransparentPass},
         // The light of muzzle flashes and explosions on the surfaces around them.
-        {flash, 0, FlashPass}};
+        {flash, NoFlags, FlashPass}};
 }
 
 // Makes the driver compile one shader before a match needs it, because the match would stutter. Drivers only

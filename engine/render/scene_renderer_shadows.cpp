@@ -65,19 +65,18 @@ void SceneRenderer::ResizeShadowMap() {
     glViewport(0, 0, shadowMap_.size.x, shadowMap_.size.y);
 }
 
-// Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
-// copied from the static shadow map, so that only moving objects are drawn in each frame.
+// Draws the shadow map, which has the depth of all that the sun sees. The shadows of static objects are
+// copied from a map of their own, so that only moving objects are drawn in each frame.
 void SceneRenderer::DrawShadowMap() {
     if (!UsesShadowMap()) return;
     ResizeShadowMap();
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
-    if (drawList_->staticBatch.IsEmpty()) {
+    if (drawList_->staticBatch.IsEmpty())
         ClearShadowMap();
-    } else {
+    else
         RestoreStaticShadows();
-    }
     DrawMovingShadows();
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_SCISSOR_TEST);

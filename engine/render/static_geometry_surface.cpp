@@ -226,7 +226,8 @@ std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(Subdivid
                                                                         const MeshFace& face,
                                                                         bool isMirrored) {
     std::vector<Subdivider::Triangle> triangles{{face.indices[0], face.indices[1], face.indices[2]}};
-    if (face.IsRectangle()) triangles = subdivider.SubdivideNearEdges(face.RectangleCorners());
+    if (face.IsRectangle())  // darker near its edges
+        triangles = subdivider.SubdivideNearEdges(face.RectangleCorners());
     if (isMirrored)  // otherwise the triangles would face backwards
         for (auto& [corner0, corner1, corner2] : triangles) std::swap(corner1, corner2);
     const bool hasLightMap = IsGround(face.cullingKey.surfaceKind);  // and stores no light in vertices
@@ -244,13 +245,15 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
 
 // ---- from baked triangles to culling groups ----
 
-// Divides an object's triangles into culling groups, in the order in which they are drawn.
+// Divides an object's triangles into culling groups, each of which is drawn or left out as a whole. The
+// groups are in the order in which they are drawn.
 StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& object, bool isLowLod) {
     Surface surface = BakeSurface(object, isLowLod);
     GroupLists groups;
     for (auto& [key, triangles] : surface.trianglesByKey) {
         SortOutermostFirst(object, key, triangles);
-        // Fronts without any sides have no known height, by which they could be culled.
+        // A detail is a flat decoration, such as a rib on a wall, and left out while it looks too low. If it
+        // has only a front and no sides, its height isn't known.
         const bool isDetail = key.detailPart != NoDetail && surface.maxDetailHeight > 0;
         if (isDetail)
             AddDetailGroups(key, triangles, surface.maxDetailHeight, groups);
@@ -303,8 +306,8 @@ void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& tri
     }
 }
 
-// Adds the triangles that aren't details: as one group, or as several if the object is so large that a camera
-// may see only a part of it.
+// Adds triangles that aren't details: as one culling group, or as several if the object is so large that a
+// camera may see only a part of it.
 void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingKey& key,
                                       const Triangles& triangles, GroupLists& groups) {
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
