@@ -36,7 +36,7 @@ Lighting Lighting::Current() {
     for (const Light* light : ActiveList<Light>::All())
         if (light->kind == Light::Kind::Point)
             lighting.pointLights.push_back({.position = light->Owner().WorldPose().position,
-                                            .range = std::max(light->range, 1e-3f),  // shaders divide by it
+                                            .range = std::max(light->range, 1e-3f),  // a divisor, never 0
                                             .colour = EmittedColour(*light)});
     if (lighting.sunLight) {
         lighting.directionToSun = -lighting.sunLight->Owner().WorldPose().Forward();
