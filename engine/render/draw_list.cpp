@@ -219,10 +219,14 @@ std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, boo
 
 // Merges all copies of small meshes into a single mesh. Each other mesh gets a draw call for its copies.
 void DrawList::DynamicBatch::CreateDrawCalls() {
+    std::size_t instanceCount = 0;
     for (CopyGroup& group : groups_) {
         group.mergedVertices = FindMergeableVertices(group);
-        if (!group.mergedVertices) AddDrawCall(group);
+        if (group.mergedVertices) continue;
+        AddDrawCall(group, /*firstInstance=*/instanceCount);
+        instanceCount += group.copyCount;
     }
+    instances.resize(instanceCount);
     for (const auto& [groupIndex, instance] : addedInstances_) {
         CopyGroup& group = groups_[groupIndex];
         if (group.mergedVertices) {
@@ -234,13 +238,12 @@ void DrawList::DynamicBatch::CreateDrawCalls() {
     }
 }
 
-// Adds a draw call for all copies of a group, and makes room for their instances.
-void DrawList::DynamicBatch::AddDrawCall(CopyGroup& group) {
-    group.nextInstance = instances.size();
+// Adds a draw call for all copies of a group. Their instances start at `firstInstance`.
+void DrawList::DynamicBatch::AddDrawCall(CopyGroup& group, std::size_t firstInstance) {
+    group.nextInstance = firstInstance;
     draws.push_back({.drawable = std::move(group.drawable),
-                     .firstInstance = instances.size(),
+                     .firstInstance = firstInstance,
                      .instanceCount = group.copyCount});
-    instances.resize(instances.size() + group.copyCount);
 }
 
 // Returns the vertices that each copy adds to the merged mesh, or null if the copies can't be merged, for

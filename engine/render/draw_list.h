@@ -99,7 +99,7 @@ public:
         };
         std::size_t FindOrAddGroup(const Drawable& drawable, bool isMergeable);
         static std::optional<VertexRange> FindMergeableVertices(const CopyGroup& group);
-        void AddDrawCall(CopyGroup& group);
+        void AddDrawCall(CopyGroup& group, std::size_t firstInstance);
         void AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                 const Instance& instance);
         void AppendTransformedVertices(const Mesh& mesh, const VertexRange& sourceVertices,
