@@ -51,10 +51,12 @@ void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal
     };
     // The draw list only takes quads, so the polygon is split into a fan of quads. If a triangle is left over
     // at the end, its last corner is repeated.
-    for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2)
-        for (const std::size_t i :
-             {std::size_t(0), corner, corner + 1, std::min(corner + 2, polygon.size() - 1)})
-            addVertex(polygon[i]);
+    for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2) {
+        addVertex(polygon[0]);
+        addVertex(polygon[corner]);
+        addVertex(polygon[corner + 1]);
+        addVertex(polygon[std::min(corner + 2, polygon.size() - 1)]);
+    }
 }
 
 // Returns the three corners of the mesh's triangle that starts at `firstIndex`.
@@ -126,15 +128,18 @@ LayerMask DecalRenderer::ReceivingLayers() const {
     return mask;
 }
 
-// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it.
-void DecalRenderer::ProjectOntoMeshes() const {
+// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it. This is slow, so it is
+// done once after each activation. The decal stays where it is even if a mesh moves later.
+void DecalRenderer::ProjectOntoMeshesOnce() const {
+    if (isProjected_) return;
+    isProjected_ = true;
     projectedVertices_.clear();
     const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
     // depth.
-    const glm::vec3 halfSize =
-        glm::vec3(width / 2, width / 2, depth) * glm::max(glm::abs(ownerPose.scale), 1e-3f);
+    const glm::vec3 scale = glm::max(glm::abs(ownerPose.scale), 1e-3f);  // positions are divided by the size
+    const glm::vec3 halfSize = glm::vec3(width / 2, width / 2, depth) * scale;
     const Aabb bounds = Bounds();
     const LayerMask receivingLayers = ReceivingLayers();
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
@@ -145,17 +150,19 @@ void DecalRenderer::ProjectOntoMeshes() const {
     }
 }
 
-// Draws the projected triangles. The decal fades in the last half second of its life.
-void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
-    if (!drawList.view.Intersects(Bounds())) return;
-    if (!isProjected_) {  // only once, because it is slow; the decal stays there even if a mesh moves later
-        isProjected_ = true;
-        ProjectOntoMeshes();
-    }
+// Returns the decal's colour, which fades out in the last half second of its life.
+Colour DecalRenderer::FadedColour() const {
     constexpr float kFadeTime = 0.5f;  // seconds
     const float secondsLeft = life - static_cast<float>(World::current->clock.gameTime - activationTime_);
     Colour fadedColour = colour;
     fadedColour.a *= Clamp01(secondsLeft / kFadeTime);
+    return fadedColour;
+}
+
+void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
+    if (!drawList.view.Intersects(Bounds())) return;
+    ProjectOntoMeshesOnce();
+    const Colour fadedColour = FadedColour();
     if (projectedVertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);
     for (Mesh::Vertex& vertex : projectedVertices_) vertex.colour = packedColour;

@@ -25,7 +25,8 @@ private:
     void OnActivated() override;
     void AddDrawCalls(DrawList& drawList) const override;
     LayerMask ReceivingLayers() const;
-    void ProjectOntoMeshes() const;
+    void ProjectOntoMeshesOnce() const;
+    Colour FadedColour() const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees

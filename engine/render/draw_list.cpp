@@ -22,9 +22,9 @@ const std::shared_ptr<Material>& DefaultMaterial() {
     return material;
 }
 
-// Returns the renderer's material at this index, or the last one if the list is shorter. A renderer without
-// any materials has the default one. If the material is null, the mesh isn't drawn.
-const Material* FindMaterial(const Renderer& renderer, std::size_t index) {
+// Returns the renderer's material at this index, or the last one if the list is shorter. A material that is
+// null hides the mesh.
+const Material* FindMaterialOrDefault(const Renderer& renderer, std::size_t index) {
     if (renderer.materials.empty()) return DefaultMaterial().get();
     return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
 }
@@ -40,33 +40,31 @@ float FindShaderParameter(const Material& material, const char* name) {
 constexpr std::string_view kAdditiveShader = "add", kShadowCatcherShader = "shade", kUnlitShader = "unlit",
                            kOutlineShader = "outline";
 
-// Copies from the material what each instance passes to the shaders: the colour, how light affects it, and
-// the highlight, a colour that is blended over the whole object while the parameter "_HighlightedOn" is set.
-void FillInstanceFromMaterial(const Material& material, DrawList::Instance& instance) {
-    using Instance = DrawList::Instance;
-    const bool isAdditive = material.shader == kAdditiveShader;
-    const bool isShadowCatcher = material.shader == kShadowCatcherShader;  // shows only shadows
-    const bool isUnlit = isAdditive || material.shader == kUnlitShader || material.shader == kOutlineShader;
-    instance.colour = PackColour(material.colour);
-    instance.shading = isShadowCatcher ? Instance::kShadowCatcher
-                       : isUnlit       ? Instance::kUnlit
-                                       : Instance::kLit;
-    instance.additive = isAdditive ? 1 : 0;
-    const bool isHighlighted = FindShaderParameter(material, "_HighlightedOn") > 0;
-    if (!isHighlighted) return;
-    constexpr Colour kDefaultHighlight{1, 1, 1, 0.35f};
-    const auto highlightColour = material.colours.find("_HighlightColor");
-    instance.highlight =
-        PackColour(highlightColour == material.colours.end() ? kDefaultHighlight : highlightColour->second);
+bool IsAdditive(const Material& material) { return material.shader == kAdditiveShader; }
+
+// Returns how light affects objects with this material, see DrawList::Instance.
+float ShadingOf(const Material& material) {
+    if (material.shader == kShadowCatcherShader) return DrawList::Instance::kShadowCatcher;
+    const bool isUnlit =
+        IsAdditive(material) || material.shader == kUnlitShader || material.shader == kOutlineShader;
+    return isUnlit ? DrawList::Instance::kUnlit : DrawList::Instance::kLit;
 }
 
-// Returns what the shaders need to know about quads with this material.
-DrawList::Instance MakeQuadInstance(const Material& material, bool isLit, float depthFadeDistance) {
-    DrawList::Instance instance;
-    FillInstanceFromMaterial(material, instance);
-    if (!isLit) instance.shading = DrawList::Instance::kUnlit;
-    instance.depthFadeDistance = depthFadeDistance;
-    return instance;
+// Returns the packed colour that is blended over the whole object, or 0 if the object isn't highlighted.
+std::uint32_t HighlightOf(const Material& material) {
+    constexpr Colour kDefaultHighlight{1, 1, 1, 0.35f};
+    const bool isHighlighted = FindShaderParameter(material, "_HighlightedOn") > 0;
+    if (!isHighlighted) return 0;
+    const auto colour = material.colours.find("_HighlightColor");
+    return PackColour(colour == material.colours.end() ? kDefaultHighlight : colour->second);
+}
+
+// Returns an instance that looks as the material says. The caller places it in the world.
+DrawList::Instance MakeInstance(const Material& material) {
+    return {.colour = PackColour(material.colour),
+            .highlight = HighlightOf(material),
+            .shading = ShadingOf(material),
+            .additive = IsAdditive(material) ? 1.0f : 0.0f};
 }
 
 // Returns the box of an object, extended by all that its shadow may fall on. The shadow follows the sunlight
@@ -128,13 +126,21 @@ glm::vec3 TransformNormal(const std::array<glm::vec3, 3>& rows, const glm::vec3&
 }
 
 std::uint32_t MultiplyColours(std::uint32_t a, std::uint32_t b) {
+    constexpr std::uint32_t kWhite = 0xffffffff;
+    if (b == kWhite) return a;  // only faster
     std::uint32_t product = 0;
     for (int shift = 0; shift < 32; shift += 8)
         product |= ((a >> shift & 255) * (b >> shift & 255) + 127) / 255 << shift;
     return product;
 }
 
-float Brightness(const glm::vec3& colour) { return std::max({colour.r, colour.g, colour.b}); }
+// Returns how bright a flash is at the position of another one. The greater of their ranges counts for both.
+float BrightnessAt(const DrawList::Flash& other, const DrawList::Flash& flash) {
+    const float range = std::max(flash.range, other.range);
+    const float relativeDistance = glm::distance(flash.position, other.position) / range;
+    const float brightness = std::max({other.colour.r, other.colour.g, other.colour.b});
+    return brightness * std::max(1 - relativeDistance, 0.0f);
+}
 
 // Moves a point in the world to the nearest texel, which is a pixel of the shadow map. Texels are aligned to
 // the sun, so the point is rotated into the sun's space and back.
@@ -144,10 +150,22 @@ glm::vec3 SnapToShadowTexel(const glm::vec3& worldPoint, const glm::quat& sunRot
     return sunRotation * snappedSunPoint;
 }
 
+const Sky* CurrentSky() {
+    const auto& skies = ActiveList<Sky>::All();
+    return skies.empty() ? nullptr : skies.back();
+}
+
 // Returns by how many metres the shadow of a character that fades in or out is moved down. All shadows are
 // equally dark, so a fading character's shadow can't get lighter. It sinks into the ground instead.
 float ShadowSinkDepth(const SkinnedRenderer& fadingCharacter, float opacity) {
     return (1 - opacity) * fadingCharacter.Bounds().Size().y;
+}
+
+// Returns the character to which a transparent mesh belongs, or null for other objects, such as glass. While
+// a character fades in or out, all that it wears and holds is transparent.
+Ref<SkinnedRenderer> FindFadingCharacter(const Renderer& renderer, const Material& material) {
+    if (IsAdditive(material)) return nullptr;  // glows, but doesn't fade
+    return renderer.Owner().FindInAncestors<SkinnedRenderer>();
 }
 
 }  // namespace
@@ -173,92 +191,102 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
            static_cast<std::size_t>(key.isMergeable * 8 + key.isMirrored * 4 + key.lod);
 }
 
-// Adds a copy of a mesh. Copies that look the same are drawn together, because each draw call costs time.
+// Adds a copy of a mesh.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
     // The merged mesh has only positions, normals and colours.
     const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
                              instance.additive == 0 && instance.highlight == 0;
-    const std::size_t index = FindOrAddCopies(drawable, isMergeable);
-    ++copiesByMesh_[index].count;
-    addedInstances_.emplace_back(index, instance);
+    const std::size_t groupIndex = FindOrAddGroup(drawable, isMergeable);
+    ++groups_[groupIndex].copyCount;
+    addedInstances_.emplace_back(groupIndex, instance);
 }
 
-// Returns the index in copiesByMesh_ of the copies that look the same.
-std::size_t DrawList::DynamicBatch::FindOrAddCopies(const Drawable& drawable, bool isMergeable) {
+// Returns the index of the group of copies that are drawn together with this one. Adds an empty group if
+// there is none.
+std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool isMergeable) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
                   .isMirrored = drawable.isMirrored,
                   .lod = drawable.lod,
                   .isMergeable = isMergeable};
-    if (key == lastKey_) return lastIndex_;  // objects often add several copies of a mesh in a row
-    const auto [entry, isNew] = indicesByKey_.try_emplace(key, copiesByMesh_.size());
-    if (isNew) copiesByMesh_.push_back({.drawable = drawable, .isMergeable = isMergeable});
+    if (key == lastKey_) return lastGroupIndex_;  // objects often add several copies of a mesh in a row
+    const auto [entry, isNew] = groupIndices_.try_emplace(key, groups_.size());
+    if (isNew) groups_.push_back({.drawable = drawable, .isMergeable = isMergeable});
     lastKey_ = key;
-    lastIndex_ = entry->second;
-    return lastIndex_;
+    lastGroupIndex_ = entry->second;
+    return lastGroupIndex_;
 }
 
-// Merges all copies of small meshes into a single mesh, because a draw call for each would take longer than
-// transforming their few vertices here. All other meshes get a draw call with their instances.
+// Merges all copies of small meshes into a single mesh. Each other mesh gets a draw call for its copies.
 void DrawList::DynamicBatch::CreateDrawCalls() {
     std::size_t instanceCount = 0;
-    for (MeshCopies& copies : copiesByMesh_) {
-        copies.mergeableVertices = FindMergeableVertices(copies);
-        if (copies.IsMerged()) continue;
-        copies.nextInstanceIndex = instanceCount;
-        draws.push_back({.drawable = std::move(copies.drawable),
-                         .firstInstance = instanceCount,
-                         .instanceCount = copies.count});
-        instanceCount += copies.count;
+    for (CopyGroup& group : groups_) {
+        group.mergedVertices = FindMergeableVertices(group);
+        if (group.mergedVertices) continue;
+        AddDrawCall(group, /*firstInstance=*/instanceCount);
+        instanceCount += group.copyCount;
     }
     instances.resize(instanceCount);
-    for (const auto& [index, instance] : addedInstances_) {
-        MeshCopies& copies = copiesByMesh_[index];
-        if (copies.IsMerged()) {
-            AppendToMergedMesh(copies.drawable, copies.mergeableVertices, instance);
+    for (const auto& [groupIndex, instance] : addedInstances_) {
+        CopyGroup& group = groups_[groupIndex];
+        if (group.mergedVertices) {
+            AppendToMergedMesh(group.drawable, *group.mergedVertices, instance);
         } else {
-            instances[copies.nextInstanceIndex] = instance;
-            ++copies.nextInstanceIndex;
+            instances[group.nextInstance] = instance;
+            ++group.nextInstance;
         }
     }
 }
 
-// Returns the range of vertices that the copies use, or an empty range if they can't be merged, for example
-// because they have too many triangles in total.
-DrawList::DynamicBatch::VertexRange DrawList::DynamicBatch::FindMergeableVertices(const MeshCopies& copies) {
-    constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
-    if (!copies.isMergeable) return {};
-    const auto triangles = copies.drawable.Indices();
-    if (triangles.empty() || triangles.size() / 3 * copies.count > kMaxMerged) return {};
-    const auto [first, last] = std::ranges::minmax(triangles);
-    const std::uint32_t vertexCount = last - first + 1;
-    if (vertexCount * copies.count > kMaxMerged) return {};
-    return {first, vertexCount};
+// Adds a draw call for all copies of a group. Their instances start at `firstInstance`.
+void DrawList::DynamicBatch::AddDrawCall(CopyGroup& group, std::size_t firstInstance) {
+    group.nextInstance = firstInstance;
+    draws.push_back({.drawable = std::move(group.drawable),
+                     .firstInstance = firstInstance,
+                     .instanceCount = group.copyCount});
 }
 
-// Appends a copy of a mesh to the merged mesh. The copy's vertices are transformed into the world and get the
-// instance's colour here, because the shader treats the merged mesh as a single object. Merged meshes have no
-// texture, so texture coordinates are left out. `vertexRange` has the vertices that the level of detail
-// needs.
-void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& vertexRange,
+// Returns the vertices that each copy adds to the merged mesh, or null if the copies can't be merged, for
+// example because they have too many triangles in total.
+std::optional<DrawList::DynamicBatch::VertexRange> DrawList::DynamicBatch::FindMergeableVertices(
+    const CopyGroup& group) {
+    constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
+    if (!group.isMergeable) return std::nullopt;
+    const auto triangles = group.drawable.Indices();
+    if (triangles.empty() || triangles.size() / 3 * group.copyCount > kMaxMerged) return std::nullopt;
+    const auto [first, last] = std::ranges::minmax(triangles);
+    const std::uint32_t vertexCount = last - first + 1;
+    if (vertexCount * group.copyCount > kMaxMerged) return std::nullopt;
+    return VertexRange{first, vertexCount};
+}
+
+// Appends a copy of a mesh to the merged mesh. `sourceVertices` are those that the level of detail needs.
+void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                                 const Instance& instance) {
-    constexpr std::uint32_t kWhite = 0xffffffff;
-    const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.meshToWorld);
     const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
-    vertices.resize(firstMerged + vertexRange.count);
-    for (std::uint32_t i = 0; i < vertexRange.count; ++i) {
-        const Mesh::Vertex& source = drawable.mesh->vertices[vertexRange.first + i];
-        Mesh::Vertex& merged = vertices[firstMerged + i];
-        merged.position = TransformPoint(instance.meshToWorld, source.position);
-        merged.normal = TransformNormal(normalMatrix, source.normal);
-        merged.colour =
-            instance.colour == kWhite ? source.colour : MultiplyColours(source.colour, instance.colour);
-    }
+    AppendTransformedVertices(*drawable.mesh, sourceVertices, instance);
     const auto sourceIndices = drawable.Indices();
     for (std::size_t i = 0; i < sourceIndices.size(); i += 3) {
         std::array<std::uint32_t, 3> triangle{sourceIndices[i], sourceIndices[i + 1], sourceIndices[i + 2]};
         if (drawable.isMirrored) std::swap(triangle[1], triangle[2]);  // otherwise it would face backwards
-        for (const std::uint32_t index : triangle) indices.push_back(index - vertexRange.first + firstMerged);
+        for (const std::uint32_t index : triangle)
+            indices.push_back(index - sourceVertices.first + firstMerged);
+    }
+}
+
+// Appends vertices to the merged mesh, with their final positions and colours. Merged meshes have no texture,
+// so texture coordinates are left out.
+void DrawList::DynamicBatch::AppendTransformedVertices(const Mesh& mesh, const VertexRange& sourceVertices,
+                                                       const Instance& instance) {
+    const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.meshToWorld);
+    const std::size_t firstMerged = vertices.size();
+    vertices.resize(firstMerged + sourceVertices.count);
+    for (std::uint32_t i = 0; i < sourceVertices.count; ++i) {
+        const Mesh::Vertex& source = mesh.vertices[sourceVertices.first + i];
+        Mesh::Vertex& merged = vertices[firstMerged + i];
+        merged.position = TransformPoint(instance.meshToWorld, source.position);
+        merged.normal = TransformNormal(normalMatrix, source.normal);
+        merged.colour = MultiplyColours(source.colour, instance.colour);
     }
 }
 
@@ -267,8 +295,8 @@ void DrawList::DynamicBatch::Clear() {
     instances.clear();
     vertices.clear();
     indices.clear();
-    copiesByMesh_.clear();
-    indicesByKey_.clear();
+    groups_.clear();
+    groupIndices_.clear();
     lastKey_ = {};
     addedInstances_.clear();
 }
@@ -277,20 +305,21 @@ void DrawList::DynamicBatch::Clear() {
 
 // Asks all renderers on visible layers for what they show, and sorts that into few draw calls.
 void DrawList::Collect(const Camera& newCamera) {
-    Clear();
-    SetCamera(newCamera);
-    lighting = Lighting::Current();
-    const auto& skies = ActiveList<Sky>::All();
-    sky = skies.empty() ? nullptr : skies.back();
-
     const long frame = World::current->clock.frameNumber;
     const LayerMask visibleLayers = newCamera.VisibleLayers();
+    Clear();
+    SetCamera(newCamera);
+    sky = CurrentSky();
+    lighting = Lighting::Current();
     staticBatch.Update(frame, lighting);
-    // The view model is drawn with the shadow map, the flashes and the viewer's pose of the world behind it.
     isViewModelPass = IsViewModelCamera(newCamera, frame);
-    if (!isViewModelPass) FindWorldAndItsLight(visibleLayers, frame);
+    if (!isViewModelPass) {
+        FindStaticTriangles(visibleLayers);
+        PrepareWorldLight(visibleLayers, frame);  // a view model keeps the light of the world behind it
+    }
     for (const Renderer* renderer : ActiveList<Renderer>::All())
         if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddDrawCalls(*this);
+
     opaque.CreateDrawCalls();
     shadowCasters.CreateDrawCalls();
     RemoveHiddenSmoke();
@@ -305,15 +334,18 @@ bool DrawList::IsViewModelCamera(const Camera& newCamera, long frame) const {
     return isWorldDrawn && newCamera.clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
 }
 
-// Finds the visible triangles of the static batch, the area of the shadow map, and the flashes.
-void DrawList::FindWorldAndItsLight(LayerMask visibleLayers, long frame) {
-    // The view model is lit with the shadow map and the flashes of the whole world. A camera that doesn't
-    // clear everything only adds objects to an image, so no view model is drawn after it.
-    const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
-    lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
+void DrawList::FindStaticTriangles(LayerMask visibleLayers) {
     const glm::vec2 screenSize = Screen::Instance().size;
     const float viewportHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
     staticBatch.FindVisible(view, eye, visibleLayers, viewportHeight, staticTriangles);
+}
+
+// Sets the area of the shadow map, the flashes, and where the viewer is. They also light the view model that
+// is drawn over this world.
+void DrawList::PrepareWorldLight(LayerMask visibleLayers, long frame) {
+    // A camera that doesn't clear everything only adds objects to an image, so no view model follows it.
+    const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
+    lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
     viewerPose = {eye, camera->Owner().WorldPose().rotation, {1, 1, 1}};
     FitShadowFrustum();
     FindFlashes(visibleLayers);
@@ -365,13 +397,13 @@ void DrawList::FitShadowFrustum() {
 void DrawList::FitShadowFrustumToView(const Light& sun) {
     // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
     constexpr float kHalfDepth = 150;
-    // The square reaches from a little behind the camera to the shadow distance, of which this is a fraction.
-    constexpr float kBehindCamera = 0.1f;
+    // As fractions of the shadow distance. The square begins a little behind the camera.
+    constexpr float kSize = 1.1f, kCentreDistance = 0.45f;
     const float shadowDistance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = shadowDistance * (1 + kBehindCamera), halfSize = size / 2;
+    const float size = shadowDistance * kSize, halfSize = size / 2;
     shadowAreaSize = glm::vec2(size);
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
-    const glm::vec3 centre = eye + forward * shadowDistance * ((1 - kBehindCamera) / 2);
+    const glm::vec3 centre = eye + forward * shadowDistance * kCentreDistance;
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     // The centre moves in steps of whole texels, because shadow edges would flicker if it followed the camera
     // exactly.
@@ -411,13 +443,9 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
 void DrawList::DimOverlappingFlashes() {
     const std::vector<Flash> undimmed = flashes;
     for (Flash& flash : flashes) {
-        // The sum and the maximum of the brightness that all flashes, including `flash` itself, have at the
-        // position of `flash`.
         float sum = 0, brightest = 0;
-        for (const Flash& other : undimmed) {
-            const float relativeDistance =  // as a fraction of the range
-                glm::distance(flash.position, other.position) / std::max(flash.range, other.range);
-            const float brightness = Brightness(other.colour) * std::max(1 - relativeDistance, 0.0f);
+        for (const Flash& other : undimmed) {  // also `flash` itself
+            const float brightness = BrightnessAt(other, flash);
             sum += brightness;
             brightest = std::max(brightest, brightness);
         }
@@ -450,56 +478,53 @@ int DrawList::LodOf(const Aabb& box) const {
 // Adds a mesh to the objects in view, to the shadow casters, or to both.
 void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                        const CachedTransform& transform, std::size_t materialIndex) {
-    const Aabb& box = transform.worldBounds;
-    const bool isVisible = IsVisible(renderer, box), castsShadow = CastsVisibleShadow(renderer, box);
+    const bool isVisible = IsVisible(renderer, transform.worldBounds);
+    const bool castsShadow = CastsVisibleShadow(renderer, transform.worldBounds);
     if (!isVisible && !castsShadow) return;
-    const Material* const material = FindMaterial(renderer, materialIndex);
-    if (!material) return;  // the renderer hides this mesh
-    Instance instance;
-    instance.meshToWorld = transform.meshToWorld;
-    FillInstanceFromMaterial(*material, instance);
-    if (material->shader == kOutlineShader) {
-        if (isVisible) AddOutline(mesh, transform, *material, instance);
-        return;
-    }
-    const float opacity = material->colour.a;
-    if (opacity <= 0) return;
+    const Material* const material = FindMaterialOrDefault(renderer, materialIndex);
+    if (!material) return;
+    MeshCopy copy{renderer, *material, mesh, transform, MakeInstance(*material), isVisible, castsShadow};
+    copy.instance.meshToWorld = transform.meshToWorld;
 
-    const bool isAdditive = instance.additive > 0, isTransparent = isAdditive || opacity < 1;
-    if (!isTransparent) {
-        if (castsShadow) AddShadowCaster(renderer, mesh, transform, instance, /*sinkDepth=*/0);
-        if (isVisible) opaque.Add({mesh, material->texture, transform.isMirrored, LodOf(box)}, instance);
-        return;
-    }
-    // While a character fades in or out, it is transparent with all that it wears and holds. Other
-    // transparent objects, such as glass, cast no shadow.
-    const auto fadingCharacter = isAdditive ? nullptr : renderer.Owner().FindInAncestors<SkinnedRenderer>();
-    if (fadingCharacter && castsShadow)
-        AddShadowCaster(renderer, mesh, transform, instance, ShadowSinkDepth(*fadingCharacter, opacity));
-    if (!isVisible) return;
-    const Drawable drawable{mesh, material->texture, transform.isMirrored, LodOf(box)};
-    if (fadingCharacter)
-        AddFadingMesh(renderer, *material, drawable, instance, fadingCharacter->Bounds());
+    const bool isTransparent = copy.instance.additive > 0 || material->colour.a < 1;
+    if (material->shader == kOutlineShader)
+        AddOutline(copy);
+    else if (isTransparent)
+        AddTransparentMesh(copy);
     else
-        AddTransparentMesh(renderer, *material, drawable, instance, box, /*depthOnly=*/false);
+        AddOpaqueMesh(copy);
+}
+
+DrawList::Drawable DrawList::DrawableOf(const MeshCopy& copy) const {
+    return {copy.mesh, copy.material.texture, copy.transform.isMirrored, LodOf(copy.transform.worldBounds)};
+}
+
+void DrawList::AddOpaqueMesh(const MeshCopy& copy) {
+    if (copy.castsShadow) AddShadowCaster(copy, /*sinkDepth=*/0);
+    if (copy.isVisible) opaque.Add(DrawableOf(copy), copy.instance);
+}
+
+// Adds a part of a fading character, or another transparent object, which casts no shadow.
+void DrawList::AddTransparentMesh(const MeshCopy& copy) {
+    if (copy.material.colour.a <= 0) return;
+    if (const auto character = FindFadingCharacter(copy.renderer, copy.material))
+        AddFadingMesh(copy, *character);
+    else if (copy.isVisible)
+        AddPendingDraw(copy.renderer, copy.material, {.drawable = DrawableOf(copy)}, copy.instance,
+                       copy.transform.worldBounds.Centre());
 }
 
 // Adds a part of a character that fades in or out. The depth of the whole character is drawn before its
 // colours, so that the character's own inner and rear parts, like the weapon on its back, don't show through
 // its front.
-void DrawList::AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
-                             const Instance& instance, const Aabb& characterBox) {
+void DrawList::AddFadingMesh(const MeshCopy& copy, const SkinnedRenderer& character) {
+    if (copy.castsShadow) AddShadowCaster(copy, ShadowSinkDepth(character, copy.material.colour.a));
+    if (!copy.isVisible) return;
+    const Drawable drawable = DrawableOf(copy);
+    const glm::vec3 characterCentre = character.Bounds().Centre();
     for (const bool depthOnly : {true, false})
-        AddTransparentMesh(renderer, material, drawable, instance, characterBox, depthOnly);
-}
-
-// Adds a transparent mesh, which is sorted by the distance of `box`. With `depthOnly`, the mesh stays
-// invisible, and only hides what is drawn behind it.
-void DrawList::AddTransparentMesh(const Renderer& renderer, const Material& material,
-                                  const Drawable& drawable, const Instance& instance, const Aabb& box,
-                                  bool depthOnly) {
-    AddPendingDraw(renderer, material, {.drawable = drawable, .depthOnly = depthOnly}, instance,
-                   box.Centre());
+        AddPendingDraw(copy.renderer, copy.material, {.drawable = drawable, .depthOnly = depthOnly},
+                       copy.instance, characterCentre);
 }
 
 // Adds a transparent draw call, which SortTransparent() sorts by the distance of `sortPosition`.
@@ -517,27 +542,28 @@ void DrawList::AddPendingDraw(const Renderer& renderer, const Material& material
 
 // Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only the far side of
 // the copy is drawn, so that the copy is seen around the mesh, but doesn't hide it.
-void DrawList::AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
-                          const Material& material, Instance instance) {
+void DrawList::AddOutline(const MeshCopy& copy) {
     constexpr float kMinWidth = 0.004f;  // metres per metre of distance, to be visible from afar
-    const float minWidth = glm::distance(transform.worldBounds.Centre(), eye) * kMinWidth;
-    const float width = std::max(FindShaderParameter(material, "_OutlineWidth"), minWidth);
-    ScaleMatrixForOutline(*mesh, width, instance.meshToWorld);
+    if (!copy.isVisible) return;
+    const float minWidth = glm::distance(copy.transform.worldBounds.Centre(), eye) * kMinWidth;
+    const float width = std::max(FindShaderParameter(copy.material, "_OutlineWidth"), minWidth);
+    Instance instance = copy.instance;
+    ScaleMatrixForOutline(*copy.mesh, width, instance.meshToWorld);
     instance.highlight = instance.colour;  // covers the colours of the mesh's vertices
-    opaque.Add({mesh, nullptr, !transform.isMirrored}, instance);
+    opaque.Add({copy.mesh, nullptr, !copy.transform.isMirrored}, instance);
 }
 
-// Adds a mesh to the shadow casters. The mesh is moved down by `sinkDepth` metres, because the shadow of a
-// character that fades out sinks into the ground.
-void DrawList::AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
-                               const CachedTransform& transform, Instance instance, float sinkDepth) {
+// Adds a mesh to the shadow casters, moved down by `sinkDepth` metres.
+void DrawList::AddShadowCaster(const MeshCopy& copy, float sinkDepth) {
     // With a static batch, all shadows are drawn in the lowest level of detail, which is faster and hardly
     // changes them.
     const int lod = staticBatch.IsEmpty() ? 0 : Quality::kLowestLod;
+    Instance instance = copy.instance;
     instance.meshToWorld[1].w -= sinkDepth;
-    shadowCasters.Add({mesh, nullptr, transform.isMirrored, lod}, instance);
+    shadowCasters.Add({copy.mesh, nullptr, copy.transform.isMirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
-    AddShadowArea(renderer, {transform.worldBounds.min - offset, transform.worldBounds.max - offset});
+    const Aabb& box = copy.transform.worldBounds;
+    AddShadowArea(copy.renderer, {box.min - offset, box.max - offset});
 }
 
 // Remembers the area of the shadow map in which a moving object is drawn. In the next frame, SceneRenderer
@@ -559,25 +585,33 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                         const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
                         float depthFadeDistance) {
-    const Material* const material = FindMaterial(renderer, 0);
+    const Material* const material = FindMaterialOrDefault(renderer, 0);
     if (!material || quadVertices.empty()) return;
-    const bool isLit = !renderer.materials.empty();  // quads without a material are unlit
+    Instance instance = MakeInstance(*material);
+    if (renderer.materials.empty()) instance.shading = Instance::kUnlit;
+    instance.depthFadeDistance = depthFadeDistance;
     AddPendingDraw(renderer, *material,
                    {.drawable = {.mesh = nullptr, .texture = texture ? texture : material->texture},
                     .firstVertex = transparentVertices.size(),
                     .vertexCount = quadVertices.size()},
-                   MakeQuadInstance(*material, isLit, depthFadeDistance), sortPosition);
+                   instance, sortPosition);
     transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
 }
 
-// To find smoke that is hidden by nearer smoke, the screen is divided into a grid of cells.
+// ---- smoke that is hidden by nearer smoke, and needn't be drawn ----
+
 namespace {
 
-constexpr int kSmokeGridWidth = 32, kSmokeGridHeight = 18;
+constexpr int kSmokeGridWidth = 32, kSmokeGridHeight = 18;  // the screen is divided into these cells
 constexpr float kUnitSquareDiagonal = 1.42f;
 
 // How much shows through the smoke in each cell: 1 without smoke, 0 behind thick smoke.
 using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
+
+// Whether quads are smoke, which fades out in front of surfaces and hides what is behind it.
+bool IsSmoke(const DrawList::Instance& instance) {
+    return instance.depthFadeDistance > 0 && instance.additive <= 0;
+}
 
 // Returns the alpha of a pixel, from 0 to 1. In all texture formats, it is the pixel's last byte.
 float AlphaAt(const Texture& texture, int x, int y) {
@@ -615,12 +649,12 @@ struct DrawList::SmokeParticle {
     float viewDepth;                         // metres in front of the camera
     glm::vec2 centreInGrid, halfSizeInGrid;  // in cells of the smoke grid
     std::size_t firstVertex;
-    OpacityByRadius minOpacityByRadius;
+    RingOpacities ringOpacities;
 
     // Returns the lowest opacity at a distance from the centre, which is 1 at the edge.
     float MinOpacityAt(float radius) const {
-        const auto index = static_cast<std::size_t>(radius * minOpacityByRadius.size());
-        return index < minOpacityByRadius.size() ? minOpacityByRadius[index] : 0;
+        const std::size_t ring = RingAt(radius);
+        return ring < kRingCount ? ringOpacities[ring] : 0;
     }
     struct CellRange {
         glm::ivec2 first, end;
@@ -683,26 +717,27 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Returns all smoke particles in front of the camera. Every quad that fades out in front of surfaces and
-// isn't additive counts as smoke.
+// Returns all smoke particles in front of the camera, to find out which of them are hidden.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     const glm::vec2 projectionScales = ProjectionScales(view);
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = pendingInstances_[draw.firstInstance];
-        const bool isSmoke = instance.depthFadeDistance > 0 && instance.additive <= 0;
-        if (!isSmoke) continue;
+        if (!IsSmoke(instance)) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
         for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += kVerticesPerQuad)
-            AddSmokeParticle(vertex, draw.drawable.texture, projectionScales, smoke);
+            AddSmokeParticleIfInFront(vertex, draw.drawable.texture, projectionScales, smoke);
     }
     return smoke;
 }
 
-// Appends the smoke particle whose quad starts at `firstVertex`, unless the particle is behind the camera.
-void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                                const glm::vec2& projectionScales, std::vector<SmokeParticle>& smoke) {
+// Appends what FindHiddenSmoke() needs to know of a smoke particle: which part of the screen it covers, and
+// how much it hides there. The particle's quad starts at `firstVertex`.
+void DrawList::AddSmokeParticleIfInFront(std::size_t firstVertex,
+                                         const std::shared_ptr<const Texture>& texture,
+                                         const glm::vec2& projectionScales,
+                                         std::vector<SmokeParticle>& smoke) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
                        &oppositeCorner = transparentVertices[firstVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
@@ -714,17 +749,17 @@ void DrawList::AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<c
                      .centreInGrid = ClipSpaceToSmokeGrid(glm::vec2(clipCentre) / viewDepth),
                      .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, projectionScales),
                      .firstVertex = firstVertex,
-                     .minOpacityByRadius = MinParticleOpacity(texture, corner.colour)});
+                     .ringOpacities = ParticleOpacities(texture, corner.colour)});
 }
 
-// Returns the lowest opacity of a smoke particle at each distance from its centre. The alpha of its colour
-// makes the whole texture more transparent.
-DrawList::OpacityByRadius DrawList::MinParticleOpacity(const std::shared_ptr<const Texture>& texture,
-                                                       std::uint32_t colour) {
+// Returns how much a smoke particle hides in each ring. The alpha of its colour makes the whole texture more
+// transparent.
+DrawList::RingOpacities DrawList::ParticleOpacities(const std::shared_ptr<const Texture>& texture,
+                                                    std::uint32_t colour) {
     const float particleAlpha = static_cast<float>(colour >> 24) / 255;
-    OpacityByRadius minOpacityByRadius = MinOpacityByRadius(texture);
-    for (float& opacity : minOpacityByRadius) opacity *= particleAlpha;
-    return minOpacityByRadius;
+    RingOpacities opacities = TextureOpacities(texture);
+    for (float& opacity : opacities) opacity *= particleAlpha;
+    return opacities;
 }
 
 // Finds the particles that can't be seen behind nearer ones. For each cell of the screen, the function tracks
@@ -743,31 +778,31 @@ std::vector<bool> DrawList::FindHiddenSmoke(const std::vector<SmokeParticle>& ne
     return isHidden;
 }
 
-// Returns the lowest opacity that a smoke texture has at each distance from its centre. However the particle
-// is rotated, it hides at least this much of what is behind it.
-const DrawList::OpacityByRadius& DrawList::MinOpacityByRadius(const std::shared_ptr<const Texture>& texture) {
-    static constexpr OpacityByRadius kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+// Returns how much a smoke texture hides in each ring.
+const DrawList::RingOpacities& DrawList::TextureOpacities(const std::shared_ptr<const Texture>& texture) {
+    static constexpr RingOpacities kOpaque{1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
     if (!texture) return kOpaque;
-    if (texture != cachedSmokeTexture_) {  // most particles have the same texture
-        cachedSmokeTexture_ = texture;
-        cachedSmokeOpacity_ = MeasureMinOpacity(*texture);
+    if (texture != lastSmokeTexture_) {  // most particles have the same texture
+        lastSmokeTexture_ = texture;
+        lastTextureOpacities_ = MeasureOpacities(*texture);
     }
-    return cachedSmokeOpacity_;
+    return lastTextureOpacities_;
 }
 
-DrawList::OpacityByRadius DrawList::MeasureMinOpacity(const Texture& texture) {
-    OpacityByRadius minOpacityByRadius;
-    minOpacityByRadius.fill(1);
+// Returns the opacity of the most transparent pixel in each ring. However a particle is rotated, it hides at
+// least this much of what is behind it.
+DrawList::RingOpacities DrawList::MeasureOpacities(const Texture& texture) {
+    RingOpacities opacities;
+    opacities.fill(1);
     const glm::ivec2 size = texture.Size();
     for (int y = 0; y < size.y; ++y)
         for (int x = 0; x < size.x; ++x) {
             // 0 in the centre of the texture, and 1 in the middle of each edge.
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
-            const auto index = static_cast<std::size_t>(radius * minOpacityByRadius.size());
-            if (index >= minOpacityByRadius.size()) continue;  // corners of the texture don't count
-            minOpacityByRadius[index] = std::min(minOpacityByRadius[index], AlphaAt(texture, x, y));
+            const std::size_t ring = RingAt(radius);
+            if (ring < kRingCount) opacities[ring] = std::min(opacities[ring], AlphaAt(texture, x, y));
         }
-    return minOpacityByRadius;
+    return opacities;
 }
 
 // ---- the order of transparent draws ----
@@ -806,6 +841,11 @@ bool DrawList::HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const {
            transparentDraws.back().depthOnly == draw.depthOnly;
 }
 
+bool DrawList::LooksLikeLastDraw(const DrawCall& quads, const Instance& instance) const {
+    return HasSameMeshAndTextureAsLastDraw(quads) &&
+           transparentInstances[transparentDraws.back().firstInstance] == instance;
+}
+
 // Appends the next mesh in the sorted order to `transparentDraws`. If the last draw call in that list is for
 // the same mesh and texture, the mesh is merged with it, because each draw call costs time.
 void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
@@ -832,9 +872,7 @@ void DrawList::AppendOrMergeQuads(const DrawCall& quads) {
     const std::size_t firstSortedVertex = transparentVertices.size();
     AppendVerticesOf(quads);
     const Instance& instance = pendingInstances_[quads.firstInstance];
-    const bool looksLikeLastDraw = HasSameMeshAndTextureAsLastDraw(quads) &&
-                                   transparentInstances[transparentDraws.back().firstInstance] == instance;
-    if (looksLikeLastDraw) {
+    if (LooksLikeLastDraw(quads, instance)) {
         transparentDraws.back().vertexCount += quads.vertexCount;
         return;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -21,6 +22,8 @@ std::uint32_t PackColour(const Colour& colour);  // 0xaabbggrr
 // The corners of a quad (a rectangle) around 0, 0, in the order in which SceneRenderer expects its vertices.
 inline constexpr std::array<glm::vec2, 4> kQuadCorners{{{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}};
 inline constexpr std::size_t kVerticesPerQuad = kQuadCorners.size();
+// Returns where a corner is in a texture that fills the quad. Texture coordinates start at the upper left.
+inline glm::vec2 CornerUv(const glm::vec2& corner) { return {corner.x / 2 + 0.5f, 0.5f - corner.y / 2}; }
 
 class DrawList {
 public:
@@ -64,6 +67,7 @@ public:
         void Add(const Drawable& drawable, const Instance& instance);
         void CreateDrawCalls();  // after the last Add(), fills the public members below
         void Clear();
+        bool HasMergedMesh() const { return !vertices.empty(); }
 
         std::vector<DrawCall> draws;
         std::vector<Instance> instances;
@@ -85,26 +89,27 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        struct MeshCopies {  // copies of a mesh that look the same
+        struct CopyGroup {  // copies of a mesh that are drawn together
             Drawable drawable;
             bool isMergeable;  // whether the copies differ only in transform and colour
-            std::size_t count = 0;
-            // What each copy adds to the merged mesh; empty if the copies aren't merged.
-            VertexRange mergeableVertices = {};
-            std::size_t nextInstanceIndex = 0;  // where the next copy's instance belongs if it isn't merged
-
-            bool IsMerged() const { return mergeableVertices.count > 0; }
+            std::size_t copyCount = 0;
+            // What each copy adds to the merged mesh; null if the group has a draw call of its own.
+            std::optional<VertexRange> mergedVertices = {};
+            std::size_t nextInstance = 0;  // where the next copy's instance belongs if it isn't merged
         };
-        std::size_t FindOrAddCopies(const Drawable& drawable, bool isMergeable);
-        static VertexRange FindMergeableVertices(const MeshCopies& copies);
-        void AppendToMergedMesh(const Drawable& drawable, const VertexRange& vertexRange,
+        std::size_t FindOrAddGroup(const Drawable& drawable, bool isMergeable);
+        static std::optional<VertexRange> FindMergeableVertices(const CopyGroup& group);
+        void AddDrawCall(CopyGroup& group, std::size_t firstInstance);
+        void AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                 const Instance& instance);
+        void AppendTransformedVertices(const Mesh& mesh, const VertexRange& sourceVertices,
+                                       const Instance& instance);
 
-        std::vector<MeshCopies> copiesByMesh_;
-        std::unordered_map<Key, std::size_t, Hash> indicesByKey_;  // in copiesByMesh_
-        Key lastKey_{};                                            // the key that was last looked up
-        std::size_t lastIndex_ = 0;                                // the result for lastKey_
-        // In the order of Add(), each with the index of its mesh in copiesByMesh_.
+        std::vector<CopyGroup> groups_;
+        std::unordered_map<Key, std::size_t, Hash> groupIndices_;
+        Key lastKey_{};                   // the key that was last looked up
+        std::size_t lastGroupIndex_ = 0;  // the result for lastKey_
+        // In the order of Add(), each with the index of its group.
         std::vector<std::pair<std::size_t, Instance>> addedInstances_;
     };
 
@@ -156,14 +161,28 @@ private:
         std::size_t submissionIndex;  // keeps the order of adding for draws at the same distance
         DrawCall draw;                // refers to pendingInstances_
     };
+    struct MeshCopy {  // what AddMesh() adds
+        const Renderer& renderer;
+        const Material& material;
+        const std::shared_ptr<Mesh>& mesh;
+        const CachedTransform& transform;
+        Instance instance;
+        bool isVisible, castsShadow;
+    };
     struct SmokeParticle;
-    // The opacity of a round smoke particle at ten distances from its centre. The last one is at the edge.
-    using OpacityByRadius = std::array<float, 10>;
+    // A smoke particle is round, and divided into rings around its centre. This is the lowest opacity in each
+    // ring, from the centre to the edge.
+    static constexpr std::size_t kRingCount = 10;
+    using RingOpacities = std::array<float, kRingCount>;
+    // Returns the ring at a distance from the centre, which is 1 at the edge. Outside of the particle, the
+    // result is at least kRingCount.
+    static std::size_t RingAt(float radius) { return static_cast<std::size_t>(radius * kRingCount); }
 
     void Clear();
     void SetCamera(const Camera& newCamera);
     bool IsViewModelCamera(const Camera& newCamera, long frame) const;
-    void FindWorldAndItsLight(LayerMask visibleLayers, long frame);
+    void FindStaticTriangles(LayerMask visibleLayers);
+    void PrepareWorldLight(LayerMask visibleLayers, long frame);
     void FitShadowFrustum();
     void FitShadowFrustumToView(const Light& sun);
     glm::vec3 FlashPosition(const Light& flash, LayerMask visibleLayers) const;
@@ -173,14 +192,12 @@ private:
     bool IsVisible(const Renderer& renderer, const Aabb& box) const;
     bool CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const;
     int LodOf(const Aabb& box) const;
-    void AddOutline(const std::shared_ptr<Mesh>& mesh, const CachedTransform& transform,
-                    const Material& material, Instance instance);
-    void AddShadowCaster(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
-                         const CachedTransform& transform, Instance instance, float sinkDepth);
-    void AddTransparentMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
-                            const Instance& instance, const Aabb& box, bool depthOnly);
-    void AddFadingMesh(const Renderer& renderer, const Material& material, const Drawable& drawable,
-                       const Instance& instance, const Aabb& characterBox);
+    Drawable DrawableOf(const MeshCopy& copy) const;
+    void AddOutline(const MeshCopy& copy);
+    void AddOpaqueMesh(const MeshCopy& copy);
+    void AddTransparentMesh(const MeshCopy& copy);
+    void AddFadingMesh(const MeshCopy& copy, const SkinnedRenderer& character);
+    void AddShadowCaster(const MeshCopy& copy, float sinkDepth);
     void AddPendingDraw(const Renderer& renderer, const Material& material, DrawCall draw,
                         const Instance& instance, const glm::vec3& sortPosition);
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
@@ -188,16 +205,17 @@ private:
     void RemoveHiddenSmoke();
     void RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw);
     std::vector<SmokeParticle> CollectSmoke();
-    void AddSmokeParticle(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                          const glm::vec2& projectionScales, std::vector<SmokeParticle>& smoke);
+    void AddSmokeParticleIfInFront(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+                                   const glm::vec2& projectionScales, std::vector<SmokeParticle>& smoke);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
-    OpacityByRadius MinParticleOpacity(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
-    const OpacityByRadius& MinOpacityByRadius(const std::shared_ptr<const Texture>& texture);
-    static OpacityByRadius MeasureMinOpacity(const Texture& texture);
+    RingOpacities ParticleOpacities(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
+    const RingOpacities& TextureOpacities(const std::shared_ptr<const Texture>& texture);
+    static RingOpacities MeasureOpacities(const Texture& texture);
 
     void SortPendingDraws();
     void SortTransparent();
     bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
+    bool LooksLikeLastDraw(const DrawCall& quads, const Instance& instance) const;
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
     void AppendVerticesOf(const DrawCall& quads);
     void AppendOrMergeQuads(const DrawCall& quads);
@@ -206,9 +224,9 @@ private:
     std::vector<Instance> pendingInstances_;  // the instances that the draw calls in pendingDraws_ refer to
     // The vertices of the quads in the order of adding, while SortTransparent() copies them in the new order.
     std::vector<Mesh::Vertex> unsortedVertices_;
-    // The texture for which MinOpacityByRadius() was last called, and the result of that call.
-    std::shared_ptr<const Texture> cachedSmokeTexture_;
-    OpacityByRadius cachedSmokeOpacity_{};
+    // The texture for which TextureOpacities() was last called, and the result of that call.
+    std::shared_ptr<const Texture> lastSmokeTexture_;
+    RingOpacities lastTextureOpacities_{};
     const Renderer* lastShadowCaster_ = nullptr;
     static constexpr long kNoFrame = -1;
     long lastWorldFrame_ = kNoFrame;  // the frame in which the world was last drawn

@@ -122,7 +122,7 @@ void UploadColourTexture(const Texture& texture) {
         ReadStrip(texture, row, rowCount, strip);
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row, size.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
         // The mipmap combines two rows into one, so a single row at the end of the texture is left out.
-        const bool isSingleLastRow = rowCount == 1 && row > 0;
+        const bool isSingleLastRow = rowCount == 1 && size.y > 1;
         if (!isSingleLastRow) AppendHalvedStrip(strip, {size.x, rowCount}, firstMipmap);
     }
     UploadMipmaps(firstMipmap, glm::max(size / 2, 1));
@@ -141,6 +141,15 @@ void UploadTexture(const Texture& texture) {
 template <class T>
 void UploadBuffer(GLenum target, const std::vector<T>& content) {
     glBufferData(target, static_cast<GLsizeiptr>(content.size() * sizeof(T)), content.data(), GL_STATIC_DRAW);
+}
+
+// Uploads a mesh into the bound buffers. The triangles in full detail come first, and then those in low
+// detail.
+void UploadMesh(const Mesh& mesh) {
+    UploadBuffer(GL_ARRAY_BUFFER, mesh.vertices);
+    std::vector<std::uint32_t> indices = mesh.indices;
+    indices.insert(indices.end(), mesh.lowDetailIndices.begin(), mesh.lowDetailIndices.end());
+    UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
 }  // namespace
@@ -232,8 +241,8 @@ void GpuResources::SetVertexAttributes() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Mesh::Vertex, colour));
 }
 
-// Binds the copy of a mesh on the graphics card to the current vertex array. Uploads the mesh first if it is
-// new or has changed. The index buffer has the triangles in full detail first, and then those in low detail.
+// Binds the copy of a mesh on the graphics card to the current vertex array. Uploads the mesh if it is new or
+// has changed.
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     GpuMesh& gpuMesh = meshes_[mesh.get()];
     if (!gpuMesh.vertexBuffer) {
@@ -244,12 +253,10 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     glBindBuffer(GL_ARRAY_BUFFER, gpuMesh.vertexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, gpuMesh.indexBuffer);
     SetVertexAttributes();
-    if (gpuMesh.revision == mesh->Revision()) return;
+    const bool isUploaded = gpuMesh.revision == mesh->Revision();  // never true for a new GpuMesh
+    if (isUploaded) return;
     gpuMesh.revision = mesh->Revision();
-    UploadBuffer(GL_ARRAY_BUFFER, mesh->vertices);
-    std::vector<std::uint32_t> indices = mesh->indices;
-    indices.insert(indices.end(), mesh->lowDetailIndices.begin(), mesh->lowDetailIndices.end());
-    UploadBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
+    UploadMesh(*mesh);
 }
 
 namespace {

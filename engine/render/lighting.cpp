@@ -15,25 +15,29 @@ glm::vec3 EmittedColour(const Light& light) {
     return glm::vec3(light.colour.r, light.colour.g, light.colour.b) * light.strength;
 }
 
+// Returns the first sun that casts shadows. If there is none, returns the first sun, or null without a sun.
+const Light* FindSun() {
+    const Light* sunWithoutShadows = nullptr;
+    for (const Light* light : ActiveList<Light>::All()) {
+        if (light->kind != Light::Kind::Sun) continue;
+        if (light->shadows != Light::Shadows::None) return light;
+        if (!sunWithoutShadows) sunWithoutShadows = light;
+    }
+    return sunWithoutShadows;
+}
+
 }  // namespace
 
 // Collects all lights that are switched on. Flashes aren't among them, see DrawList::FindFlashes.
 Lighting Lighting::Current() {
     Lighting lighting;
     lighting.ambientOcclusion = Quality::Instance().ambientOcclusion;
-    for (const Light* light : ActiveList<Light>::All()) {
-        if (light->kind == Light::Kind::Sun) {
-            // Only one sun is used. A sun with shadows is preferred.
-            const Light* const sun = lighting.sunLight;
-            const bool addsShadows =
-                sun && sun->shadows == Light::Shadows::None && light->shadows != Light::Shadows::None;
-            if (!sun || addsShadows) lighting.sunLight = light;
-        } else if (light->kind == Light::Kind::Point) {
+    lighting.sunLight = FindSun();
+    for (const Light* light : ActiveList<Light>::All())
+        if (light->kind == Light::Kind::Point)
             lighting.pointLights.push_back({.position = light->Owner().WorldPose().position,
-                                            .range = std::max(light->range, 1e-3f),
+                                            .range = std::max(light->range, 1e-3f),  // a divisor, never 0
                                             .colour = EmittedColour(*light)});
-        }
-    }
     if (lighting.sunLight) {
         lighting.directionToSun = -lighting.sunLight->Owner().WorldPose().Forward();
         lighting.sunColour = EmittedColour(*lighting.sunLight);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <random>
+#include <ranges>
 
 #include "engine/core/maths.h"
 #include "engine/render/draw_list.h"
@@ -22,9 +23,6 @@ REGISTER_COMPONENT(Particles)
 namespace {
 
 constexpr float kGravity = 9.81f;  // metres per second squared
-// Longer frames are simulated in several steps. Otherwise particles would move in long straight steps and
-// leave their curved path, and many of them would be emitted at the same point.
-constexpr float kMaxTimeStep = 0.05f;  // seconds
 
 // Particles have their own random numbers, so that effects don't change those of the game.
 float RandomBetween(const glm::vec2& range) {
@@ -51,13 +49,22 @@ float MaxBillboardWidth(const glm::vec3& centre, const glm::vec3& up, float half
     return maxScreenSize * glm::distance(nearestPoint, eye);
 }
 
+// Returns how many of `count` particles are emitted with the current graphics settings. Small bursts stay as
+// they are.
+int ReduceByQuality(int count) {
+    constexpr int kMinReducedCount = 3;
+    if (count <= kMinReducedCount) return count;
+    const float reducedCount = static_cast<float>(count) * Quality::Instance().particleDensity;
+    return std::max(kMinReducedCount, static_cast<int>(reducedCount));
+}
+
 // Appends the four vertices of a quad that shows the whole texture.
 void AppendQuad(const glm::vec3& centre, const glm::vec3& halfRight, const glm::vec3& halfUp,
                 std::uint32_t colour, std::vector<Mesh::Vertex>& vertices) {
     for (const glm::vec2& corner : kQuadCorners)
         vertices.push_back({.position = centre + halfRight * corner.x + halfUp * corner.y,
                             .normal = {0, 1, 0},
-                            .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                            .uv = CornerUv(corner),
                             .colour = colour});
 }
 
@@ -109,28 +116,27 @@ void Particles::OnDeactivated() {
     particles_.clear();
 }
 
-// Adds up to `count` particles. Low graphics settings reduce larger counts, but not below kMinReducedCount.
+// Adds up to `count` particles, or fewer with low graphics settings.
 void Particles::Emit(int count) {
-    constexpr int kMinReducedCount = 3;
-    if (count > kMinReducedCount) {
-        const float reducedCount = static_cast<float>(count) * Quality::Instance().particleDensity;
-        count = std::max(kMinReducedCount, static_cast<int>(reducedCount));
-    }
     const Pose& pose = Owner().WorldPose();
     const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));
-    for (; count > 0 && particles_.size() < limit; --count) {
-        // Without the cube root, particles would start closer together near the sphere's centre than further
-        // out.
-        const glm::vec3 position = RandomDirection(180) * (radius * std::cbrt(RandomBetween({0, 1})));
-        const glm::vec3 velocity = RandomDirection(spreadAngle) * RandomBetween(speed);
-        particles_.push_back({.position = movesWithObject ? position : pose.FromLocal(position),
-                              .velocity = movesWithObject ? velocity : pose.rotation * velocity,
-                              .age = 0,
-                              .life = std::max(RandomBetween(life), 0.001f),  // ages are divided by it
-                              .width = RandomBetween(width),
-                              .angle = RandomBetween(angle),
-                              .spin = RandomBetween(spin)});
-    }
+    for (int i = ReduceByQuality(count); i > 0 && particles_.size() < limit; --i)
+        particles_.push_back(MakeParticle(pose));
+}
+
+// Returns a new particle with random values from the settings.
+Particles::Particle Particles::MakeParticle(const Pose& pose) const {
+    constexpr float kAllDirections = 180;
+    // Without the cube root, particles would start closer together near the sphere's centre than further out.
+    const glm::vec3 position = RandomDirection(kAllDirections) * (radius * std::cbrt(RandomBetween({0, 1})));
+    const glm::vec3 velocity = RandomDirection(spreadAngle) * RandomBetween(speed);
+    return {.position = movesWithObject ? position : pose.FromLocal(position),
+            .velocity = movesWithObject ? velocity : pose.rotation * velocity,
+            .age = 0,
+            .life = std::max(RandomBetween(life), 0.001f),  // ages are divided by it
+            .width = RandomBetween(width),
+            .angle = RandomBetween(angle),
+            .spin = RandomBetween(spin)};
 }
 
 // Moves all particles on by a time step in seconds, and removes those at the end of their life.
@@ -181,19 +187,27 @@ void Particles::EmitSteadily(float timeStep) {
 void Particles::OnLateFrame() {
     if (!isPlaying_) return;
     // The first frame shows the effect's first moment, so that even a short flash is seen when frames take
-    // long. The time isn't 0, because the loop below has to run once to emit the first burst.
+    // long. The time isn't 0, because Simulate() has to emit the first burst.
     constexpr double kFirstStep = 1e-5;  // seconds
     const double elapsed = isFirstFrame_ ? kFirstStep : World::current->clock.deltaTime;
     isFirstFrame_ = false;
-    for (float remainingTime = static_cast<float>(elapsed); remainingTime > 0;
-         remainingTime -= kMaxTimeStep) {
+    Simulate(static_cast<float>(elapsed));
+    const bool hasEnded = !isEmitting_ && particles_.empty();
+    if (hasEnded) {
+        isPlaying_ = false;
+        onStopped();
+    }
+}
+
+// Moves and emits particles. A long time is divided into steps. Otherwise particles would leave their curved
+// path, and many of them would be emitted at the same point.
+void Particles::Simulate(float seconds) {
+    constexpr float kMaxTimeStep = 0.05f;  // seconds
+    for (float remainingTime = seconds; remainingTime > 0; remainingTime -= kMaxTimeStep) {
         const float timeStep = std::min(remainingTime, kMaxTimeStep);
         MoveParticles(timeStep);
         if (isEmitting_) EmitDuring(timeStep);
     }
-    if (isEmitting_ || !particles_.empty()) return;
-    isPlaying_ = false;
-    onStopped();
 }
 
 glm::vec3 Particles::WorldPosition(const Particle& particle, const Pose& pose) const {
@@ -243,9 +257,7 @@ Particles::Billboard Particles::PlaceBillboard(const Particle& particle, const P
     return square;
 }
 
-// Returns the rectangle that shows a particle. A streak is a particle that is stretched along its path. The
-// width changes during the particle's life. `maxScreenSize` limits it close to the camera, so that a single
-// particle doesn't cover the whole screen.
+// Returns the rectangle that shows a particle.
 Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
                                               const DrawList& drawList) const {
     Billboard billboard = PlaceBillboard(particle, pose, drawList);
@@ -253,12 +265,12 @@ Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Po
     const float objectScale = std::max({scale.x, scale.y, scale.z});
     const float ageFraction = particle.age / particle.life;  // 0 for a new particle, 1 at the end of its life
     const float ageScale = 1 + (endScale - 1) * ageFraction;
-    billboard.halfWidth = particle.width * objectScale * ageScale / 2;
-    if (maxScreenSize > 0) {
-        const float maxWidth = MaxBillboardWidth(billboard.centre, billboard.up, billboard.halfStreakLength,
-                                                 drawList.eye, maxScreenSize);
-        billboard.halfWidth = std::min(billboard.halfWidth, maxWidth / 2);
-    }
+    float billboardWidth = particle.width * objectScale * ageScale;
+    if (maxScreenSize > 0)
+        billboardWidth = std::min(
+            billboardWidth, MaxBillboardWidth(billboard.centre, billboard.up, billboard.halfStreakLength,
+                                              drawList.eye, maxScreenSize));
+    billboard.halfWidth = billboardWidth / 2;
     billboard.halfHeight = billboard.halfWidth + billboard.halfStreakLength;
     return billboard;
 }
@@ -279,14 +291,13 @@ std::vector<std::pair<float, const Particles::Particle*>> Particles::SortFarthes
 }
 
 // Draws each particle as a rectangle that faces the camera, from far to near because they are transparent.
-// Their texture is that of the renderer's material.
 void Particles::AddDrawCalls(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().WorldPose();
     std::vector<Mesh::Vertex> vertices;
     vertices.reserve(particles_.size() * 4);
     float largestHalfWidth = 0;
-    for (const auto& [negativeDistance, particle] : SortFarthestFirst(drawList)) {
+    for (const Particle* const particle : SortFarthestFirst(drawList) | std::views::values) {
         const Billboard billboard = MakeBillboard(*particle, pose, drawList);
         largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
         const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));
@@ -295,7 +306,8 @@ void Particles::AddDrawCalls(DrawList& drawList) const {
     }
     // Smoke fades out in front of walls, because a line would show where a rectangle cuts into them. Streaks,
     // such as sparks, stay sharp.
-    const float depthFadeDistance = alignment == Alignment::Camera ? largestHalfWidth / 2 : 0;
+    const bool isSmoke = alignment == Alignment::Camera;
+    const float depthFadeDistance = isSmoke ? largestHalfWidth / 2 : 0;
     drawList.AddQuads(*this, vertices, pose.position, /*texture=*/nullptr, depthFadeDistance);
 }
 

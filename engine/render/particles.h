@@ -73,6 +73,8 @@ private:
     void ForEachInTree(Function function);
     void StartEmitting();
     void Emit(int count);
+    Particle MakeParticle(const Pose& pose) const;
+    void Simulate(float seconds);
     void EmitDuring(float timeStep);
     void StartNextCycleOrStop();
     void EmitSteadily(float timeStep);

@@ -21,13 +21,14 @@ REGISTER_COMPONENT(SpriteRenderer)
 void Renderer::OnActivated() { ActiveList<Renderer>::Add(this); }
 void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 
-// Returns a material that only this renderer uses, so that changes to it don't affect others. The first call
-// replaces the shared material by a copy.
+// Returns a material that only this renderer uses, so that changes to it don't affect others. A shared
+// material is replaced by a copy. Returns null if there is no such material.
 std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
     ownMaterials_.resize(materials.size());
     std::shared_ptr<Material>& ownMaterial = ownMaterials_[index];
-    if (ownMaterial != materials[index]) {
+    const bool isShared = ownMaterial != materials[index];  // not copied yet, or replaced since
+    if (isShared) {
         ownMaterial = std::make_shared<Material>(*materials[index]);
         materials[index] = ownMaterial;
     }
@@ -159,8 +160,8 @@ void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
     for (std::size_t i = 0; i < 4; ++i) {
         const glm::vec2& corner = kQuadCorners[i];
         vertices[i] = {.position = pose.FromLocal({halfSize * corner, 0}),
-                       .normal = -pose.Forward(),
-                       .uv = {corner.x / 2 + 0.5f, 0.5f - corner.y / 2},
+                       .normal = -pose.Forward(),  // towards a camera that looks along Forward()
+                       .uv = CornerUv(corner),
                        .colour = packedColour};
     }
     drawList.AddQuads(*this, vertices, pose.position, texture);

@@ -37,19 +37,26 @@ const void* IndexOffset(std::size_t firstIndex) {
 
 // Whether the disc of the sun may be in view. `sunDirection` is relative to the camera. `halfViewSize` is
 // half the size of the view at a distance of one metre.
-bool IsSunInView(const glm::vec3& sunDirection, const glm::vec2& halfViewSize) {
+bool IsSunVisible(const glm::vec3& sunDirection, const glm::vec2& halfViewSize) {
     constexpr float kMargin = 0.1f;  // more than the radius of the disc
     return sunDirection.z > 0 && std::abs(sunDirection.x) < (halfViewSize.x + kMargin) * sunDirection.z &&
            std::abs(sunDirection.y) < (halfViewSize.y + kMargin) * sunDirection.z;
 }
 
+std::size_t CountIndices(const StaticBatch::Triangles& indicesByKind) {
+    std::size_t count = 0;
+    for (const auto& indices : indicesByKind) count += indices.size();
+    return count;
+}
+
 // Uploads the visible triangles of the static batch into the bound index buffer, one kind of surface after
 // the other.
-void UploadStaticTriangles(const StaticBatch::Triangles& triangles, std::size_t indexCount) {
+void UploadStaticTriangles(const StaticBatch::Triangles& indicesByKind) {
+    const std::size_t indexCount = CountIndices(indicesByKind);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),
                  nullptr, GL_STREAM_DRAW);
     std::size_t firstIndex = 0;
-    for (const auto& indices : triangles) {
+    for (const auto& indices : indicesByKind) {
         glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(firstIndex * sizeof(std::uint32_t)),
                         static_cast<GLsizeiptr>(indices.size() * sizeof(std::uint32_t)), indices.data());
         firstIndex += indices.size();
@@ -80,6 +87,21 @@ bool ShowsOnlyHaze(const glm::vec3& direction, const glm::vec3& directionToSun) 
 // either.
 StaticBatch::LightMap BlackLightMap() {
     return {.area = {}, .size = {3, 3}, .pixels = std::vector<std::uint32_t>(9)};
+}
+
+// Tells kStaticBatchVertexShader where its inputs, with the locations 0 to 3, are in the bound buffer.
+void SetStaticVertexAttributes() {
+    using Vertex = StaticBatch::Vertex;
+    const auto setAttribute = [](GLuint location, GLint count, GLenum type, std::size_t offset) {
+        glEnableVertexAttribArray(location);
+        const bool isNormalised = type != GL_FLOAT;  // bytes become numbers up to 1 in the shader
+        glVertexAttribPointer(location, count, type, isNormalised, sizeof(Vertex),
+                              reinterpret_cast<const void*>(offset));
+    };
+    setAttribute(0, 3, GL_FLOAT, offsetof(Vertex, position));
+    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normalAndLineWidth));
+    setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
+    setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
 }
 
 // Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
@@ -138,7 +160,7 @@ void SceneRenderer::BeginDraw(const DrawList& drawList, const RenderTarget& targ
     programsWithUniforms_.clear();
     resources_.FreeUnused();
     SetOpaqueState();
-    if (!dynamicVertexArray_) CreateDynamicVertexArray();
+    CreateDynamicVertexArrayOnce();
     UploadInstances(
         {&drawList.opaque.instances, &drawList.shadowCasters.instances, &drawList.transparentInstances});
     UploadTransparentVertices();
@@ -183,7 +205,7 @@ void SceneRenderer::UploadStaticBatchIfChanged() {
     const StaticBatch& staticBatch = drawList_->staticBatch;
     if (staticBatch.IsEmpty() || uploadedBatchVersion_ == staticBatch.Version()) return;
     uploadedBatchVersion_ = staticBatch.Version();
-    CreateStaticBatchBuffers();
+    CreateStaticBatchBuffersOnce();
     UploadStaticBatch(staticBatch.Vertices(), staticBatch.GroundLightMap());
 }
 
@@ -243,7 +265,7 @@ void SceneRenderer::ResetState() {
 // merged into a single mesh.
 void SceneRenderer::DrawOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
-    if (!drawList_->opaque.vertices.empty()) {
+    if (drawList_->opaque.HasMergedMesh()) {
         UseSurfaceProgram(shadowFlags);
         DrawMergedMesh(drawList_->opaque);
     }
@@ -258,22 +280,21 @@ void SceneRenderer::DrawOpaqueObjects() {
 // Draws the visible part of the static batch, a single mesh of static objects without textures. Each kind of
 // surface has its own variant of the shader.
 void SceneRenderer::DrawStaticBatch() {
-    const StaticBatch::Triangles& triangles = drawList_->staticTriangles;
-    std::size_t indexCount = 0;
-    for (const auto& indices : triangles) indexCount += indices.size();
-    if (drawList_->staticBatch.IsEmpty() || indexCount == 0) return;
+    const StaticBatch::Triangles& indicesByKind = drawList_->staticTriangles;
+    if (CountIndices(indicesByKind) == 0) return;
     glBindVertexArray(staticVertexArray_);
     glFrontFace(GL_CW);
-    UploadStaticTriangles(triangles, indexCount);
+    UploadStaticTriangles(indicesByKind);
 
     const std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags = StaticBatchShaderFlags();
     std::size_t firstIndex = 0;
-    for (std::size_t kind = 0; kind < triangles.size(); ++kind) {
-        const std::size_t count = triangles[kind].size();
-        if (count == 0) continue;
+    for (std::size_t kind = 0; kind < indicesByKind.size(); ++kind) {
+        const std::size_t indexCount = indicesByKind[kind].size();
+        if (indexCount == 0) continue;
         UseSurfaceProgram(InStaticBatch | shaderFlags[kind]);
-        glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(count), GL_UNSIGNED_INT, IndexOffset(firstIndex));
-        firstIndex += count;
+        glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(indexCount), GL_UNSIGNED_INT,
+                       IndexOffset(firstIndex));
+        firstIndex += indexCount;
     }
 }
 
@@ -314,33 +335,35 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     GpuResources::SetVertexAttributes();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mergedIndexBuffer_);
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
-    // This instance changes nothing. Without it, some drivers would compile the shader again.
+    // The vertices have their final positions and colours, so this instance changes nothing. Without any
+    // instance, some drivers would compile the shader again.
     SetInstanceAttributes(kDefaultInstanceIndex);
     glFrontFace(GL_CW);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Tells the shaders where DrawList::Instance has its members in the instance buffer. The next draw call
-// starts with `firstInstance`. The indices are the locations of the vertex shader's inputs, see
-// kSurfaceVertexShader.
+// Lets the next draw call start with `firstInstance` in the instance buffer.
 void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
+    // The inputs of kSurfaceVertexShader.
+    constexpr GLuint kMatrixLocation = 4, kColourLocation = 7, kHighlightLocation = 8, kStyleLocation = 9;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
-    const auto setAttribute = [&](GLuint index, GLint count, GLenum type, std::size_t offset) {
-        glEnableVertexAttribArray(index);
-        glVertexAttribDivisor(index, 1);
+    const auto setAttribute = [&](GLuint location, GLint count, GLenum type, std::size_t offset) {
+        glEnableVertexAttribArray(location);
+        glVertexAttribDivisor(location, 1);  // the next value is for the next instance, not the next vertex
         const bool isNormalised = type == GL_UNSIGNED_BYTE;  // colours go from 0 to 1 in the shader
-        glVertexAttribPointer(index, count, type, isNormalised, sizeof(Instance),
+        glVertexAttribPointer(location, count, type, isNormalised, sizeof(Instance),
                               reinterpret_cast<const void*>(firstInstance * sizeof(Instance) + offset));
     };
     // Unlike glm's matrices, this one is stored row by row. The fourth row is left out, because it is always
     // 0, 0, 0, 1.
     for (GLuint row = 0; row < 3; ++row)
-        setAttribute(4 + row, 4, GL_FLOAT, offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
-    setAttribute(7, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
-    setAttribute(8, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    // The last attribute has three members: shading, additive and depthFadeDistance.
-    setAttribute(9, 3, GL_FLOAT, offsetof(Instance, shading));
+        setAttribute(kMatrixLocation + row, 4, GL_FLOAT,
+                     offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
+    setAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
+    setAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
+    // The style has three members: shading, additive and depthFadeDistance.
+    setAttribute(kStyleLocation, 3, GL_FLOAT, offsetof(Instance, shading));
 }
 
 // ---- transparent objects ----
@@ -350,7 +373,8 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
     SetUniform(program, "hasDepthTexture", canReadDepth_);
-    if (canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances)) CopyDepthBuffer(target);
+    const bool readsDepth = canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances);
+    if (readsDepth) CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDraws) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
         SetTransparentState(draw.depthOnly);
@@ -392,6 +416,16 @@ void SceneRenderer::DrawQuads(std::size_t firstQuad, std::size_t quadCount, std:
 // From the copy, the shaders of flashes and smoke know how far away the surface behind each pixel is.
 void SceneRenderer::CopyDepthBuffer(const RenderTarget& target) {
     const glm::ivec2 size = target.Size();
+    BindDepthTexture(size);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, target.Framebuffer());
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, depthFramebuffer_);
+    glBlitFramebuffer(0, 0, size.x, size.y, 0, 0, size.x, size.y, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
+}
+
+// Binds the texture for the copy of the depth buffer, where the shaders read it. Creates the texture if there
+// is none of this size.
+void SceneRenderer::BindDepthTexture(const glm::ivec2& size) {
     glActiveTexture(GL_TEXTURE0 + DepthUnit);
     if (!depthFramebuffer_) {
         glGenTextures(1, &depthTexture_);
@@ -406,10 +440,6 @@ void SceneRenderer::CopyDepthBuffer(const RenderTarget& target) {
         glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
     }
     glActiveTexture(GL_TEXTURE0);
-    glBindFramebuffer(GL_READ_FRAMEBUFFER, target.Framebuffer());
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, depthFramebuffer_);
-    glBlitFramebuffer(0, 0, size.x, size.y, 0, 0, size.x, size.y, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
-    glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
 }
 
 // ---- sky, flashes and post-processing ----
@@ -422,7 +452,7 @@ glm::vec2 SceneRenderer::HalfViewSizeAtOneMetre() const {
 }
 
 // Returns the direction to the sun, relative to the camera: to the right, up and ahead.
-glm::vec3 SceneRenderer::SunDirectionInView() const {
+glm::vec3 SceneRenderer::SunDirectionInViewSpace() const {
     const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
     return {glm::dot(directionToSun, drawList_->right), glm::dot(directionToSun, drawList_->up),
             glm::dot(directionToSun, drawList_->forward)};
@@ -441,19 +471,21 @@ void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& centreTo
 // view, another variant of the shader calculates its disc for each pixel.
 void SceneRenderer::DrawSky() {
     const Lighting& lighting = drawList_->lighting;
-    const glm::vec3 sunDirection = SunDirectionInView();
+    const glm::vec3 sunDirection = SunDirectionInViewSpace();
     const glm::vec2 halfViewSize = HalfViewSizeAtOneMetre();
-    const bool showsSun = lighting.sunLight && IsSunInView(sunDirection, halfViewSize);
+    const bool showsSun = lighting.sunLight && IsSunVisible(sunDirection, halfViewSize);
     const glm::ivec2 gridSize = ChooseSkyGrid(sunDirection);
     const glm::vec3 centreToRightEdge = drawList_->right * halfViewSize.x;
     const glm::vec3 centreToUpperEdge = drawList_->up * halfViewSize.y;
 
-    const GLuint program = ShaderVariant(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : 0);
+    const GLuint program =
+        FindOrCompileShader(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : NoFlags);
     glUseProgram(program);
     SetSkyGridUniforms(program, centreToRightEdge, centreToUpperEdge, gridSize);
     SetSkyUniforms(program, *drawList_->sky, lighting);
     // ClearView() has already filled the view with the colour of the haze.
-    DrawSkyRows(CountHazeRows(centreToRightEdge, centreToUpperEdge, gridSize.y), gridSize);
+    const int hazeRowCount = CountHazeRows(centreToRightEdge, centreToUpperEdge, gridSize.y);
+    DrawSkyRows(/*firstRow=*/hazeRowCount, gridSize);
 }
 
 // Draws the sky's grid from one row upwards. The shader calculates the corners of the grid.
@@ -466,23 +498,25 @@ void SceneRenderer::DrawSkyRows(int firstRow, const glm::ivec2& gridSize) const 
     glDepthMask(GL_TRUE);
 }
 
-// Returns how many rows at the bottom of the sky's grid show nothing but haze.
+// Returns how many rows at the bottom of the sky's grid show nothing but haze, and needn't be drawn.
 int SceneRenderer::CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
                                  int rowCount) const {
-    const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
-    // It is enough to check both ends and the middle of an edge between two rows, because the sun's glow is
-    // too wide to fit between these points.
-    const auto isEdgeHaze = [&](int edgeIndex) {
+    int hazeBoundaries = 0;  // each row lies between two boundaries
+    for (; hazeBoundaries <= rowCount; ++hazeBoundaries) {
         // From -1 at the lower edge of the view to 1 at the upper edge.
-        const float heightInView = 2 * static_cast<float>(edgeIndex) / static_cast<float>(rowCount) - 1;
-        const glm::vec3 middle = drawList_->forward + centreToUpperEdge * heightInView;
-        return ShowsOnlyHaze(middle - centreToRightEdge, directionToSun) &&
-               ShowsOnlyHaze(middle, directionToSun) &&
-               ShowsOnlyHaze(middle + centreToRightEdge, directionToSun);
-    };
-    int hazeEdges = 0;
-    while (hazeEdges <= rowCount && isEdgeHaze(hazeEdges)) ++hazeEdges;
-    return std::max(hazeEdges - 1, 0);  // a row lies between two edges
+        const float height = 2 * static_cast<float>(hazeBoundaries) / static_cast<float>(rowCount) - 1;
+        const glm::vec3 middle = drawList_->forward + centreToUpperEdge * height;
+        if (!IsRowBoundaryHaze(middle, centreToRightEdge)) break;
+    }
+    return std::max(hazeBoundaries - 1, 0);
+}
+
+// Whether the sky shows only haze along a horizontal line across the view. Both ends and the middle are
+// enough, because the sun's glow is too wide to fit between these points.
+bool SceneRenderer::IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& centreToRightEdge) const {
+    const glm::vec3& directionToSun = drawList_->lighting.directionToSun;
+    return ShowsOnlyHaze(middle - centreToRightEdge, directionToSun) &&
+           ShowsOnlyHaze(middle, directionToSun) && ShowsOnlyHaze(middle + centreToRightEdge, directionToSun);
 }
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
@@ -491,7 +525,7 @@ int SceneRenderer::CountHazeRows(const glm::vec3& centreToRightEdge, const glm::
 // inside the box, because the sides of the box are drawn from inside, too.
 void SceneRenderer::DrawFlashLights() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
-    const GLuint program = ShaderVariant(kFlashVertexShader, kFlashFragmentShader, 0);
+    const GLuint program = FindOrCompileShader(kFlashVertexShader, kFlashFragmentShader, NoFlags);
     const Camera& camera = *drawList_->camera;
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
@@ -539,7 +573,7 @@ void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& 
         flags |= AntiAliasing;  // this variant also works if the sizes differ
     else if (isScaled)
         flags |= Scaled;
-    const GLuint program = ShaderVariant(kPostProcessVertexShader, kPostProcessFragmentShader, flags);
+    const GLuint program = FindOrCompileShader(kPostProcessVertexShader, kPostProcessFragmentShader, flags);
     glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
     glViewport(0, 0, target.Size().x, target.Size().y);
     glDisable(GL_SCISSOR_TEST);
@@ -556,8 +590,7 @@ void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& 
 
 // ---- buffers ----
 
-// Replaces the content of the instance buffer by the default instance, with which DrawMergedMesh() draws, and
-// all lists, one after the other. The default instance comes first, so that its index is always 0.
+// Fills the instance buffer with the default instance, and with all lists, one after the other.
 void SceneRenderer::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
     constexpr std::size_t kInstanceBytes = sizeof(DrawList::Instance);
     std::size_t count = 1;  // the default instance
@@ -574,16 +607,17 @@ void SceneRenderer::UploadInstances(std::initializer_list<const std::vector<Draw
     for (const auto* list : lists) append(*list);
 }
 
-// Creates the vertex array for all objects that aren't in the static batch. All their meshes share this
-// vertex array, so its buffers are set before each draw, for example in DrawMesh().
-void SceneRenderer::CreateDynamicVertexArray() {
+// On the first call, creates the vertex array for all objects that aren't in the static batch. All their
+// meshes share this vertex array, so its buffers are set before each draw, for example in DrawMesh().
+void SceneRenderer::CreateDynamicVertexArrayOnce() {
+    if (dynamicVertexArray_) return;
     glGenVertexArrays(1, &dynamicVertexArray_);
     WarmUpDynamicVertexArray();
 }
 
-// Draws an invisible mesh 16 times, and sets the buffers each time, because some drivers compile all shaders
-// again once the buffers of a vertex array have changed that often. At the start, only one small shader has
-// to be compiled again. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
+// Draws an invisible mesh 16 times, with buffers that DrawMesh() sets again each time. Once the buffers of a
+// vertex array have changed that often, some drivers compile all shaders again. At the start, that is only
+// one small shader. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // DrawShadowMap() gives the map its real size later. Neither size is a power of two, because some drivers
@@ -592,16 +626,16 @@ void SceneRenderer::WarmUpDynamicVertexArray() {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
-    glUseProgram(ShaderVariant(kDepthVertexShader, kDepthFragmentShader, 0));
+    glUseProgram(FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags));
     const std::vector<DrawList::Instance> instances(kDrawsUntilRecompilation);
     UploadInstances({&instances});
     for (std::size_t i = 0; i < kDrawsUntilRecompilation; ++i)
         DrawMesh({invisibleMesh_, nullptr}, kFirstOpaqueInstance + i, 1);
 }
 
-// Creates the vertex array and the light map of the static batch. Until there is a batch, they contain a
-// single vertex and a black image, with which shaders are warmed up.
-void SceneRenderer::CreateStaticBatchBuffers() {
+// On the first call, creates the vertex array and the light map of the static batch. Until there is a batch,
+// they contain a single vertex and a black image, with which shaders are warmed up.
+void SceneRenderer::CreateStaticBatchBuffersOnce() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);
     glGenBuffers(1, &staticVertexBuffer_);
@@ -609,21 +643,10 @@ void SceneRenderer::CreateStaticBatchBuffers() {
     glBindVertexArray(staticVertexArray_);
     glBindBuffer(GL_ARRAY_BUFFER, staticVertexBuffer_);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, staticIndexBuffer_);
-    // The members of a vertex are the inputs of kStaticBatchVertexShader, at the locations 0 to 3.
-    using Vertex = StaticBatch::Vertex;
-    const auto setAttribute = [](GLuint index, GLint count, GLenum type, std::size_t offset) {
-        glEnableVertexAttribArray(index);
-        const bool isNormalised = type != GL_FLOAT;  // bytes become numbers up to 1 in the shader
-        glVertexAttribPointer(index, count, type, isNormalised, sizeof(Vertex),
-                              reinterpret_cast<const void*>(offset));
-    };
-    setAttribute(0, 3, GL_FLOAT, offsetof(Vertex, position));
-    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normalAndLineWidth));
-    setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
-    setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
+    SetStaticVertexAttributes();
     glBindVertexArray(0);
     glGenTextures(1, &lightMapTexture_);
-    UploadStaticBatch({Vertex()}, BlackLightMap());
+    UploadStaticBatch({StaticBatch::Vertex()}, BlackLightMap());
 }
 
 // Uploads the vertices of the static batch, and the light map of its ground.

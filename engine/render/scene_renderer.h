@@ -31,6 +31,7 @@ public:
 
 private:
     enum ShaderFlag : unsigned {  // selects a variant of a shader, see shaders.h
+        NoFlags = 0,
         InStaticBatch = 1,
         GroundShader = 2,  // for the ground, whose light is in a light map
         Textured = 4,
@@ -69,13 +70,14 @@ private:
     void DrawStaticBatch();
     std::array<unsigned, StaticBatch::kSurfaceKinds> StaticBatchShaderFlags() const;
     glm::vec2 HalfViewSizeAtOneMetre() const;
-    glm::vec3 SunDirectionInView() const;
+    glm::vec3 SunDirectionInViewSpace() const;
     void SetSkyGridUniforms(GLuint program, const glm::vec3& centreToRightEdge,
                             const glm::vec3& centreToUpperEdge, const glm::ivec2& gridSize) const;
     void DrawSky();
     void DrawSkyRows(int firstRow, const glm::ivec2& gridSize) const;
     int CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
                       int rowCount) const;
+    bool IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& centreToRightEdge) const;
     void DrawFlashLights();
     static void SetFlashBlending();
     static void ResetFlashBlending();
@@ -83,6 +85,7 @@ private:
     static void SetTransparentState(bool depthOnly);
     static bool CanReadDepth(const RenderTarget& target);
     void CopyDepthBuffer(const RenderTarget& target);
+    void BindDepthTexture(const glm::ivec2& size);
 
     // The instance buffer starts with a default instance, which changes nothing, for DrawMergedMesh(). The
     // instances of opaque objects, of shadow casters and of transparent objects follow.
@@ -98,9 +101,9 @@ private:
     void DrawQuads(std::size_t firstQuad, std::size_t quadCount, std::size_t instance);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t firstInstance);
-    void CreateDynamicVertexArray();
+    void CreateDynamicVertexArrayOnce();
     void WarmUpDynamicVertexArray();
-    void CreateStaticBatchBuffers();
+    void CreateStaticBatchBuffersOnce();
     void UploadStaticBatch(const std::vector<StaticBatch::Vertex>& vertices,
                            const StaticBatch::LightMap& lightMap);
 
@@ -113,17 +116,19 @@ private:
     void ResizeShadowMap();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
-    void RedrawStaticShadows(const Rect& uvArea);
+    void RedrawStaticShadows(const std::vector<Rect>& uvAreas);
+    void RedrawStaticShadowArea(const Rect& uvArea);
     void DrawStaticShadowCasters(const Rect& uvArea);
     bool MustRedrawAllStaticShadows() const;
-    std::vector<Rect> UpdateStaticShadowMap();
-    void RestoreStaticShadows(const std::vector<Rect>& uvAreas);
+    std::vector<Rect> ChangedStaticShadowAreas() const;
+    void RestoreStaticShadows();
+    void CopyStaticShadows(const std::vector<Rect>& uvAreas);
     void BindStaticShadowMap();
 
     // ---- scene_renderer_shaders.cpp ----
 
     static std::string ShaderDefinitions(unsigned flags);
-    GLuint ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags);
+    GLuint FindOrCompileShader(const char* vertexShader, const char* fragmentShader, unsigned flags);
     static void SetTextureUnits(GLuint program);
     GLuint UseSurfaceProgram(unsigned flags);
     void BindLightTextures();
@@ -137,7 +142,7 @@ private:
     glm::quat LightRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
-    void CreateWarmUpTextures(const RenderTarget& worldTarget);
+    void CreateMissingTextures(const RenderTarget& worldTarget);
     void BindWarmUpTarget(const Pipeline& pipeline, const RenderTarget& worldTarget,
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);
@@ -157,7 +162,7 @@ private:
     // For all objects that aren't in the static batch.
     GLuint dynamicVertexArray_ = 0, instanceBuffer_ = 0, transparentVertexBuffer_ = 0;
     GLuint mergedVertexBuffer_ = 0, mergedIndexBuffer_ = 0;
-    GLuint emptyVertexArray_ = 0;  // for shaders that calculate their vertices
+    GLuint emptyVertexArray_ = 0;  // for shaders that calculate their vertices from the vertex number
     GLuint repeatingSampler_ = 0;  // repeats textures of surfaces beyond their edges
 
     GLuint staticVertexArray_ = 0, staticVertexBuffer_ = 0, staticIndexBuffer_ = 0;

@@ -21,21 +21,36 @@ glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
     return glm::vec3(pixel & 1023, pixel >> 10 & 1023, pixel >> 20 & 1023) / 1023.0f;
 }
 
-struct LightDistance {
+struct RankedLight {
     float distance;     // from the edge of the light's range to the camera, in metres; negative inside it
     std::size_t index;  // in Lighting::pointLights
-    auto operator<=>(const LightDistance&) const = default;
+    float opacity = 1;  // below 1 while the light fades out
+    auto operator<=>(const RankedLight&) const = default;
 };
 
 // Lists all point lights, the nearest to the camera first.
-std::vector<LightDistance> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
-    std::vector<LightDistance> nearestFirst;
+std::vector<RankedLight> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
+    std::vector<RankedLight> nearestFirst;
     for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
         const PointLight& light = lighting.pointLights[i];
         nearestFirst.push_back({glm::distance(light.position, cameraPosition) - light.range, i});
     }
     std::ranges::sort(nearestFirst);
     return nearestFirst;
+}
+
+// Returns the point lights that are nearest to the camera. When another light comes nearer, the farthest one
+// of these fades out before it is replaced.
+std::vector<RankedLight> ChoosePointLights(const Lighting& lighting, const glm::vec3& cameraPosition,
+                                           std::size_t maxCount) {
+    constexpr float kFadeDistance = 4;  // metres
+    std::vector<RankedLight> lights = SortPointLights(lighting, cameraPosition);
+    if (lights.size() <= maxCount) return lights;
+    const float nearestOmittedDistance = lights[maxCount].distance;
+    lights.resize(maxCount);
+    for (RankedLight& light : lights)
+        light.opacity = std::min((nearestOmittedDistance - light.distance) / kFadeDistance, 1.0f);
+    return lights;
 }
 
 }  // namespace
@@ -61,7 +76,8 @@ std::string SceneRenderer::ShaderDefinitions(unsigned flags) {
 }
 
 // Returns a variant of a shader, which is compiled when it is first needed.
-GLuint SceneRenderer::ShaderVariant(const char* vertexShader, const char* fragmentShader, unsigned flags) {
+GLuint SceneRenderer::FindOrCompileShader(const char* vertexShader, const char* fragmentShader,
+                                          unsigned flags) {
     GLuint& cachedProgram = programs_[{vertexShader, flags}];
     if (cachedProgram) return cachedProgram;
     const std::string definitions = ShaderDefinitions(flags);
@@ -85,8 +101,8 @@ void SceneRenderer::SetTextureUnits(GLuint program) {
 // Uses a variant of the surface shader. Its uniforms are set once for each draw list.
 GLuint SceneRenderer::UseSurfaceProgram(unsigned flags) {
     const bool isStatic = flags & InStaticBatch;
-    const GLuint program = ShaderVariant(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader,
-                                         kSurfaceFragmentShader, flags);
+    const GLuint program = FindOrCompileShader(isStatic ? kStaticBatchVertexShader : kSurfaceVertexShader,
+                                               kSurfaceFragmentShader, flags);
     glUseProgram(program);
     if (std::ranges::find(programsWithUniforms_, program) == programsWithUniforms_.end()) {
         programsWithUniforms_.push_back(program);
@@ -218,28 +234,20 @@ glm::vec3 SceneRenderer::LightOnPlayer() const {
     return light;
 }
 
-// Sets the point lights that are nearest to the camera, as many as the settings allow. When another light
-// comes nearer, the farthest one of these fades out before it is replaced.
+// Sets the point lights that are nearest to the camera, as many as the settings allow.
 void SceneRenderer::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // the length of the shader's list
-    constexpr float kFadeDistance = 4;      // metres
     const Lighting& lighting = drawList_->lighting;
-    std::vector<LightDistance> sortedLights = SortPointLights(lighting, drawList_->eye);
     const std::size_t maxCount =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
-    // The camera's distance from the nearest light that is left out. The chosen lights fade out as their own
-    // distance approaches this one.
-    const float nearestOmittedLightDistance =
-        sortedLights.size() > maxCount ? sortedLights[maxCount].distance : 1e9f;
-    sortedLights.resize(std::min(sortedLights.size(), maxCount));
+    const std::vector<RankedLight> lights = ChoosePointLights(lighting, drawList_->eye, maxCount);
 
     std::array<glm::vec4, kMaxLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
     std::array<glm::vec3, kMaxLights> colours{};
-    for (std::size_t i = 0; i < sortedLights.size(); ++i) {
-        const auto [distance, index] = sortedLights[i];
-        const PointLight& light = lighting.pointLights[index];
+    for (std::size_t i = 0; i < lights.size(); ++i) {
+        const PointLight& light = lighting.pointLights[lights[i].index];
         positionsAndInverseRanges[i] = {light.position, 1 / light.range};
-        colours[i] = light.colour * std::min((nearestOmittedLightDistance - distance) / kFadeDistance, 1.0f);
+        colours[i] = light.colour * lights[i].opacity;
     }
     glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &positionsAndInverseRanges[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
@@ -278,10 +286,9 @@ struct SceneRenderer::Pipeline {
     bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
 };
 
-// Returns all pipelines that a match needs with the current graphics settings, for WarmUpShader(). A new
-// shader variant or OpenGL state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes
-// to ShaderVariant() or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first
-// used.
+// Returns all pipelines that a match needs with the current graphics settings. A new shader variant or OpenGL
+// state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes to FindOrCompileShader()
+// or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first used.
 std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
     constexpr Shader movingDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
     constexpr Shader movingSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
@@ -300,7 +307,7 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
     constexpr bool kInMenu = true;
     return {
         // Moving objects without a texture: their shadows, and themselves in menus and in the world.
-        {movingDepth, 0, ShadowPass},
+        {movingDepth, NoFlags, ShadowPass},
         {movingSurface, shadowFlags, OpaquePass, kInMenu},
         {movingSurface, shadowFlags, OpaquePass},
         // Objects with a texture. Particles, glass and fading characters are drawn in the transparent passes.
@@ -313,11 +320,11 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {movingSurface, texturedFlags, DepthOnlyPass},
         {movingSurface, texturedFlags, OpaquePass},
         // The sky without and with the disc of the sun.
-        {sky, 0, SkyPass},
+        {sky, NoFlags, SkyPass},
         {sky, SunDisc, SkyPass},
         // The static shadow map, and its copy in the shadow map.
         {staticDepth, InStaticBatch, ShadowPass},
-        {restoredShadows, 0, RestoreShadowsPass},
+        {restoredShadows, NoFlags, RestoreShadowsPass},
         // The static batch: surfaces in the sun and in the shade, the ground, and lines painted on it.
         {staticSurface, staticFlags, OpaquePass},
         {staticSurface, InStaticBatch, OpaquePass},
@@ -328,25 +335,24 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {movingSurface, ViewModel | Textured, ShadowPass},
         {movingSurface, ViewModel | Textured, TransparentPass},
         // The light of muzzle flashes and explosions on the surfaces around them.
-        {flash, 0, FlashPass}};
+        {flash, NoFlags, FlashPass}};
 }
 
-// Makes the driver compile one shader before a match needs it, because the match would stutter. An invisible
-// triangle is drawn with the textures and the OpenGL state of a match. `pipelineIndex` is an index in
-// Pipeline::All(). Returns false if it is too large.
+// Makes the driver compile one shader before a match needs it, because the match would stutter. Drivers only
+// finish a shader when something is drawn with it, so an invisible triangle is drawn as in a match.
+// `pipelineIndex` is an index in Pipeline::All(). Returns false if it is too large.
 bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
                                  const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
-    CreateWarmUpTextures(worldTarget);
+    CreateMissingTextures(worldTarget);
     SetWarmUpState(pipeline);
-    if (!dynamicVertexArray_) CreateDynamicVertexArray();
+    CreateDynamicVertexArrayOnce();
     BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because the others bind framebuffers
-    const std::vector<DrawList::Instance> instances(1);   // for DrawInvisibleTriangle()
-    UploadInstances({&instances});
+
     const GLuint program =
-        ShaderVariant(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
+        FindOrCompileShader(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
     glUseProgram(program);
     SetWarmUpTexturesAndUniforms(pipeline, program);
     DrawInvisibleTriangle(pipeline);
@@ -371,8 +377,8 @@ void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuin
 
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
 // both shadow maps, and the copy of the depth buffer. Some of these functions bind framebuffers.
-void SceneRenderer::CreateWarmUpTextures(const RenderTarget& worldTarget) {
-    CreateStaticBatchBuffers();
+void SceneRenderer::CreateMissingTextures(const RenderTarget& worldTarget) {
+    CreateStaticBatchBuffersOnce();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
     // Some drivers compile shaders again for a shadow map whose size is a power of two. The shadow map of a
     // match has no such size, so this one hasn't, either.
@@ -415,7 +421,9 @@ void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
     const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
     if (vertexSource == Pipeline::InstancedMesh) {
         resources_.Bind(whiteTexture_);
-        DrawMesh({invisibleMesh_, whiteTexture_}, kFirstOpaqueInstance, 1);  // uploaded by WarmUpShader()
+        const std::vector<DrawList::Instance> instances(1);
+        UploadInstances({&instances});
+        DrawMesh({invisibleMesh_, whiteTexture_}, kFirstOpaqueInstance, 1);
     } else if (vertexSource == Pipeline::StaticBatchMesh) {
         DrawInvisibleStaticTriangle();
     } else {  // the shader calculates its vertices itself, and the scissor rectangle hides them

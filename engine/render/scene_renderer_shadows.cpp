@@ -65,23 +65,18 @@ void SceneRenderer::ResizeShadowMap() {
     glViewport(0, 0, shadowMap_.size.x, shadowMap_.size.y);
 }
 
-// Draws the depth of all shadow casters into the shadow map. The shadows of objects in the static batch are
-// copied from the static shadow map, so that only moving objects are drawn in each frame.
+// Draws the shadow map, which has the depth of all that the sun sees. The shadows of static objects are
+// copied from a map of their own, so that only moving objects are drawn in each frame.
 void SceneRenderer::DrawShadowMap() {
     if (!UsesShadowMap()) return;
     ResizeShadowMap();
     glEnable(GL_SCISSOR_TEST);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
-    if (drawList_->staticBatch.IsEmpty()) {
+    if (drawList_->staticBatch.IsEmpty())
         ClearShadowMap();
-    } else {
-        std::vector<Rect> outdatedAreas = UpdateStaticShadowMap();
-        outdatedAreas.insert(outdatedAreas.end(), lastMovingShadowAreas_.begin(),
-                             lastMovingShadowAreas_.end());
-        lastMovingShadowAreas_ = drawList_->movingShadowAreas;
-        RestoreStaticShadows(outdatedAreas);
-    }
+    else
+        RestoreStaticShadows();
     DrawMovingShadows();
     glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_SCISSOR_TEST);
@@ -92,7 +87,7 @@ void SceneRenderer::DrawMovingShadows() {
     // The border of one pixel stays empty. Surfaces outside the map read their shadow from the border, so
     // they have none.
     glScissor(1, 1, shadowMap_.size.x - 2, shadowMap_.size.y - 2);
-    const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, 0);
+    const GLuint program = FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
     DrawMergedMesh(drawList_->shadowCasters);
@@ -110,7 +105,7 @@ void SceneRenderer::ClearShadowMap() {
 }
 
 // Gives the static shadow map the same size as shadowMap_, because its content is copied into shadowMap_ in
-// each frame. If the size changes, the map is new, and UpdateStaticShadowMap() draws all of it again.
+// each frame. If the size changes, the map is new, and RestoreStaticShadows() draws all of it again.
 void SceneRenderer::ResizeStaticShadowMap() {
     if (!staticShadowMap_.Resize(shadowMap_.size)) return;
     staticShadowsVersion_ = 0;  // the map contains no shadows yet
@@ -119,9 +114,16 @@ void SceneRenderer::ResizeStaticShadowMap() {
     SetTextureFilter(GL_NEAREST);
 }
 
+// Draws areas of the static shadow map again, so that it has the shadows of the current static batch.
+void SceneRenderer::RedrawStaticShadows(const std::vector<Rect>& uvAreas) {
+    for (const Rect& area : uvAreas) RedrawStaticShadowArea(area);
+    staticShadowsVersion_ = drawList_->staticBatch.Version();
+    appliedShadowChangeCount_ = drawList_->staticBatch.ShadowChanges().size();
+}
+
 // Draws one area of the static shadow map again. The coordinates of the area are from 0 to 1. DrawShadowMap()
 // has set the viewport and enabled the scissor test.
-void SceneRenderer::RedrawStaticShadows(const Rect& uvArea) {
+void SceneRenderer::RedrawStaticShadowArea(const Rect& uvArea) {
     const glm::vec2 mapSize(staticShadowMap_.size);
     const auto [begin, end] = PixelsAround(uvArea, mapSize);
     glBindFramebuffer(GL_FRAMEBUFFER, staticShadowMap_.framebuffer);
@@ -137,7 +139,7 @@ void SceneRenderer::RedrawStaticShadows(const Rect& uvArea) {
 // frame.
 void SceneRenderer::DrawStaticShadowCasters(const Rect& uvArea) {
     const std::vector<std::uint32_t> indices = drawList_->staticBatch.ShadowCasterIndices(uvArea);
-    const GLuint program = ShaderVariant(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
+    const GLuint program = FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
     glFrontFace(GL_CW);
@@ -156,29 +158,37 @@ bool SceneRenderer::MustRedrawAllStaticShadows() const {
     return isMapOutdated || staticBatch.ShadowChanges().size() - appliedShadowChangeCount_ > kManyChanges;
 }
 
-// Draws the static shadow map again where static objects have appeared or disappeared. Returns these areas,
-// whose coordinates are from 0 to 1.
-std::vector<Rect> SceneRenderer::UpdateStaticShadowMap() {
+// Returns the areas of the static shadow map in which static objects have appeared or disappeared. Their
+// coordinates are from 0 to 1.
+std::vector<Rect> SceneRenderer::ChangedStaticShadowAreas() const {
     const StaticBatch& staticBatch = drawList_->staticBatch;
     const std::vector<Aabb>& changes = staticBatch.ShadowChanges();
-    ResizeStaticShadowMap();
-    std::vector<Rect> changedAreas;
-    if (MustRedrawAllStaticShadows()) {
-        changedAreas.push_back({{0, 0}, {1, 1}});
-        lastMovingShadowAreas_.clear();  // the whole map contains them
-    } else {
-        for (std::size_t i = appliedShadowChangeCount_; i < changes.size(); ++i)
-            changedAreas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
-    }
-    for (const Rect& area : changedAreas) RedrawStaticShadows(area);
-    staticShadowsVersion_ = staticBatch.Version();
-    appliedShadowChangeCount_ = changes.size();
-    return changedAreas;
+    std::vector<Rect> areas;
+    for (std::size_t i = appliedShadowChangeCount_; i < changes.size(); ++i)
+        areas.push_back(staticBatch.ShadowFrustum().ProjectedRect(changes[i]));
+    return areas;
 }
 
-// Copies areas of the static shadow map into the shadow map, which removes the shadows of moving objects
-// there. The coordinates of the areas are from 0 to 1.
-void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& uvAreas) {
+// Leaves only the shadows of static objects in the shadow map.
+void SceneRenderer::RestoreStaticShadows() {
+    ResizeStaticShadowMap();
+    if (MustRedrawAllStaticShadows()) {
+        const std::vector<Rect> wholeMap{{{0, 0}, {1, 1}}};
+        RedrawStaticShadows(wholeMap);
+        CopyStaticShadows(wholeMap);
+    } else {
+        std::vector<Rect> outdatedAreas = ChangedStaticShadowAreas();
+        RedrawStaticShadows(outdatedAreas);
+        // The shadow map still has the moving shadows of the last frame.
+        outdatedAreas.insert(outdatedAreas.end(), lastMovingShadowAreas_.begin(),
+                             lastMovingShadowAreas_.end());
+        CopyStaticShadows(outdatedAreas);
+    }
+    lastMovingShadowAreas_ = drawList_->movingShadowAreas;
+}
+
+// Copies areas of the static shadow map into the shadow map. Their coordinates are from 0 to 1.
+void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
     constexpr std::size_t kMaxAreasPerDraw = 32;  // the length of the shader's list
     constexpr GLsizei kVerticesPerArea = 6;       // two triangles
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
@@ -187,7 +197,8 @@ void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& uvAreas) {
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // replaces the depths of moving objects, even if the copied ones are farther
 
-    const GLuint program = ShaderVariant(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, 0);
+    const GLuint program =
+        FindOrCompileShader(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, NoFlags);
     glUseProgram(program);
     BindStaticShadowMap();
     SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));

@@ -1,6 +1,6 @@
 // The shaders for all that cameras see. The same texts serve OpenGL 3.3 and ES 3.0.
-// SceneRenderer::ShaderVariant compiles the variants that a scene needs. For each variant, it defines some of
-// the names in capitals, like TEXTURED.
+// SceneRenderer::FindOrCompileShader() compiles the variants that a scene needs. For each variant, it defines
+// some of the names in capitals, like TEXTURED.
 #pragma once
 
 namespace engine {

@@ -86,16 +86,17 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;
     lastFrame_ = frame;
     if (IsBakingFinished()) ReplaceByBakedBatch();
-    RemoveChangedObjects();
+    RemoveChangedObjectsFromBatch();
     if (IsBaking()) return;
     if (!NeedsNewBatch(lighting)) {
         framesWithoutChange_ = 0;
-    } else if (framesWithoutChange_ == 0 || HasSceneChanged(lighting)) {
-        RememberScene(lighting);
-        framesWithoutChange_ = 1;
-    } else {
-        ++framesWithoutChange_;
+        return;
     }
+    if (framesWithoutChange_ == 0 || HasSceneChanged(lighting)) {
+        RememberScene(lighting);
+        framesWithoutChange_ = 0;
+    }
+    ++framesWithoutChange_;
     if (framesWithoutChange_ >= kMinFramesWithoutChange) StartBaking();
 }
 
@@ -104,7 +105,7 @@ bool StaticBatch::IsBakingFinished() const {
 }
 
 // Removes objects that have changed from the batch. When none is left, the batch is emptied.
-void StaticBatch::RemoveChangedObjects() {
+void StaticBatch::RemoveChangedObjectsFromBatch() {
     for (StaticObject& object : objects_) UpdateObject(object);
     // An object that was removed or destroyed has no renderer any more.
     const auto hasRenderer = [](const StaticObject& object) { return bool(object.renderer); };
@@ -277,14 +278,13 @@ float StaticBatch::ApparentHeight(const CullingGroup& detail, const glm::vec3& e
 // if it is a detail that is too small on the screen, or if it is a part of a large object and out of view.
 bool StaticBatch::IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,
                                  float minApparentHeight) const {
-    const bool hasNormal = group.normal != glm::vec3(0);
-    if (hasNormal && glm::dot(group.normal, eye) < group.minEyeDistance) return false;
+    if (glm::dot(group.normal, eye) < group.minEyePosition) return false;
     if (group.detailHeight > 0 && ApparentHeight(group, eye) < minApparentHeight) return false;
     return !group.box || (view.Intersects(*group.box) && !IsOccluded(*group.box));
 }
 
 // Fills objectsInView_, whose objects may still be hidden behind others.
-void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers) {
+void StaticBatch::ListObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers) {
     objectsInView_.clear();
     for (const StaticObject& object : objects_) {
         const bool isVisible = object.isShown && ContainsLayer(visibleLayers, object.layer);
@@ -299,8 +299,8 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float viewportHeight, Triangles& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
-    FindObjectsInView(view, eye, visibleLayers);
-    FindOcclusionVolumes(eye);
+    ListObjectsInView(view, eye, visibleLayers);
+    BuildOcclusionVolumes(eye);
 
     const float projectionScale = ProjectionScale(view);
     const float minApparentHeight = MinApparentHeight(viewportHeight, projectionScale);
@@ -308,23 +308,23 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
     for (const auto& [distance, object] : objectsInView_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
         if (isEyeOutside && IsOccluded(object->box)) continue;
-        const int lod = Quality::Instance().LodAt(distance / zoom);
+        const float apparentDistance = distance / zoom;
+        const int lod = Quality::Instance().LodAt(apparentDistance);
         for (const CullingGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)])
             if (IsGroupVisible(group, view, eye, minApparentHeight))
                 AppendIndices(group, visibleIndicesByKind[static_cast<std::size_t>(group.surfaceKind)]);
     }
 }
 
-// Finds the space that large objects hide from the camera. Uses only the nearest occluders, because each one
+// Finds the spaces that large objects hide from the camera. Uses only the nearest occluders, because each one
 // makes IsOccluded() slower.
-void StaticBatch::FindOcclusionVolumes(const glm::vec3& eye) {
+void StaticBatch::BuildOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
     occlusionVolumes_.clear();
-    for (const ObjectInView& nearest : objectsInView_) {
-        const auto& [first, count] = nearest.object->occluders;
-        for (std::uint32_t i = first; i < first + count; ++i) {
+    for (const auto& [distance, object] : objectsInView_) {  // the nearest first
+        const auto& [firstOccluder, occluderCount] = object->occluders;
+        for (const Occluder& occluder : std::span(occluders_).subspan(firstOccluder, occluderCount)) {
             if (occlusionVolumes_.size() == kMaxVolumes) return;
-            const Occluder& occluder = occluders_[i];
             if (!IsLargeOccluder(occluder.halfSize)) continue;
             const glm::vec3 localEye = occluder.pose.ToLocal(eye);
             if (IsInsideBox(localEye, occluder.halfSize)) continue;  // hides nothing from the eye
@@ -354,15 +354,20 @@ constexpr std::array<OccluderSide, 6> kOccluderSides{{{0, -1}, {0, 1}, {1, -1}, 
 // Returns the axis that is neither of these two. The axes are 0, 1 and 2.
 int ThirdAxis(int axis, int otherAxis) { return 0 + 1 + 2 - axis - otherAxis; }
 
-// Returns the normal of the plane through an eye and an edge of a box. The normal points to the side of the
-// plane on which the box lies, with the space that the box hides. All positions are in the box's own space,
-// whose origin is the box's centre.
-glm::vec3 PlaneNormalTowardsBox(const glm::vec3& localEye, const glm::vec3& edgePoint, int edgeAxis) {
+struct LocalPlane {  // in the space of a box, whose centre is the origin
+    glm::vec3 normal, point;
+};
+
+// Returns the plane through an eye and the edge between two sides of a box. The normal points to the side of
+// the plane on which the box lies, with the space that the box hides.
+LocalPlane PlaneThroughEdge(const OccluderSide& side, const OccluderSide& neighbour,
+                            const glm::vec3& halfSize, const glm::vec3& localEye) {
+    const glm::vec3 edgePoint = side.Normal() * halfSize + neighbour.Normal() * halfSize;
     glm::vec3 edgeDirection(0);
-    edgeDirection[edgeAxis] = 1;
+    edgeDirection[ThirdAxis(side.axis, neighbour.axis)] = 1;
     const glm::vec3 normal = glm::normalize(glm::cross(edgeDirection, edgePoint - localEye));
-    const bool pointsAwayFromCentre = glm::dot(normal, edgePoint) > 0;
-    return pointsAwayFromCentre ? -normal : normal;
+    const bool pointsAwayFromBox = glm::dot(normal, edgePoint) > 0;
+    return {pointsAwayFromBox ? -normal : normal, edgePoint};
 }
 
 // Returns the distance from a plane to the corner of a box that lies farthest out. The plane's normal points
@@ -380,26 +385,22 @@ void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::
     ++planeCount;
 }
 
-// Returns the space that an occluder hides from an eye outside of it. That space lies behind the sides that
-// face the eye, and between the planes through the eye and the edges of the occluder's silhouette. `localEye`
-// is in the occluder's own space.
+// Returns the space that an occluder, which is a box, hides from an eye outside of it. That space lies behind
+// the sides that face the eye, and between the planes through the eye and the edges of the box's silhouette.
+// `localEye` is in the box's own space.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& occluder,
                                                                const glm::vec3& localEye) {
     const glm::vec3 halfSize = occluder.halfSize - kOccluderShrinkage;
     OcclusionVolume volume;
-    const auto addPlane = [&](const glm::vec3& localNormal, const glm::vec3& localPoint) {
-        volume.AddPlane(occluder.pose.rotation * localNormal, occluder.pose.FromLocal(localPoint));
+    const auto addPlane = [&](const LocalPlane& plane) {
+        volume.AddPlane(occluder.pose.rotation * plane.normal, occluder.pose.FromLocal(plane.point));
     };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
-        const glm::vec3 sideCentre = side.Normal() * halfSize;
-        addPlane(-side.Normal(), sideCentre);
+        addPlane({-side.Normal(), side.Normal() * halfSize});
         for (const OccluderSide& neighbour : kOccluderSides) {
             const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
-            if (!isSilhouetteEdge) continue;
-            const glm::vec3 edgePoint = sideCentre + neighbour.Normal() * halfSize;
-            const int edgeAxis = ThirdAxis(side.axis, neighbour.axis);
-            addPlane(PlaneNormalTowardsBox(localEye, edgePoint, edgeAxis), edgePoint);
+            if (isSilhouetteEdge) addPlane(PlaneThroughEdge(side, neighbour, halfSize, localEye));
         }
     }
     return volume;

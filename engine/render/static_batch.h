@@ -79,7 +79,7 @@ private:
     bool IsBaking() const { return bakingResult_.valid(); }  // until ReplaceByBakedBatch()
     bool IsBakingFinished() const;
     static bool HasChanged(const StaticObject& object);
-    void RemoveChangedObjects();
+    void RemoveChangedObjectsFromBatch();
     void UpdateObject(StaticObject& object);
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;
@@ -92,8 +92,8 @@ private:
     void StartBaking();
     void ReplaceByBakedBatch();
 
-    void FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
-    void FindOcclusionVolumes(const glm::vec3& eye);
+    void ListObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
+    void BuildOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume BuildOcclusionVolume(const Occluder& occluder, const glm::vec3& localEye);
     void AppendIndices(const CullingGroup& group, std::vector<std::uint32_t>& vertexIndices) const;
     bool IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,

@@ -55,9 +55,9 @@ bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     return std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
 }
 
-// Returns the fraction of the ambient light that reaches a point. `unoccludedFraction` is the fraction of the
-// space around the point that no occluder fills. Even without free space, some light remains.
-float AmbientLightFraction(float unoccludedFraction) { return 1 - kMaxOcclusion * (1 - unoccludedFraction); }
+// Returns the fraction of the ambient light that reaches a point of a surface. `freeFraction` is how much of
+// the sphere on that point no occluder fills. Even without free space, some light remains.
+float AmbientLightWith(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
 struct GroundLightMapGrid {
@@ -72,12 +72,14 @@ struct GroundLightMapGrid {
         const glm::vec2 position = area.min + (glm::vec2(x, y) + 0.5f) * pixelSize;
         return {position.x, height, position.y};
     }
-    // Calls `function(x, y)` for all pixels inside a box of the world.
+    glm::ivec2 PixelAt(const glm::vec3& position) const {
+        return glm::ivec2((glm::vec2(position.x, position.z) - area.min) / pixelSize);
+    }
+    // Calls `function(x, y)` for all pixels that a box of the world touches, seen from above.
     template <class Function>
-    void ForEachPixelInside(const Aabb& box, const Function& function) const {
-        const glm::vec2 low(box.min.x, box.min.z), high(box.max.x, box.max.z);
-        const glm::ivec2 first = glm::max(glm::ivec2((low - area.min) / pixelSize), 0);
-        const glm::ivec2 end = glm::min(glm::ivec2((high - area.min) / pixelSize) + 1, size);
+    void ForEachPixelTouching(const Aabb& box, const Function& function) const {
+        const glm::ivec2 first = glm::max(PixelAt(box.min), 0);
+        const glm::ivec2 end = glm::min(PixelAt(box.max) + 1, size);
         for (int y = first.y; y < end.y; ++y)
             for (int x = first.x; x < end.x; ++x) function(x, y);
     }
@@ -90,25 +92,29 @@ bool CanDarkenGround(const Aabb& occluderBox, float groundHeight) {
     return !isHighAbove && !isBelow;
 }
 
+// Returns, for each pixel, how much of a sphere that rests on the ground no occluder fills.
+std::vector<float> FreeSphereFractions(const GroundLightMapGrid& grid,
+                                       const std::vector<StaticGeometry::Occluder>& occluders) {
+    std::vector<float> freeFractions(grid.PixelCount(), 1);
+    for (const auto& [pose, halfSize, box] : occluders) {
+        if (!CanDarkenGround(box, grid.height)) continue;
+        const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
+        grid.ForEachPixelTouching(affectedBox, [&](int x, int y) {
+            const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
+            // Multiplied, because occluders that overlap can't fill more than the whole sphere.
+            freeFractions[grid.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+        });
+    }
+    return freeFractions;
+}
+
 // Returns which fraction of the ambient light reaches each pixel of the ground.
 std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, const Lighting& lighting,
                                                const std::vector<StaticGeometry::Occluder>& occluders) {
     if (!lighting.ambientOcclusion) return std::vector<float>(grid.PixelCount(), 1);
-    // For each pixel, how much of a sphere that rests on the ground no occluder fills.
-    std::vector<float> unoccludedFractions(grid.PixelCount(), 1);
-    for (const auto& [pose, halfSize, box] : occluders) {
-        if (!CanDarkenGround(box, grid.height)) continue;
-        const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
-        grid.ForEachPixelInside(affectedBox, [&](int x, int y) {
-            const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
-            // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-            unoccludedFractions[grid.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
-        });
-    }
-    std::vector<float> lightFractions;
-    for (const float unoccludedFraction : unoccludedFractions)
-        lightFractions.push_back(AmbientLightFraction(unoccludedFraction));
-    return lightFractions;
+    std::vector<float> fractions = FreeSphereFractions(grid, occluders);
+    for (float& fraction : fractions) fraction = AmbientLightWith(fraction);
+    return fractions;
 }
 
 // Adds the light of lamps to the pixels in their range.
@@ -116,7 +122,7 @@ void AddPointLights(const GroundLightMapGrid& grid, const std::vector<PointLight
                     std::vector<glm::vec3>& light) {
     for (const PointLight& pointLight : pointLights) {
         const glm::vec3 &position = pointLight.position, range(pointLight.range);
-        grid.ForEachPixelInside({position - range, position + range}, [&](int x, int y) {
+        grid.ForEachPixelTouching({position - range, position + range}, [&](int x, int y) {
             light[grid.Index(x, y)] += pointLight.LightAt(grid.WorldPosition(x, y), {0, 1, 0});
         });
     }
@@ -223,6 +229,25 @@ StaticGeometry::Vertex PackVertex(const SurfacePoint& point, const glm::vec3& co
             .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
 }
 
+// Returns the box in the world around a box with this pose and size.
+Aabb BoundsOfBox(const Pose& pose, const glm::vec3& halfSize) {
+    Aabb bounds{pose.position, pose.position};
+    for (int i = 0; i < 8; ++i) {  // each bit selects the side along one axis
+        const glm::vec3 corner(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4 ? 1 : -1);
+        bounds.Include(pose.FromLocal(halfSize * corner));
+    }
+    return bounds;
+}
+
+// Returns the size of the light map for an area of the ground, in pixels.
+glm::ivec2 LightMapSize(const Rect& area) {
+    constexpr float kMetresPerPixel = 0.3f;
+    constexpr int kMaxSize = 1021;  // stays below 1024 in AvoidPowersOfTwo()
+    const glm::ivec2 exactSize(area.Size() / kMetresPerPixel);
+    // Some drivers compile shaders again for textures whose size is a power of two.
+    return AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSize)));
+}
+
 // Returns the surface's own colour, without light.
 glm::vec3 Albedo(const SurfacePoint& point) { return {point.colour.r, point.colour.g, point.colour.b}; }
 
@@ -245,19 +270,14 @@ StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting light
 // Adds the boxes in an object's mesh that hide what is behind them, transformed into the world. A box that is
 // rotated inside its mesh only fits if the object has the same scale along all axes.
 void StaticGeometry::AddOccluders(StaticObject& object) {
-    const Pose& pose = object.pose;
-    object.occluders.first = static_cast<std::uint32_t>(occluders_.size());
+    const auto first = static_cast<std::uint32_t>(occluders_.size());
     for (const Mesh::Occluder& source : object.mesh->occluders) {
-        Occluder& occluder = occluders_.emplace_back();
-        occluder.pose = {pose.FromLocal(source.centre), pose.rotation * source.rotation, {1, 1, 1}};
-        occluder.halfSize = source.halfSize * glm::abs(pose.scale);
-        occluder.worldBounds = {occluder.pose.position, occluder.pose.position};
-        for (int i = 0; i < 8; ++i) {  // each bit selects the side along one axis
-            const glm::vec3 corner(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4 ? 1 : -1);
-            occluder.worldBounds.Include(occluder.pose.FromLocal(occluder.halfSize * corner));
-        }
+        const Pose pose{
+            object.pose.FromLocal(source.centre), object.pose.rotation * source.rotation, {1, 1, 1}};
+        const glm::vec3 halfSize = source.halfSize * glm::abs(object.pose.scale);
+        occluders_.push_back({pose, halfSize, BoundsOfBox(pose, halfSize)});
     }
-    object.occluders.count = static_cast<std::uint32_t>(occluders_.size()) - object.occluders.first;
+    object.occluders = {first, static_cast<std::uint32_t>(occluders_.size()) - first};
 }
 
 // Finds the region that contains most objects, which the shadow map and the light map of the ground cover.
@@ -265,15 +285,13 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
 void StaticGeometry::FindMainRegion() {
     constexpr float kBottom = -5, kMaxTop = 45;  // metres; the vertical limits of the region
     std::vector<float> positionsX, positionsZ, baseHeights;
-    float highestTop = 0;
     for (const StaticObject& object : objects_) {
-        if (IsLarge(object.box)) continue;
+        if (IsLarge(object.box)) continue;  // ground and water reach far beyond the region
         positionsX.push_back(object.box.Centre().x);
         positionsZ.push_back(object.box.Centre().z);
         baseHeights.push_back(object.box.min.y);
-        highestTop = std::max(highestTop, object.box.max.y);
+        highestPoint_ = std::max(highestPoint_, object.box.max.y);
     }
-    highestPoint_ = highestTop;
     groundHeight_ = MostCommonBaseHeight(baseHeights);
     const glm::vec2 rangeX = PercentileRange(positionsX), rangeZ = PercentileRange(positionsZ);
     const float top = std::min(highestPoint_, kMaxTop);
@@ -307,30 +325,32 @@ glm::ivec2 StaticGeometry::OccluderGridCell(const glm::vec3& position) const {
     return glm::ivec2(glm::floor(glm::vec2(offset.x, offset.z) / kOccluderCellSize));
 }
 
-// Adds each occluder to all cells in which it can darken surfaces, so that AmbientLightFractionAt() only has
-// to look at occluders near a point. Large occluders would be in most cells, so they have a list of their
-// own.
+// Sorts the occluders, so that AmbientLightFractionAt() only has to look at those near a point. Large ones
+// would be in most cells of the grid, so they have a list of their own.
 void StaticGeometry::BuildAmbientOccluderGrid() {
     const glm::ivec2 gridSize = OccluderGridSize();
     occluderGrid_.assign(static_cast<std::size_t>(gridSize.x * gridSize.y), {});
     largeOccluders_.clear();
     for (std::uint32_t i = 0; i < occluders_.size(); ++i) {
-        const Aabb& box = occluders_[i].worldBounds;
-        if (IsLarge(box)) {
+        if (IsLarge(occluders_[i].worldBounds))
             largeOccluders_.push_back(i);
-            continue;
-        }
-        // An occluder outside the grid gets into an outermost cell. There, AmbientLightFractionAt() skips it
-        // if it is too far away.
-        const auto clampedCell = [&](const glm::vec3& position) {
-            return glm::clamp(OccluderGridCell(position), glm::ivec2(0), gridSize - 1);
-        };
-        const glm::ivec2 minCell = clampedCell(box.min - kMaxOccluderDistance);
-        const glm::ivec2 maxCell = clampedCell(box.max + kMaxOccluderDistance);
-        for (int z = minCell.y; z <= maxCell.y; ++z)
-            for (int x = minCell.x; x <= maxCell.x; ++x)
-                occluderGrid_[static_cast<std::size_t>(z * gridSize.x + x)].push_back(i);
+        else
+            AddToOccluderGrid(i);
     }
+}
+
+// Adds an occluder to all cells in which it can darken surfaces. One outside the grid gets into an outermost
+// cell, where IsNear() tells whether it matters.
+void StaticGeometry::AddToOccluderGrid(std::uint32_t occluderIndex) {
+    const Aabb& box = occluders_[occluderIndex].worldBounds;
+    const glm::ivec2 gridSize = OccluderGridSize(), lastCell = gridSize - 1;
+    const glm::ivec2 minCell =
+        glm::clamp(OccluderGridCell(box.min - kMaxOccluderDistance), glm::ivec2(0), lastCell);
+    const glm::ivec2 maxCell =
+        glm::clamp(OccluderGridCell(box.max + kMaxOccluderDistance), glm::ivec2(0), lastCell);
+    for (int row = minCell.y; row <= maxCell.y; ++row)
+        for (int column = minCell.x; column <= maxCell.x; ++column)
+            occluderGrid_[static_cast<std::size_t>(row * gridSize.x + column)].push_back(occluderIndex);
 }
 
 // Returns the indices of the occluders in the position's cell of the grid.
@@ -345,20 +365,18 @@ const std::vector<std::uint32_t>& StaticGeometry::SmallOccludersNear(const glm::
 // rests on the surface at this point, the less light is left.
 float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
-    // The object's own occluders are right under its surface, and would darken all of it.
-    const auto isOwnOccluder = [&](std::uint32_t i) {
-        return i >= object.occluders.first && i < object.occluders.first + object.occluders.count;
-    };
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
-    float unoccludedFraction = 1;  // how much of the sphere no occluder fills
+    float freeFraction = 1;  // how much of the sphere no occluder fills
     for (const auto* occluderIndices : {&largeOccluders_, &SmallOccludersNear(sphereCentre)})
         for (const std::uint32_t i : *occluderIndices) {
+            // The object's own occluders are right under its surface, and would darken all of it.
+            if (object.occluders.Contains(i)) continue;
             const auto& [pose, halfSize, box] = occluders_[i];
-            if (isOwnOccluder(i) || !IsNear(box, sphereCentre)) continue;
+            if (!IsNear(box, sphereCentre)) continue;
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-            unoccludedFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            freeFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
-    return AmbientLightFraction(unoccludedFraction);
+    return AmbientLightWith(freeFraction);
 }
 
 // ---- baked light ----
@@ -403,14 +421,10 @@ StaticGeometry::Vertex StaticGeometry::BakeObjectVertex(const StaticObject& obje
 // Bakes the light that the ground has in shadows into a light map, because the vertices of the ground are too
 // far apart to store its light.
 void StaticGeometry::BakeGroundLightMap() {
-    constexpr float kMetresPerPixel = 0.3f;
-    constexpr int kMaxSizeInPixels = 1021;  // before AvoidPowersOfTwo(), which adds up to two
-    constexpr float kMaxStoredLight = 2;    // the shaders multiply the pixels by it
+    constexpr float kMaxStoredLight = 2;  // the shaders multiply the pixels by it
     LightMap& map = groundLightMap_;
     map.area = {{mainRegion_.min.x, mainRegion_.min.z}, {mainRegion_.max.x, mainRegion_.max.z}};
-    // Some drivers compile shaders again for textures whose size is a power of two.
-    const glm::ivec2 exactSize(map.area.Size() / kMetresPerPixel);
-    map.size = AvoidPowersOfTwo(glm::clamp(exactSize, glm::ivec2(1), glm::ivec2(kMaxSizeInPixels)));
+    map.size = LightMapSize(map.area);
     const GroundLightMapGrid grid{map.area, map.size, groundHeight_.value_or(0)};
     for (const glm::vec3& light : GroundLightInShadow(grid, lighting_, occluders_))
         map.pixels.push_back(PackChannels(light / kMaxStoredLight, kGroundLightBits));

@@ -11,6 +11,7 @@
 #include <array>
 #include <functional>
 #include <glm/vec4.hpp>
+#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -60,15 +61,16 @@ public:
     };
     struct Range {
         std::uint32_t first = 0, count = 0;
+        bool Contains(std::uint32_t index) const { return index >= first && index < first + count; }
     };
 
-    // Triangles that are drawn or culled together.
+    // Triangles that are drawn together, or left out together if the camera can't see them.
     struct CullingGroup {
         SurfaceKind surfaceKind;
         Range triangles;
         glm::vec3 normal{0, 0, 0};  // shared by all triangles; 0 if their normals differ
         // If the camera's position along `normal` is lower than this, the camera is behind all triangles.
-        float minEyeDistance = 0;
+        float minEyePosition = std::numeric_limits<float>::lowest();
         float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
         bool isDetailFront = false;  // whether these triangles are the front of a detail
         glm::vec3 detailCentre{0, 0, 0};
@@ -124,6 +126,11 @@ private:
         std::span<const std::uint32_t> indices;  // of a triangle, or of two that form a rectangle
         float width;                             // of the first triangle, in metres
         CullingKey cullingKey;
+
+        bool IsRectangle() const { return indices.size() == 6; }
+        std::array<std::uint32_t, 4> RectangleCorners() const {
+            return {indices[0], indices[1], indices[2], indices[5]};
+        }
     };
     struct Triangles {  // indices in vertices_
         std::vector<std::uint32_t> bodyIndices;
@@ -146,6 +153,7 @@ private:
     void FitShadowFrustum();
 
     void BuildAmbientOccluderGrid();
+    void AddToOccluderGrid(std::uint32_t occluderIndex);
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
     const std::vector<std::uint32_t>& SmallOccludersNear(const glm::vec3& position) const;
@@ -158,7 +166,13 @@ private:
     void BakeGroundLightMap();
 
     void BuildLevelsOfDetail(StaticObject& object);
-    Surface BuildSurface(const StaticObject& object, bool isLowLod);
+    Surface BakeSurface(const StaticObject& object, bool isLowLod);
+    void BakeBody(const StaticObject& object, std::span<const std::uint32_t> indices, Subdivider& subdivider,
+                  Surface& surface);
+    void BakeDecorations(const StaticObject& object, std::span<const std::uint32_t> indices,
+                         const Colour& bodyColour, Subdivider& subdivider, Surface& surface);
+    std::span<const std::uint32_t> FirstFaceIndices(std::span<const std::uint32_t> indices,
+                                                    SurfaceKind kind) const;
     std::vector<MeshFace> FindVisibleFaces(std::span<const std::uint32_t> indices,
                                            const std::vector<SurfacePoint>& points,
                                            const glm::quat& objectRotation) const;
@@ -174,11 +188,13 @@ private:
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
 
     GroupLists BuildGroups(const StaticObject& object, bool isLowLod);
-    void SortOutermostFirst(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
+    void SortOutermostFirst(const StaticObject& object, const CullingKey& key, Triangles& triangles) const;
+    void SortByHeight(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
                          GroupLists& groups);
     void AddSurfaceGroups(const StaticObject& object, const CullingKey& key, const Triangles& triangles,
                           GroupLists& groups);
+    void AddGroupPerCell(CullingGroup group, const Triangles& triangles, GroupLists& groups);
     float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;

@@ -69,6 +69,18 @@ std::pair<int, int> GridCellOf(const glm::vec3& position, float cellSize) {
     return {cell.x, cell.z};
 }
 
+struct MeshParts {
+    std::span<const std::uint32_t> allIndices, bodyIndices, decorationIndices;
+};
+
+// Returns the triangles of a level of detail. Those of the body come first in the mesh.
+MeshParts PartsOf(const Mesh& mesh, bool isLowLod) {
+    const std::span<const std::uint32_t> indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
+    const std::size_t bodyIndexCount =
+        isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
+    return {indices, indices.first(bodyIndexCount), indices.subspan(bodyIndexCount)};
+}
+
 // Puts triangles with the same key into one group. `keyOf` returns the key for a triangle's first vertex.
 template <class Triangles, class KeyOf>
 auto GroupBy(const Triangles& triangles, const KeyOf& keyOf) {
@@ -100,29 +112,42 @@ void StaticGeometry::BuildLevelsOfDetail(StaticObject& object) {
 // ---- from a mesh to baked triangles ----
 
 // Bakes the light of an object's triangles, and sorts them by their CullingKey.
-StaticGeometry::Surface StaticGeometry::BuildSurface(const StaticObject& object, bool isLowLod) {
-    const Mesh& mesh = *object.mesh;
-    const std::span<const std::uint32_t> indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
-    const std::size_t bodyIndexCount =
-        isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
+StaticGeometry::Surface StaticGeometry::BakeSurface(const StaticObject& object, bool isLowLod) {
+    const MeshParts mesh = PartsOf(*object.mesh, isLowLod);
     Surface surface;
-    if (indices.empty()) return surface;
-
+    if (mesh.allIndices.empty()) return surface;
     Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
-    const glm::quat& rotation = object.pose.rotation;
-    for (const MeshFace& face : FindVisibleFaces(indices.first(bodyIndexCount), subdivider.points, rotation))
-        BakeFace(object, face, subdivider, surface.trianglesByKey[face.cullingKey].bodyIndices);
+    const Colour bodyColour = subdivider.points[mesh.allIndices[0]].colour;
+    BakeBody(object, mesh.bodyIndices, subdivider, surface);
+    BakeDecorations(object, mesh.decorationIndices, bodyColour, subdivider, surface);
+    return surface;
+}
 
-    const Colour bodyColour = subdivider.points[indices[0]].colour;
-    for (MeshFace& face : FindVisibleFaces(indices.subspan(bodyIndexCount), subdivider.points, rotation)) {
+void StaticGeometry::BakeBody(const StaticObject& object, std::span<const std::uint32_t> indices,
+                              Subdivider& subdivider, Surface& surface) {
+    for (const MeshFace& face : FindVisibleFaces(indices, subdivider.points, object.pose.rotation))
+        BakeFace(object, face, subdivider, surface.trianglesByKey[face.cullingKey].bodyIndices);
+}
+
+// Bakes the decorations of an object, and finds out which of them are details.
+void StaticGeometry::BakeDecorations(const StaticObject& object, std::span<const std::uint32_t> indices,
+                                     const Colour& bodyColour, Subdivider& subdivider, Surface& surface) {
+    for (MeshFace& face : FindVisibleFaces(indices, subdivider.points, object.pose.rotation)) {
         const bool hasBodyColour = subdivider.points[face.indices[0]].colour == bodyColour;
         face.cullingKey.detailPart = FindDetailPart(face, hasBodyColour);
-        // The narrow side of a rib is as wide as the rib is high.
+        // The narrow side of a detail is as wide as the detail is high.
         if (face.cullingKey.detailPart == DetailSide)
             surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.width);
         BakeFace(object, face, subdivider, surface.trianglesByKey[face.cullingKey].decorationIndices);
     }
-    return surface;
+}
+
+// Returns the indices of the first face. Ambient occlusion darkens the edges of a rectangle, so both of its
+// triangles stay together in one face.
+std::span<const std::uint32_t> StaticGeometry::FirstFaceIndices(std::span<const std::uint32_t> indices,
+                                                                SurfaceKind kind) const {
+    const bool hasDarkEdges = lighting_.ambientOcclusion && !IsGround(kind);
+    return indices.first(hasDarkEdges && StartsWithRectangle(indices) ? 6 : 3);
 }
 
 // Divides triangles of a mesh into faces, and leaves out those that nobody can see. `points` are the mesh's
@@ -134,11 +159,8 @@ std::vector<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFaces(
     while (!indices.empty()) {
         const SurfacePoint &a = points[indices[0]], &b = points[indices[1]], &c = points[indices[2]];
         const SurfaceKind kind = FindSurfaceKind(a, b, c);
-        // Ambient occlusion darkens the edges of rectangles, which are therefore divided as a whole.
-        const bool hasDarkEdges = lighting_.ambientOcclusion && !IsGround(kind);
-        const bool isRectangle = hasDarkEdges && StartsWithRectangle(indices);
         const MeshFace face{
-            .indices = indices.first(isRectangle ? 6 : 3),
+            .indices = FirstFaceIndices(indices, kind),
             .width = TriangleWidth(a.position, b.position, c.position),
             .cullingKey = {.surfaceKind = kind, .boxSide = BoxSideOf(a.normal, objectRotation)}};
         if (!IsUndersideOnGround(a)) faces.push_back(face);
@@ -203,11 +225,9 @@ void StaticGeometry::BakeFace(const StaticObject& object, const MeshFace& face, 
 std::vector<std::array<std::uint32_t, 3>> StaticGeometry::SubdivideFace(Subdivider& subdivider,
                                                                         const MeshFace& face,
                                                                         bool isMirrored) {
-    const auto& corners = face.indices;
-    std::vector<Subdivider::Triangle> triangles{{corners[0], corners[1], corners[2]}};
-    const bool isRectangle = corners.size() == 6;  // the last index is the fourth corner
-    if (isRectangle)
-        triangles = subdivider.SubdivideNearEdges({corners[0], corners[1], corners[2], corners[5]});
+    std::vector<Subdivider::Triangle> triangles{{face.indices[0], face.indices[1], face.indices[2]}};
+    if (face.IsRectangle())  // darker near its edges
+        triangles = subdivider.SubdivideNearEdges(face.RectangleCorners());
     if (isMirrored)  // otherwise the triangles would face backwards
         for (auto& [corner0, corner1, corner2] : triangles) std::swap(corner1, corner2);
     const bool hasLightMap = IsGround(face.cullingKey.surfaceKind);  // and stores no light in vertices
@@ -225,18 +245,15 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
 
 // ---- from baked triangles to culling groups ----
 
-// Divides an object's triangles into culling groups, in the order in which they are drawn.
+// Divides an object's triangles into culling groups, each of which is drawn or left out as a whole. The
+// groups are in the order in which they are drawn.
 StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& object, bool isLowLod) {
-    Surface surface = BuildSurface(object, isLowLod);
+    Surface surface = BakeSurface(object, isLowLod);
     GroupLists groups;
     for (auto& [key, triangles] : surface.trianglesByKey) {
-        const bool canHideEachOther = key.boxSide != kNoBoxSide && !IsGround(key.surfaceKind);
-        if (canHideEachOther) {
-            const glm::vec3 normal = NormalOf(key.boxSide, object.pose.rotation);
-            SortOutermostFirst(normal, triangles.bodyIndices);
-            SortOutermostFirst(normal, triangles.decorationIndices);
-        }
-        // Fronts without any sides have no known height, by which they could be culled.
+        SortOutermostFirst(object, key, triangles);
+        // A detail is a flat decoration, such as a rib on a wall, and left out while it looks too low. If it
+        // has only a front and no sides, its height isn't known.
         const bool isDetail = key.detailPart != NoDetail && surface.maxDetailHeight > 0;
         if (isDetail)
             AddDetailGroups(key, triangles, surface.maxDetailHeight, groups);
@@ -246,10 +263,19 @@ StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& objec
     return groups;
 }
 
-// Sorts triangles with the same normal. Those that lie further out along the normal hide the others, and come
-// first, so that the graphics card can skip the hidden ones.
-void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
-                                        std::vector<std::uint32_t>& triangles) const {
+// Sorts triangles on the same side of an object. The outermost ones hide the others, and come first, so that
+// the graphics card can skip the hidden ones.
+void StaticGeometry::SortOutermostFirst(const StaticObject& object, const CullingKey& key,
+                                        Triangles& triangles) const {
+    const bool canHideEachOther = key.boxSide != kNoBoxSide && !IsGround(key.surfaceKind);
+    if (!canHideEachOther) return;
+    const glm::vec3 normal = NormalOf(key.boxSide, object.pose.rotation);
+    SortByHeight(normal, triangles.bodyIndices);
+    SortByHeight(normal, triangles.decorationIndices);
+}
+
+// Sorts triangles by how far they lie out along a normal, the farthest first.
+void StaticGeometry::SortByHeight(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const {
     std::vector<std::pair<long, std::size_t>> order;  // by the negative height in millimetres, then by index
     for (std::size_t i = 0; i < triangles.size(); i += 3)
         order.emplace_back(std::lround(glm::dot(normal, vertices_[triangles[i]].position) * -1000), i);
@@ -260,19 +286,18 @@ void StaticGeometry::SortOutermostFirst(const glm::vec3& normal,
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Adds groups of details, such as ribs on a wall, which are culled when they look too low. Each side of a rib
-// gets a group of its own.
+// Adds culling groups for details, such as ribs on a wall, which aren't drawn while they look too low. Each
+// side of a detail is a group, because it depends on the side how high the detail looks.
 void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
                                      GroupLists& groups) {
-    const auto keyOf = [&](std::uint32_t vertexIndex) {
+    const auto cellAndNormalOf = [&](std::uint32_t vertexIndex) {
         const Vertex& vertex = vertices_[vertexIndex];
         const std::uint32_t packedNormal = vertex.normalAndLineWidth;  // details have no line width
         return std::pair(GridCellOf(vertex.position, kDetailCellSize), packedNormal);
     };
-    for (const auto& [cellAndNormal, groupTriangles] : GroupBy(triangles, keyOf)) {
-        CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = StoreTriangles(groupTriangles)};
+    for (const auto& [cellAndNormal, sideTriangles] : GroupBy(triangles, cellAndNormalOf)) {
+        CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = StoreTriangles(sideTriangles)};
         group.normal = UnpackNormal(cellAndNormal.second);
-        group.minEyeDistance = -1e30f;  // details are only culled by their apparent height
         group.isDetailFront = key.detailPart == DetailFront;
         // A front doesn't show how high it is, so it gets the greatest height, and isn't culled too early.
         group.detailHeight = group.isDetailFront ? maxDetailHeight : WidestTriangle(group.triangles);
@@ -281,22 +306,27 @@ void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& tri
     }
 }
 
-// Adds groups of triangles that aren't details. Those of a large object are divided by the cells of a grid,
-// because a camera may see only some of these cells.
+// Adds triangles that aren't details: as one culling group, or as several if the object is so large that a
+// camera may see only a part of it.
 void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingKey& key,
                                       const Triangles& triangles, GroupLists& groups) {
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
     CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = {}};
     if (key.boxSide != kNoBoxSide) {
         group.normal = NormalOf(key.boxSide, object.pose.rotation);
-        group.minEyeDistance = InnermostPosition(group.normal, triangles);
+        group.minEyePosition = InnermostPosition(group.normal, triangles);
     }
     const bool isDivided = std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
-    if (!isDivided) {
+    if (isDivided) {
+        AddGroupPerCell(group, triangles, groups);
+    } else {
         group.triangles = StoreTriangles(triangles);
         groups.Add(group, triangles.decorationIndices.size());
-        return;
     }
+}
+
+// Divides triangles by the cells of a grid. Each cell gets a copy of `group` with its own triangles and box.
+void StaticGeometry::AddGroupPerCell(CullingGroup group, const Triangles& triangles, GroupLists& groups) {
     const auto cellOf = [&](std::uint32_t vertexIndex) {
         return GridCellOf(vertices_[vertexIndex].position, kLargeObjectCellSize);
     };
@@ -309,7 +339,7 @@ void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingK
     }
 }
 
-// Adds a group whose first indices belong to decorations.
+// Adds a group to both lists. Its first `decorationIndexCount` indices belong to decorations.
 void StaticGeometry::GroupLists::Add(CullingGroup group, std::size_t decorationIndexCount) {
     withDecorations.push_back(group);
     group.triangles.first += static_cast<std::uint32_t>(decorationIndexCount);

@@ -44,12 +44,6 @@ std::size_t CornerAt(float u, float v) {
     return u == 0 ? 3 : 2;
 }
 
-// Returns the point of a rectangle at `u` and `v`, which go from 0 to 1. The corners are in the order of
-// CornerAt().
-glm::vec3 PointInRectangle(const std::array<glm::vec3, 4>& corners, float u, float v) {
-    return glm::mix(glm::mix(corners[0], corners[1], u), glm::mix(corners[3], corners[2], u), v);
-}
-
 }  // namespace
 
 // Transforms the vertices of the mesh into world space, and finds all point lights that reach the object.
@@ -125,23 +119,26 @@ void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& tri
 // Divides a large rectangle into a grid with narrow strips along its edges, where ambient occlusion is
 // strong.
 std::vector<Subdivider::Triangle> Subdivider::SubdivideNearEdges(const Rectangle& rectangle) {
-    const std::array<glm::vec3, 4> corners{points[rectangle[0]].position, points[rectangle[1]].position,
-                                           points[rectangle[2]].position, points[rectangle[3]].position};
-    const std::vector<float> columns = GridLinePositions(glm::distance(corners[0], corners[1]));
-    const std::vector<float> rows = GridLinePositions(glm::distance(corners[0], corners[3]));
-    std::vector<std::uint32_t> gridPointIndices;  // points, row by row
+    const auto sideLength = [&](std::size_t from, std::size_t to) {
+        return glm::distance(points[rectangle[from]].position, points[rectangle[to]].position);
+    };
+    const std::vector<float> columns = GridLinePositions(sideLength(0, 1));
+    const std::vector<float> rows = GridLinePositions(sideLength(0, 3));
+    std::vector<std::uint32_t> gridPoints;  // row by row
     for (const float v : rows)
-        for (const float u : columns) {  // u and v go from 0 to 1 across the rectangle
-            const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
-            if (isCorner) {
-                gridPointIndices.push_back(rectangle[CornerAt(u, v)]);
-            } else {
-                // The new point gets the normal and the colour of the first corner.
-                gridPointIndices.push_back(
-                    AddPointWithAttributesOf(rectangle[0], PointInRectangle(corners, u, v)));
-            }
-        }
-    return GridTriangles(gridPointIndices, columns.size());
+        for (const float u : columns) gridPoints.push_back(FindOrAddGridPoint(rectangle, u, v));
+    return GridTriangles(gridPoints, columns.size());
+}
+
+// Returns the point of a rectangle at `u` and `v`, which go from 0 to 1, see CornerAt(). A new point gets the
+// normal and the colour of the first corner.
+std::uint32_t Subdivider::FindOrAddGridPoint(const Rectangle& rectangle, float u, float v) {
+    const bool isCorner = (u == 0 || u == 1) && (v == 0 || v == 1);
+    if (isCorner) return rectangle[CornerAt(u, v)];
+    const auto corner = [&](std::size_t index) { return points[rectangle[index]].position; };
+    const glm::vec3 position =
+        glm::mix(glm::mix(corner(0), corner(1), u), glm::mix(corner(3), corner(2), u), v);
+    return AddPointWithAttributesOf(rectangle[0], position);
 }
 
 // Adds a point with another position than `similarPoint`, but with the same normal and colour.

@@ -52,6 +52,7 @@ private:
     std::optional<std::size_t> FindEdgeToDivide(const Triangle& triangle) const;
     std::uint32_t FindOrAddMidpoint(std::uint32_t from, std::uint32_t to);
     void SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth);
+    std::uint32_t FindOrAddGridPoint(const Rectangle& rectangle, float u, float v);
     std::uint32_t AddPointWithAttributesOf(std::uint32_t similarPoint, const glm::vec3& position);
     bool MustDivide(const glm::vec3& a, const glm::vec3& b) const;
     bool IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const;
