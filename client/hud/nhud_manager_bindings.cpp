@@ -230,18 +230,21 @@ void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
     BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);
 }
 
+// Gives the match the parts of the HUD that it asks for the player's input.
+void BindInput(NHUDManager& hud, MatchEvents& match) {
+    match.touchInput = hud.GetHUD<NHUDMobileInputUI>();
+    match.crossHair = hud.GetHUD<NHUDCrossHair>();
+    match.needsCursor = [manager = Ref<NHUDManager>(&hud)] { return manager && manager->NeedsCursor(); };
+    // The touch that closes the chat already counts as input for the match.
+    match.isChatClosing = [chat = hud.GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
+}
+
 }  // namespace
 
 // Connects a new HUD with the match. The subscriptions end with the HUD.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
-    match.touchInput = GetHUD<NHUDMobileInputUI>();
-    match.crossHair = GetHUD<NHUDCrossHair>();
-    match.needsCursor = [hud = match.hud] { return hud && hud->NeedsCursor(); };
-    // The match doesn't wait until the chat has closed: the touch that closes the chat already counts as
-    // input.
-    match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
-
+    BindInput(*this, match);
     BindHudVisibility(*this, match);
     BindRounds(*this, match);
     BindOtherPlayersJoining(*this, match);
