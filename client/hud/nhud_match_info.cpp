@@ -152,16 +152,18 @@ Coroutine NHUDMatchInfo::BlendSideColours(double panelStartTime, float oldColour
     }
 }
 
+// Mixes the colours of both teams: 0 is red, 1 is blue.
+static Colour MixTeamColours(float blueFraction) {
+    const Colour &red = hud::kRedTeamColour, &blue = hud::kBlueTeamColour;
+    return {std::lerp(red.r, blue.r, blueFraction), std::lerp(red.g, blue.g, blueFraction),
+            std::lerp(red.b, blue.b, blueFraction), 1};
+}
+
 // Gives the icons of attack and defence the colours of their teams. 0 stands for an attack by the red team, 1
-// for one by the blue team; values in between mix the colours.
+// for one by the blue team.
 void NHUDMatchInfo::SetSideColours(float blueAttackFraction) {
-    const auto mixTeamColours = [](float blueFraction) {
-        const Colour &red = hud::kRedTeamColour, &blue = hud::kBlueTeamColour;
-        return Colour{std::lerp(red.r, blue.r, blueFraction), std::lerp(red.g, blue.g, blueFraction),
-                      std::lerp(red.b, blue.b, blueFraction), 1};
-    };
     for (const auto& widget : {AttackIcon, AttackLabel})
-        hud::SetColour(widget, mixTeamColours(blueAttackFraction));
+        hud::SetColour(widget, MixTeamColours(blueAttackFraction));
     for (const auto& widget : {DeffendIcon, DeffendLabel})
-        hud::SetColour(widget, mixTeamColours(1 - blueAttackFraction));
+        hud::SetColour(widget, MixTeamColours(1 - blueAttackFraction));
 }
