@@ -121,12 +121,12 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
 // Adds an offer to the list, which has only one offer of each item. The player sees the others in the popup
-// that opens when he clicks on the item. Of several permanent offers, the last one is listed.
+// that opens when he clicks on the item. The first offer is listed, unless a later permanent one replaces it.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     if (sameItem == list.end()) return list.push_back(&offer);
-    const bool areBothPermanent = IsPermanent(**sameItem) && IsPermanent(offer);
-    if (!areBothPermanent) return;
+    const bool isReplaced = IsPermanent(**sameItem) && IsPermanent(offer);
+    if (!isReplaced) return;
     list.erase(sameItem);
     list.push_back(&offer);  // at the end, because the list has the order of the table
 }

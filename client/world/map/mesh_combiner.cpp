@@ -1,6 +1,7 @@
 #include "client/world/map/mesh_combiner.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "engine/scene/class_info.h"
