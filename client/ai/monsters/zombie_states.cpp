@@ -254,7 +254,7 @@ void MoveZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     RestartDecisionTimer();
     Monster().StartMoveAnimation();
     Agent().stoppingDistance = StoppingDistanceFor(*move);
-    PrepareMove();
+    OnBeforeMove();
     WarpToHostPositionIfFar(*move);
     if (MustLeap(*move)) return Monster().Leap(move->_goal);
     // The path begins at the position that the monster has on the host's client, so that the monster takes
@@ -524,7 +524,7 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     SendMove(*destination);
 }
 
-void TitanMoveState::PrepareMove() {
+void TitanMoveState::OnBeforeMove() {
     if (Titan().IsWhirling())
         PrepareWhirlwind();
     else

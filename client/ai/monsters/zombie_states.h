@@ -127,7 +127,7 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void PrepareMove() {}  // called before the monster walks or leaps
+    virtual void OnBeforeMove() {}  // called before the monster walks or leaps
     virtual void WarpToHostPositionIfFar(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
@@ -219,7 +219,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void PrepareMove() override;
+    void OnBeforeMove() override;
     void PrepareWhirlwind();
     void PrepareChase();
     void WarpToHostPositionIfFar(const SyncMove& move) override;
