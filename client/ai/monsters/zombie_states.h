@@ -42,6 +42,7 @@ protected:
 
     static Game3rdPlayer* FindAlivePlayer(const PlayerList& playerList, int index);
     int FindNearestPlayer(const PlayerList& playerList) const;
+    float DistanceTo(const Game3rdPlayer& player) const;
     bool IsNear(const Game3rdPlayer& player, float range) const;
     float SightRange() const;
     bool CanAttack(const Game3rdPlayer& player) const;
