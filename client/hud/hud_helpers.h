@@ -36,6 +36,7 @@ inline constexpr int kRedTeam = 0, kBlueTeam = 1;  // numbers of the teams
 GameMode* Mode();  // null outside a match
 bool IsMode(eModeIndex mode);
 const DMGameMode* DeathmatchMode();  // null in other modes
+inline bool IsDeathmatch() { return DeathmatchMode() != nullptr; }
 // Input, camera and weapons of the player at this device. Null outside a match.
 GamePlayer* LocalPlayer();
 // The body of the player at this device, as other players see it. Null until the player has joined the match.

@@ -71,6 +71,15 @@ std::vector<RecentLine> CollectRecentLines(const UITextListEx& chat, std::size_t
     return lines;
 }
 
+// Shows a line that fades out at the end of its time.
+void ShowRecentLine(const Ref<Label>& label, const RecentLine& line) {
+    constexpr double kFadeSeconds = 0.5;
+    if (!label) return;
+    SetActive(label, true);
+    label->text = *line.text;
+    label->alpha = static_cast<float>(std::min(line.secondsLeft / kFadeSeconds, 1.0));
+}
+
 // Returns the hint in the empty input. With a keyboard, the hint also says that Enter closes the chat.
 std::string InputHint() {
     if (Controls::Instance().usesTouch) return UILabelEx::GetString(text_id::kChatPrompt);
@@ -161,20 +170,19 @@ void NHUDChatting::SendChatting() {
     if (_ChatArea) _ChatArea->scroll = 1;  // shows the message that was just sent
 }
 
-// Shows the newest lines while the chat is closed. Each line fades out after some seconds.
+void NHUDChatting::HideRecentLines() {
+    for (const auto& label : News) SetActive(label, false);
+}
+
+// Shows the newest lines while the chat is closed. Each line disappears after some seconds.
 void NHUDChatting::ShowRecentLines() {
-    const auto& messageHistory = _ChatArea;
-    const auto& labels = News;  // a label for each of the newest lines
-    constexpr double kFadeSeconds = 0.5;
-    std::vector<RecentLine> lines;
-    if (messageHistory && !IsOpen()) lines = CollectRecentLines(*messageHistory, labels.size());
-    for (std::size_t i = 0; i < labels.size(); ++i) {
-        const auto& label = labels[i];
-        const bool hasLine = i < lines.size();
-        SetActive(label, hasLine);
-        if (!label || !hasLine) continue;
-        label->text = *lines[i].text;
-        label->alpha = static_cast<float>(std::min(lines[i].secondsLeft / kFadeSeconds, 1.0));
+    if (!_ChatArea || IsOpen()) return HideRecentLines();
+    const auto lines = CollectRecentLines(*_ChatArea, /*maxCount=*/News.size());
+    for (std::size_t i = 0; i < News.size(); ++i) {
+        if (i < lines.size())
+            ShowRecentLine(News[i], lines[i]);
+        else
+            SetActive(News[i], false);
     }
 }
 

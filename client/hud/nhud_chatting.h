@@ -57,6 +57,7 @@ private:
     void UpdateLastTypedTime();
     void ShowRecipients();
     void ShowRecentLines();
+    void HideRecentLines();
 
     double openTime = 0;        // when the chat was opened or its text last changed, on the real-time clock
     std::size_t saveValue = 0;  // length of the text at the last update

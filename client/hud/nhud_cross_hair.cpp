@@ -261,6 +261,13 @@ float BloomAfterRecovery(float bloom, const BloomRules& rules) {
     return bloom - kUpdateInterval * rules.recovery;
 }
 
+// Limits the bloom to the weapon's maximum. A sniper rifle above its maximum returns to its minimum instead.
+float LimitBloom(float bloom, float minBloom, const WEAPONINFO& weapon) {
+    const float maxBloom = BloomRulesOf(weapon).max;
+    if (bloom > maxBloom) return IsSniperRifle(weapon) ? minBloom : maxBloom;
+    return bloom;
+}
+
 }  // namespace
 
 // Increases the bloom with each shot, and lets it recover between shots.
@@ -275,9 +282,7 @@ void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, 
         bloom = BloomAfterShot(bloom, rules);
     else if (bloom != minBloom)
         bloom = BloomAfterRecovery(bloom, rules);
-    bloom = std::max(bloom, 0.0f);
-    if (bloom > rules.max) bloom = IsSniperRifle(weapon) ? minBloom : rules.max;
-    m_fCircleRealSize = bloom;
+    m_fCircleRealSize = LimitBloom(std::max(bloom, 0.0f), minBloom, weapon);
 }
 
 void NHUDCrossHair::SetCrossHairSize(float size) {

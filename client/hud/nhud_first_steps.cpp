@@ -78,34 +78,37 @@ std::string ControlNames(const Hint& hint, bool withTouch) {
 
 constexpr float kNoEnemyDistance = std::numeric_limits<float>::infinity();
 
-// Answers whether the players still wait for the start of the round.
-bool IsCountingDown(const GamePlayer& me) { return me.isRoundReady(); }
+bool IsWaitingForRoundStart(const GamePlayer& me) { return me.isRoundReady(); }
 
 bool IsLivingEnemy(const GamePlayer& me, int index, const Ref<Game3rdPlayer>& player) {
     return player && !player->IsDead && player->isParticipate && !hud::IsLocalPlayer(index) &&
            !hud::Mode()->IsSameTeam(me, *player);
 }
 
-// Returns the distance of the nearest enemy whom the player can see near the centre of the view, or
-// kNoEnemyDistance.
-float NearestVisibleEnemyDistance(const GamePlayer& me) {
-    constexpr float kMinCosine = 0.8f;  // cosine of the largest angle between view direction and enemy
-    constexpr glm::vec3 kMonsterEyeHeight(0, 3, 0);  // above its position
+// Returns how far this point is from the camera, or kNoEnemyDistance if the point is behind a wall or far
+// from the centre of the view.
+float DistanceIfVisible(const glm::vec3& point) {
+    constexpr float kMinCosine = 0.8f;  // cosine of the largest angle to the view direction
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
-    const glm::vec3 viewDirection = GameCameraManager::ViewDirection();
+    const glm::vec3 offset = point - eyes;
+    const float distance = glm::length(offset);
+    const bool isInView = glm::dot(offset, GameCameraManager::ViewDirection()) > kMinCosine * distance;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    if (!isInView || CastRay(eyes, offset, distance, walls)) return kNoEnemyDistance;
+    return distance;
+}
+
+// Returns the distance of the nearest visible enemy, or kNoEnemyDistance.
+float NearestVisibleEnemyDistance(const GamePlayer& me) {
+    constexpr glm::vec3 kMonsterEyeOffset(0, 3, 0);  // from the monster's position
     float nearest = kNoEnemyDistance;
-    const auto checkEnemy = [&](const glm::vec3& position) {
-        const glm::vec3 offset = position - eyes;
-        const float distance = glm::length(offset);
-        const bool isInView = glm::dot(offset, viewDirection) > kMinCosine * distance;
-        if (distance < nearest && isInView && !CastRay(eyes, offset, distance, walls)) nearest = distance;
-    };
     for (const auto& [index, player] : hud::Players())
-        if (IsLivingEnemy(me, index, player)) checkEnemy(player->GetEyePos());
-    if (hud::IsMode(ModeIndex_AIRaid))
-        for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-            if (monster && !monster->_isDead) checkEnemy(monster->GetPos() + kMonsterEyeHeight);
+        if (IsLivingEnemy(me, index, player))
+            nearest = std::min(nearest, DistanceIfVisible(player->GetEyePos()));
+    if (!hud::IsMode(ModeIndex_AIRaid)) return nearest;
+    for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
+        if (monster && !monster->_isDead)
+            nearest = std::min(nearest, DistanceIfVisible(monster->GetPos() + kMonsterEyeOffset));
     return nearest;
 }
 
@@ -134,8 +137,8 @@ static bool HasLearnedAnything(bool withTouch) {
 bool NHUDFirstSteps::HasPlayedWithTouch() { return HasLearnedAnything(/*withTouch=*/true); }
 bool NHUDFirstSteps::HasPlayedWithMouse() { return HasLearnedAnything(/*withTouch=*/false); }
 
-// Loads what the player has learned with the current kind of controls, and hides the old hint.
-void NHUDFirstSteps::LoadProgress() {
+// Starts the tutorial for touch, or for keyboard and mouse, without the steps that the player has learned.
+void NHUDFirstSteps::StartForCurrentControls() {
     Hide();
     _lastState.reset();
     _hintTimes = {};
@@ -152,7 +155,7 @@ static bool IsLocalPlayerAlive() {
 // Finds out what the player has learned since the last update, and shows the next hint.
 void NHUDFirstSteps::OnUpdate() {
     const bool hasChangedControls = Controls::Instance().usesTouch != _usesTouch;
-    if (hasChangedControls) LoadProgress();
+    if (hasChangedControls) StartForCurrentControls();
     if (_learnedSteps == kAllSteps) return;
     if (!IsLocalPlayerAlive()) {
         _lastState.reset();  // otherwise a respawn with a new position and new weapons would count as actions
@@ -160,9 +163,9 @@ void NHUDFirstSteps::OnUpdate() {
     }
     const GamePlayer& me = *hud::LocalPlayer();
     const GameWeaponSlotMgr& slots = *me.weaponSlotMgr();
-    _enemyDistance = NearestVisibleEnemyDistance(me);
-    DetectLearnedSteps(me, slots);
-    const auto step = NextHint(me, slots);
+    const float enemyDistance = NearestVisibleEnemyDistance(me);
+    DetectLearnedSteps(me, slots, enemyDistance);
+    const auto step = NextHint(me, slots, enemyDistance);
     if (step && !IsHintAreaInUse())
         ShowHint(*step);
     else
@@ -191,14 +194,15 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
 }
 
 // Compares the player's state with the last update, to find out which controls the player has learned to use.
-void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots) {
+void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots,
+                                        float enemyDistance) {
     const PlayerState state = CurrentState(me, slots);
     const bool hasJustSpawned = !_lastState;
     if (hasJustSpawned) {
         ResetHintTimers();
-    } else if (!IsCountingDown(me)) {
+    } else if (!IsWaitingForRoundStart(me)) {
         DetectActions(me, *_lastState, state);
-        const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
+        const bool isEnemyVisible = enemyDistance < kNoEnemyDistance;
         if (isEnemyVisible) OnEnemySeen();
     }
     _lastState = state;
@@ -217,10 +221,11 @@ void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& befo
     const bool isSameSlot = after.slot == before.slot;
     const bool hasFired = isSameSlot && after.ammo < before.ammo;
     DetectWalking(before, after);
-    if (!hasFired) DetectLooking(before, after);  // recoil turns the view, too
     if (hasFired) {
         MarkLearned(Fire);
         _lastShotTime = hud::Now();
+    } else {
+        DetectLooking(before, after);  // not after a shot, because recoil turns the view, too
     }
     // An empty weapon reloads by itself, which doesn't count.
     const bool hasReloaded = isSameSlot && after.ammo > before.ammo && before.ammo > 0;
@@ -232,11 +237,10 @@ void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& befo
     if (after.grenades < before.grenades) MarkLearned(Throw);
 }
 
-// Called while the player sees an enemy. Restarts the time without an enemy, after which the player gets the
-// hint to follow the map. If that hint was shown before, the player has learned to use the map.
+// Called while the player sees an enemy. After the hint how to find enemies, that means that it has helped.
 void NHUDFirstSteps::OnEnemySeen() {
-    const bool wasToldToFollowMap = _hintTimes[FollowMap] != 0;
-    if (wasToldToFollowMap) MarkLearned(FollowMap);
+    const bool hadHint = _hintTimes[FindEnemies] != 0;
+    if (hadHint) MarkLearned(FindEnemies);
     _enemyLastSeenTime = hud::Now();
 }
 
@@ -272,9 +276,8 @@ void NHUDFirstSteps::MarkLearned(Step step) {
 
 // ---- which hint comes next ----
 
-// Answers whether an optional hint can show. Such a hint shows for some seconds in each match, until the
-// player has learned the step.
-bool NHUDFirstSteps::CanShowOptionalHint(Step step) const {
+// Answers whether a hint can show that isn't vital. Such hints show for only some seconds in each match.
+bool NHUDFirstSteps::CanShowBriefHint(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;
     return !HasLearned(step) && !isExpired;
@@ -286,30 +289,33 @@ static bool HasSights(const WEAPONINFO* weapon) {
     return zoomStepCount > 1;
 }
 
+static bool IsMagazineHalfEmpty(const GameWeaponSlotMgr& slots) {
+    const auto weapon = slots.GetCurPlayerWeapon();
+    return weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine;
+}
+
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
 // because nothing else works without them.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
-                                                             const GameWeaponSlotMgr& slots) const {
+                                                             const GameWeaponSlotMgr& slots,
+                                                             float enemyDistance) const {
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights
     if (!HasLearned(Walk)) return Walk;
     if (!HasLearned(Look)) return Look;
-    if (IsCountingDown(me)) return {};
+    if (IsWaitingForRoundStart(me)) return {};
 
-    const bool isEnemyVisible = _enemyDistance < kNoEnemyDistance;
+    const bool isEnemyVisible = enemyDistance < kNoEnemyDistance;
     if (!HasLearned(Fire) && isEnemyVisible) return Fire;
-    const auto weapon = slots.GetCurPlayerWeapon();
-    const bool isMagazineHalfEmpty = weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine;
-    if (!HasLearned(Reload) && isMagazineHalfEmpty) return Reload;
+    if (!HasLearned(Reload) && IsMagazineHalfEmpty(slots)) return Reload;
     if (!isEnemyVisible) return NextHintOutsideFight(me);
-
-    if (HasSights(me.CurWeaponInfo()) && _enemyDistance > kSightsDistance && CanShowOptionalHint(Aim))
-        return Aim;
+    const bool needsSights = HasSights(me.CurWeaponInfo()) && enemyDistance > kSightsDistance;
+    if (needsSights && CanShowBriefHint(Aim)) return Aim;
     return {};
 }
 
 // Returns whether the player hasn't seen an enemy for long, and can follow the arrows of teammates on the map
 // to a fight. In a raid, that isn't needed, because the map shows the monsters.
-bool NHUDFirstSteps::ShouldFollowTeammates(const GamePlayer& me) const {
+bool NHUDFirstSteps::NeedsHelpFindingEnemies(const GamePlayer& me) const {
     constexpr double kSecondsWithoutEnemy = 20;
     const bool isLost = hud::Now() - _enemyLastSeenTime > kSecondsWithoutEnemy;
     return isLost && HasLivingTeammates(me) && !hud::IsMode(ModeIndex_AIRaid);
@@ -319,13 +325,12 @@ bool NHUDFirstSteps::ShouldFollowTeammates(const GamePlayer& me) const {
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const GamePlayer& me) const {
     constexpr double kSecondsAfterShot = 3;  // before that, the fight may not be over
     if (hud::Now() - _lastShotTime < kSecondsAfterShot) return {};
-    if (ShouldFollowTeammates(me) && CanShowOptionalHint(FollowMap)) return FollowMap;
-    if (CanShowOptionalHint(Jump)) return Jump;
-    if (CanShowOptionalHint(Crouch)) return Crouch;
-    // Hints to change weapons and to throw grenades wait until the first shot after a respawn.
-    const bool hasFought = HasFiredSinceSpawn();
+    if (NeedsHelpFindingEnemies(me) && CanShowBriefHint(FindEnemies)) return FindEnemies;
+    if (CanShowBriefHint(Jump)) return Jump;
+    if (CanShowBriefHint(Crouch)) return Crouch;
+    if (!HasFiredSinceSpawn()) return {};
+    if (CanShowBriefHint(ChangeWeapon)) return ChangeWeapon;
     const bool hasGrenade = _lastState && _lastState->grenades > 0;
-    if (hasFought && CanShowOptionalHint(ChangeWeapon)) return ChangeWeapon;
-    if (hasFought && hasGrenade && CanShowOptionalHint(Throw)) return Throw;
+    if (hasGrenade && CanShowBriefHint(Throw)) return Throw;
     return {};
 }

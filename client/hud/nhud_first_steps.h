@@ -20,7 +20,7 @@ public:
     engine::Ref<engine::Label> Text;
     HAS_FIELDS(NHUDFirstSteps)
 
-    void OnInit() override { LoadProgress(); }
+    void OnInit() override { StartForCurrentControls(); }
     void OnUpdate() override;
 
     // Whether the player has learned anything with touch controls, or with keyboard and mouse.
@@ -39,7 +39,7 @@ private:
         Crouch,
         Aim,
         Throw,
-        FollowMap,  // find the enemies with the help of the minimap
+        FindEnemies,  // with the help of the minimap
         kStepCount
     };
     static constexpr unsigned kAllSteps = (1u << kStepCount) - 1;
@@ -51,21 +51,22 @@ private:
         glm::quat viewRotation;
     };
 
-    void LoadProgress();
+    void StartForCurrentControls();
     static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
-    void DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots);
+    void DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots, float enemyDistance);
     void DetectActions(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
     void OnEnemySeen();
     void DetectWalking(const PlayerState& before, const PlayerState& after);
     void DetectLooking(const PlayerState& before, const PlayerState& after);
     void ResetHintTimers();
     bool HasFiredSinceSpawn() const { return _lastShotTime != 0; }
-    std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots) const;
+    std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots,
+                                 float enemyDistance) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
-    bool ShouldFollowTeammates(const GamePlayer& me) const;
+    bool NeedsHelpFindingEnemies(const GamePlayer& me) const;
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
-    bool CanShowOptionalHint(Step step) const;
+    bool CanShowBriefHint(Step step) const;
     void MarkLearned(Step step);
 
     unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls
@@ -73,7 +74,6 @@ private:
     std::optional<PlayerState> _lastState;  // at the last update; empty while the player is dead
     int _updatesWalked = 0;                 // number of updates in which the player moved
     float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
-    float _enemyDistance = 0;               // distance of the nearest visible enemy, or kNoEnemyDistance
     double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
     double _enemyLastSeenTime = 0;          // when the player last saw an enemy, or else the last respawn
     std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0

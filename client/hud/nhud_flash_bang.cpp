@@ -39,19 +39,20 @@ void NHUDFlashBang::SetFadeTimes(double fadeStart, double fadeEnd) {
     _fadeEndTime = isBlindAlready ? std::max(_fadeEndTime, fadeEnd) : fadeEnd;
 }
 
-// Shows the white screen and, behind it, an afterimage: a picture of what the player saw last. Both fade out
-// together.
-Coroutine NHUDFlashBang::FadeWhiteScreen() {
-    const auto& lastViewPicture = ScreenEffectTexture;
-    const auto& initialPictureAlpha = StartAlpha;
-    if (lastViewPicture) lastViewPicture->texture = GameCameraManager::Instance().GetScreenCapture();
-    Show();
+// Returns how blind the player is: 1 while the screen is white, then less and less until 0.
+float NHUDFlashBang::Blindness() const {
+    const double secondsFaded = World::current->clock.gameTime - _fadeStartTime;  // negative before the fade
     const double fadeDuration = _fadeEndTime - _fadeStartTime;
+    return 1 - Clamp01(static_cast<float>(secondsFaded / fadeDuration));
+}
+
+// Shows the white screen and, behind it, a picture of what the player saw last. Both fade out together.
+Coroutine NHUDFlashBang::FadeWhiteScreen() {
+    if (ScreenEffectTexture) ScreenEffectTexture->texture = GameCameraManager::Instance().GetScreenCapture();
+    Show();
     while (World::current->clock.gameTime < _fadeEndTime) {
-        const double now = World::current->clock.gameTime;
-        const float faded = Clamp01(static_cast<float>((now - _fadeStartTime) / fadeDuration));  // 0 to 1
-        if (WhiteImage) WhiteImage->alpha = 1 - faded;
-        if (lastViewPicture) lastViewPicture->alpha = initialPictureAlpha * (1 - faded);
+        if (WhiteImage) WhiteImage->alpha = Blindness();
+        if (ScreenEffectTexture) ScreenEffectTexture->alpha = StartAlpha * Blindness();
         co_await NextFrame();
     }
     Hide();

@@ -25,6 +25,7 @@ private:
     engine::Coroutine FlashBang() { return FadeWhiteScreen(); }
     engine::Coroutine FadeWhiteScreen();
     void RestartFading();
+    float Blindness() const;
 
     // In game time: when the white screen begins to fade, and when it is gone.
     double _fadeStartTime = 0, _fadeEndTime = 0;

@@ -56,10 +56,10 @@ constexpr std::array<MedalAppearance, 10> kMedalAppearances{{{"", ""},
                                                              {"First_Kill", "sound_sol_rad_res_allm_god_01"},
                                                              {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
-// Answers whether this player and the local player compete for the same first kill. Each team has one of its
-// own; in a deathmatch, there is one for all players.
-bool SharesFirstKillWithMe(const Game3rdPlayer& player) {
-    return hud::DeathmatchMode() || player.team == hud::MyTeam();
+// Answers whether this player can take the first kill from the local player. In a deathmatch, all players
+// compete for one first kill. In other modes, each team has its own.
+bool CompetesForMyFirstKill(const Game3rdPlayer& player) {
+    return hud::IsDeathmatch() || player.team == hud::MyTeam();
 }
 
 }  // namespace
@@ -76,7 +76,7 @@ void NHUDKillMarkShower::OnLateJoin() {
     const int teamScore = hud::MyTeam() == hud::kRedTeam ? mode.RedTeamScore : mode.BlueTeamScore;
     const auto hasKilled = [](const auto& entry) {
         const auto& player = entry.second;
-        return player && SharesFirstKillWithMe(*player) && player->replicationData._kill > 0;
+        return player && CompetesForMyFirstKill(*player) && player->replicationData._kill > 0;
     };
     _hadFirstKill = teamScore > 0 || std::ranges::any_of(hud::Players(), hasKilled);
 }
@@ -87,18 +87,18 @@ void NHUDKillMarkShower::AddPacketListner() {
     });
 }
 
-// Shows medals for the local player's kills, and announces the first kill.
+// Counts the local player's killing streak and shows medals for it. Announces the first kill.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
-    if (isByBomb || !victim || !killer) return;  // the bomb doesn't even end the victim's killing streak
+    if (isByBomb || !victim || !killer) return;  // the bomb neither counts for a streak nor ends one
     if (hud::IsLocalPlayer(victimIndex)) victim->killStreak = 0;
     if (hud::Mode()->IsSameTeam(*killer, *victim)) return;
     if (hud::IsLocalPlayer(killerIndex)) {
         ++killer->killStreak;
         const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
         ShowOwnKill(*killer, *victim, isHeadShot);
-    } else if (!_hadFirstKill && SharesFirstKillWithMe(*killer)) {
+    } else if (!_hadFirstKill && CompetesForMyFirstKill(*killer)) {
         ShowFirstKill(*killer, victim->strUserName);
     }
 }
@@ -168,8 +168,8 @@ void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
     if (!voice.empty()) _voice = Define::SoundMgr().PlaySound(voice, Ref<SceneObject>(), false);
 }
 
-// Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. Until
-// then, the medal stays at the front of the queue, and Add() inserts new ones behind it.
+// Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. While a
+// medal is on the screen, it stays at the front of the queue.
 Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
     const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
     const auto fadeTween = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
@@ -183,7 +183,8 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
         co_await Seconds(medal.seconds);
         co_await Seconds(hud::PlayTween(fadeTween));
         SetActive(KillMarkWidget, false);
-        if (!_medals.empty()) _medals.pop_front();  // a new match has removed all medals
+        const bool hasNewMatchBegun = _medals.empty();  // OnInit() removes all medals
+        if (!hasNewMatchBegun) _medals.pop_front();
     }
 }
 

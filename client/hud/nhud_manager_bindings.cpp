@@ -104,33 +104,30 @@ void BindLocalPlayerJoiningLate(NHUDManager& hud, MatchEvents& match) {
 
 // Shows the HUD of a living player when the local player spawns.
 void BindSpawn(NHUDManager& hud, MatchEvents& match) {
-    auto& spawned = match.localPlayerSpawned;
-    HideOn<NHUDObservInfo>(hud, spawned);        // the watched teammate's state
-    ShowOn<NHUDPlayerInfomation>(hud, spawned);  // health and armour
-    ShowOn<NHUDPlayerHpBar>(hud, spawned);
-    ShowOn<NHUDMobileInputUI>(hud, spawned);
-    BindSignal<NHUDMobileInputUI>(hud, spawned, &NHUDMobileInputUI::ShowLiveUI);
-    HideOn<NHUDFlashBang>(hud, spawned);
+    HideOn<NHUDObservInfo>(hud, match.localPlayerSpawned);        // the watched teammate's state
+    ShowOn<NHUDPlayerInfomation>(hud, match.localPlayerSpawned);  // health and armour
+    ShowOn<NHUDPlayerHpBar>(hud, match.localPlayerSpawned);
+    ShowOn<NHUDMobileInputUI>(hud, match.localPlayerSpawned);
+    BindSignal<NHUDMobileInputUI>(hud, match.localPlayerSpawned, &NHUDMobileInputUI::ShowLiveUI);
+    HideOn<NHUDFlashBang>(hud, match.localPlayerSpawned);
 }
 
 // When the local player dies, shows who killed them, except in modes without respawn. While a dead player
 // watches somebody else, the HUD shows the watched player's state instead of the player's own.
 void BindDeath(NHUDManager& hud, MatchEvents& match) {
-    auto& watching = match.observingStarted;
     BindSignal<NHUDRespawn>(hud, match.localPlayerDied, &NHUDRespawn::RespawnStart);
-    BindSignal<NHUDMobileInputUI>(hud, watching, &NHUDMobileInputUI::ShowObserverUI);
-    HideOn<NHUDPlayerInfomation>(hud, watching);         // health and armour
-    ShowOn<NHUDObservInfo>(hud, watching);               // the watched teammate's state
-    HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);  // no teammate is left
+    BindSignal<NHUDMobileInputUI>(hud, match.observingStarted, &NHUDMobileInputUI::ShowObserverUI);
+    HideOn<NHUDPlayerInfomation>(hud, match.observingStarted);  // health and armour
+    ShowOn<NHUDObservInfo>(hud, match.observingStarted);        // the watched teammate's state
+    HideOn<NHUDObservInfo>(hud, match.nobodyToObserve);         // no teammate is left
 }
 
 // When the camera moves on to another player, shows that player's name, and removes the effects of hits and
 // flash-bangs on the previous one.
 void BindWatchedPlayer(NHUDManager& hud, MatchEvents& match) {
-    auto& watchedPlayerChanged = match.watchedPlayerChanged;
-    BindSignal<NHUDObservInfo>(hud, watchedPlayerChanged, &NHUDObservInfo::OnUpdate);
-    BindSignal<NHUDHitEffect>(hud, watchedPlayerChanged, &NHUDHitEffect::ClearEffects);
-    HideOn<NHUDFlashBang>(hud, watchedPlayerChanged);
+    BindSignal<NHUDObservInfo>(hud, match.watchedPlayerChanged, &NHUDObservInfo::OnUpdate);
+    BindSignal<NHUDHitEffect>(hud, match.watchedPlayerChanged, &NHUDHitEffect::ClearEffects);
+    HideOn<NHUDFlashBang>(hud, match.watchedPlayerChanged);
 }
 
 // Shows damage, flash-bangs, and the progress of actions that take time.
@@ -230,18 +227,21 @@ void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
     BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);
 }
 
+// Gives the match the parts of the HUD that it asks for the player's input.
+void BindInput(NHUDManager& hud, MatchEvents& match) {
+    match.touchInput = hud.GetHUD<NHUDMobileInputUI>();
+    match.crossHair = hud.GetHUD<NHUDCrossHair>();
+    match.needsCursor = [manager = Ref<NHUDManager>(&hud)] { return manager && manager->NeedsCursor(); };
+    // The touch that closes the chat already counts as input for the match.
+    match.isChatClosing = [chat = hud.GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
+}
+
 }  // namespace
 
 // Connects a new HUD with the match. The subscriptions end with the HUD.
 void NHUDManager::BindMatch(MatchEvents& match) {
     match.hud = this;
-    match.touchInput = GetHUD<NHUDMobileInputUI>();
-    match.crossHair = GetHUD<NHUDCrossHair>();
-    match.needsCursor = [hud = match.hud] { return hud && hud->NeedsCursor(); };
-    // The match doesn't wait until the chat has closed: the touch that closes the chat already counts as
-    // input.
-    match.isChatClosing = [chat = GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
-
+    BindInput(*this, match);
     BindHudVisibility(*this, match);
     BindRounds(*this, match);
     BindOtherPlayersJoining(*this, match);

@@ -26,7 +26,8 @@ REGISTER_COMPONENT(NHUDMatchInfo)
 namespace {
 
 constexpr int kNoTeamHasWon = -1;  // in place of the winning team, when a round ends in a draw
-constexpr float kRedAttacks = 0, kBlueAttacks = 1;  // for SetSideColours
+// The colours of attack and defence, for SetSideColours. Values in between blend them.
+constexpr float kColoursIfRedAttacks = 0, kColoursIfBlueAttacks = 1;
 
 }  // namespace
 
@@ -66,7 +67,7 @@ void NHUDMatchInfo::Fade(const Ref<Widget>& widget, float alpha, float seconds) 
 namespace {
 
 constexpr float kQuickFade = 0.5f, kSlowFade = 1.5f;  // durations in seconds
-constexpr double kResultFadeInStart = 0.7, kResultVisibleFrom = 1.4, kResultFadeOutStart = 2.9,
+constexpr double kResultFadeInStart = 0.7, kResultHoldStart = 1.4, kResultFadeOutStart = 2.9,
                  kResultEnd = 4.4;
 
 // When the icons of attack and defence begin to swap their colours, in seconds since their panel appeared.
@@ -82,15 +83,15 @@ Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
     Fade(BackGround, kBackgroundAlpha, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultFadeInStart);
     Fade(result, 1, kQuickFade);
-    co_await hud::UntilRealTime(startTime + kResultVisibleFrom);
+    co_await hud::UntilRealTime(startTime + kResultHoldStart);
     if (isSideChange)
-        co_await FinishResultWithSideChange(startTime, result);
+        co_await ShowSideChangeAndFadeOut(startTime, result);
     else
-        co_await FinishResult(startTime, result);
+        co_await HoldAndFadeOut(startTime, result);
     Hide();
 }
 
-Coroutine NHUDMatchInfo::FinishResult(double startTime, Ref<Label> result) {
+Coroutine NHUDMatchInfo::HoldAndFadeOut(double startTime, Ref<Label> result) {
     Fade(BackGround, 0, kSlowFade);
     co_await hud::UntilRealTime(startTime + kResultFadeOutStart);
     Fade(result, 0, kSlowFade);
@@ -103,10 +104,10 @@ static void ShowGoalInNextRound() {
 }
 
 // Shows that the teams change sides, fades out, and announces the second half of the match.
-Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label> result) {
+Coroutine NHUDMatchInfo::ShowSideChangeAndFadeOut(double startTime, Ref<Label> result) {
     constexpr double kAnnouncementEnd = 5.4;
     ShowGoalInNextRound();
-    co_await ShowSideChange(startTime + kResultVisibleFrom);
+    co_await ShowSideChange(startTime + kResultHoldStart);
     for (const Ref<Widget>& widget : {RuleChangeRoot, BackGround, Ref<Widget>(result)})
         Fade(widget, 0, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultEnd);
@@ -114,48 +115,55 @@ Coroutine NHUDMatchInfo::FinishResultWithSideChange(double startTime, Ref<Label>
     co_await hud::UntilRealTime(startTime + kAnnouncementEnd);
 }
 
-// Returns which team attacks, as a value for SetSideColours.
-static float CurrentSides() {
+static float ColoursOfCurrentSides() {
     const BombGameMode* bombMode = BombGameMode::Current();
     const bool isRedAttacking = bombMode && bombMode->currentAttackTeam == hud::kRedTeam;
-    return isRedAttacking ? kRedAttacks : kBlueAttacks;
+    return isRedAttacking ? kColoursIfRedAttacks : kColoursIfBlueAttacks;
 }
 
-// Shows a panel with the icons of attack and defence. For a second, they have the colours of the old sides,
-// then they turn and take the colours of the new sides. The caller fades the panel out.
-Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
-    constexpr double kPanelSeconds = 2.5;
-    const float newSides = CurrentSides();  // the game mode has already changed them
-    const float oldSides = newSides == kRedAttacks ? kBlueAttacks : kRedAttacks;
-    SetSideColours(oldSides);
-    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);
+// Fades in the panel with the icons of attack and defence.
+void NHUDMatchInfo::ShowSidePanel(float sideColours) {
+    SetSideColours(sideColours);
+    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);  // back from the last side change
     SetActive(RuleChangeRoot, true);
     Fade(RuleChangeRoot, 1, kQuickFade);
+}
+
+// Shows the icons of attack and defence in the colours of the old sides. After a second, the icons turn and
+// take the colours of the new sides.
+Coroutine NHUDMatchInfo::ShowSideChange(double panelStartTime) {
+    constexpr double kPanelSeconds = 2.5;
+    const float newColours = ColoursOfCurrentSides();  // the game mode has already changed the sides
+    const float oldColours =
+        newColours == kColoursIfRedAttacks ? kColoursIfBlueAttacks : kColoursIfRedAttacks;
+    ShowSidePanel(oldColours);
     co_await hud::UntilRealTime(panelStartTime + kColourSwapStart);
     if (RotationTweener) RotationTweener->Restart();
-    co_await BlendSideColours(panelStartTime, oldSides, newSides);
+    co_await BlendSideColours(panelStartTime, oldColours, newColours);
     co_await hud::UntilRealTime(panelStartTime + kPanelSeconds);
 }
 
 // Blends the colours of the old sides into those of the new ones, within a second.
-Coroutine NHUDMatchInfo::BlendSideColours(double panelStartTime, float oldSides, float newSides) {
+Coroutine NHUDMatchInfo::BlendSideColours(double panelStartTime, float oldColours, float newColours) {
     for (float progress = 0; progress < 1;) {
         co_await NextFrame();
         progress = Clamp01(static_cast<float>(Now() - panelStartTime - kColourSwapStart));
-        SetSideColours(std::lerp(oldSides, newSides, progress));
+        SetSideColours(std::lerp(oldColours, newColours, progress));
     }
 }
 
+// Mixes the colours of both teams: 0 is red, 1 is blue.
+static Colour MixTeamColours(float blueFraction) {
+    const Colour &red = hud::kRedTeamColour, &blue = hud::kBlueTeamColour;
+    return {std::lerp(red.r, blue.r, blueFraction), std::lerp(red.g, blue.g, blueFraction),
+            std::lerp(red.b, blue.b, blueFraction), 1};
+}
+
 // Gives the icons of attack and defence the colours of their teams. 0 stands for an attack by the red team, 1
-// for one by the blue team; values in between mix the colours.
+// for one by the blue team.
 void NHUDMatchInfo::SetSideColours(float blueAttackFraction) {
-    const auto mixTeamColours = [](float blueFraction) {
-        const Colour &red = hud::kRedTeamColour, &blue = hud::kBlueTeamColour;
-        return Colour{std::lerp(red.r, blue.r, blueFraction), std::lerp(red.g, blue.g, blueFraction),
-                      std::lerp(red.b, blue.b, blueFraction), 1};
-    };
     for (const auto& widget : {AttackIcon, AttackLabel})
-        hud::SetColour(widget, mixTeamColours(blueAttackFraction));
+        hud::SetColour(widget, MixTeamColours(blueAttackFraction));
     for (const auto& widget : {DeffendIcon, DeffendLabel})
-        hud::SetColour(widget, mixTeamColours(1 - blueAttackFraction));
+        hud::SetColour(widget, MixTeamColours(1 - blueAttackFraction));
 }

@@ -29,10 +29,11 @@ private:
     void MakeInvisible();
     engine::Coroutine Anima(int winTeam, bool isSideChange) { return PlayResult(winTeam, isSideChange); }
     engine::Coroutine PlayResult(int winTeam, bool isSideChange);
-    engine::Coroutine FinishResult(double startTime, engine::Ref<engine::Label> result);
-    engine::Coroutine FinishResultWithSideChange(double startTime, engine::Ref<engine::Label> result);
-    engine::Coroutine BlendSideColours(double panelStartTime, float oldSides, float newSides);
+    engine::Coroutine HoldAndFadeOut(double startTime, engine::Ref<engine::Label> result);
+    engine::Coroutine ShowSideChangeAndFadeOut(double startTime, engine::Ref<engine::Label> result);
+    engine::Coroutine BlendSideColours(double panelStartTime, float oldColours, float newColours);
     engine::Coroutine ShowSideChange(double panelStartTime);
+    void ShowSidePanel(float sideColours);
     void Fade(const engine::Ref<engine::Widget>& widget, float alpha, float seconds);
     void SetSideColours(float blueAttackFraction);
 

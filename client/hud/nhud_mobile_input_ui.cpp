@@ -179,7 +179,8 @@ void NHUDMobileInputUI::PrepareFireButton() {
 
 void NHUDMobileInputUI::BindTouchAreas() {
     BindStick();
-    BindViewAndFire();
+    BindFire();
+    BindView();
     BindScoreButton();
 }
 
@@ -190,20 +191,19 @@ void NHUDMobileInputUI::BindStick() {
     MoveInput->onRelease.Add({this, &NHUDMobileInputUI::OnMoveRelease});
 }
 
-// Connects the touch areas of the screen with what a finger does there:
-// - on the fire button: fires and turns the view
-// - where no button is: turns the view, and also fires if the finger comes down near the fire button
-// - on all other buttons: turns the view when the finger is dragged
-void NHUDMobileInputUI::BindViewAndFire() {
-    const auto& freeArea = AimInput;  // the part of the screen without buttons
-    if (freeArea) freeArea->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});
+// The player fires with the fire button, or with a touch beside it where no button is.
+void NHUDMobileInputUI::BindFire() {
+    if (AimInput) AimInput->onPress.Add({this, &NHUDMobileInputUI::OnAimClick});
     if (FireBtn) FireBtn->onPress.Add({this, &NHUDMobileInputUI::OnFirePress});
-    for (const auto& area : {freeArea, FireBtn})
+    for (const auto& area : {AimInput, FireBtn})
         if (area) area->onRelease.Add({this, &NHUDMobileInputUI::OnFingerLifted});
+}
 
-    std::vector<Ref<TouchArea>> areasThatTurnView = DragAreas;  // all other buttons
-    areasThatTurnView.insert(areasThatTurnView.end(), {freeArea, FireBtn});
-    for (const auto& area : areasThatTurnView) {
+// Dragging a finger turns the view, even if the finger came down on a button.
+void NHUDMobileInputUI::BindView() {
+    std::vector<Ref<TouchArea>> areas = DragAreas;
+    areas.insert(areas.end(), {AimInput, FireBtn});
+    for (const auto& area : areas) {
         if (!area) continue;
         area->onDragStart.Add({this, &NHUDMobileInputUI::OnAimDragStart});
         area->onDrag.Add({this, &NHUDMobileInputUI::OnAimDrag});

@@ -27,7 +27,7 @@ class NHUDMobileInputUI : public NHUDBase, public TouchInput {
 public:
     engine::Ref<engine::SceneObject> commonRoot;         // controls that observers have, too
     engine::Ref<engine::SceneObject> inputRoot;          // controls that show while the player is alive
-    engine::Ref<engine::TouchArea> MoveInput, AimInput;  // the areas to walk and to turn the view
+    engine::Ref<engine::TouchArea> MoveInput, AimInput;  // the stick's area, and the screen without buttons
     engine::Ref<engine::TouchArea> FireBtn, _infoBtn;    // _infoBtn shows the scores
     engine::Ref<engine::Widget> StickIn, StickArea;      // the knob of the stick, and the circle around it
     engine::Ref<engine::SceneObject> SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton,
@@ -82,7 +82,8 @@ private:
     void PrepareStick();
     void BindTouchAreas();
     void BindStick();
-    void BindViewAndFire();
+    void BindFire();
+    void BindView();
     void BindScoreButton();
     void UpdateVisibility();
 

@@ -108,14 +108,14 @@ void NHUDObjectMarkeManager::ShowMark(ObjectMarkType type, bool show) {
 int NHUDObjectMarkeManager::AddItemMarker(const std::string& name, const std::string& sprite,
                                           const Ref<SceneObject>& target) {
     if (!_originalObject) return -1;
+    const Colour& colour = AppearanceOf(ObjectMarkType::None).color;  // items have no type of their own
     const Marker marker = CreateMarker(*_originalObject);
     marker->Owner().name = name;
-    marker->_uid = _uid;
-    ++_uid;
+    marker->_uid = _uid++;
     marker->Follow(target);
     marker->isShow = true;
     hud::SetSpriteImage(marker->_Icon, sprite);
-    hud::SetColour(marker->_Icon, AppearanceOf(marker->markType).color);
+    hud::SetColour(marker->_Icon, colour);
     return marker->_uid;
 }
 

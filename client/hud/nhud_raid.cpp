@@ -145,8 +145,8 @@ void NHUDZombieRank::ShowRanking(const std::vector<Ref<Game3rdPlayer>>& players)
         SetActive(slots[i], bool(player));
         if (!player) continue;
         const int rank = static_cast<int>(i) + 1;
-        slots[i]->Show(player->strUserName, player->replicationData._score, rank,
-                       player == hud::MyCharacter());
+        const bool isLocalPlayer = player == hud::MyCharacter();
+        slots[i]->Show(player->strUserName, player->replicationData._score, rank, isLocalPlayer);
         hud::SetColour(slots[i]->_userNameText, player->IsDead ? kDeadRed : hud::kWhite);
     }
 }
@@ -327,10 +327,10 @@ void NHUDZombieStageInfo::ShowStageInfo(int titleStringID, int messageStringID,
     Show();
     hud::SetStringID(_titleText, titleStringID);
     hud::SetStringID(_messageText, messageStringID);
-    RestartAnnouncement();
+    RestartAnimation();
 }
 
-void NHUDZombieStageInfo::RestartAnnouncement() {
+void NHUDZombieStageInfo::RestartAnimation() {
     _animationCoroutine.Stop();
     _animationCoroutine = RunCoroutine(ShowAnimation());
 }

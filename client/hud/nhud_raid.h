@@ -150,7 +150,7 @@ public:
 private:
     engine::Coroutine ShowAnimation() { return PlayAnnouncement(); }
     engine::Coroutine PlayAnnouncement();
-    void RestartAnnouncement();
+    void RestartAnimation();
     float StartAppearing();
     void MakeOpaqueAgain();
 

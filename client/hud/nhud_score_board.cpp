@@ -42,6 +42,13 @@ void ShowTeamIcons(const std::vector<Ref<Sprite>>& icons, int team) {
     }
 }
 
+// Returns the colour of the local player's team. In a deathmatch, which has no teams, all players see yellow.
+const Colour& OwnScoreColour() {
+    static constexpr Colour kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
+    if (hud::IsDeathmatch()) return kDeathmatchYellow;
+    return hud::MyTeam() == hud::kRedTeam ? hud::kRedTeamColour : hud::kBlueTeamColour;
+}
+
 void SetOutline(const Ref<Label>& label, Colour colour) {
     constexpr float kOutlineAlpha = 0.784f;
     colour.a = kOutlineAlpha;
@@ -99,21 +106,13 @@ void NHUDScoreBoard::ShowGoal(int roundsToWin, int killsToWin) {
     SetText(_goalValueText, std::to_string(countsRounds ? roundsToWin : killsToWin));
 }
 
-// Gives the player's own score a coloured outline, and the other score a grey one. In a deathmatch, the
-// player's score is on the left. In other modes, the score of the red team is on the left.
+// Gives the player's own score a coloured outline, and the other score a grey one.
 void NHUDScoreBoard::HighlightOwnScore() {
-    constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1}, kDeathmatchYellow{0.957f, 0.722f, 0.176f, 1};
-    const auto &leftScore = MyScore, &rightScore = EnemyScore;  // named after their meaning in a deathmatch
-    if (hud::DeathmatchMode()) {
-        SetOutline(leftScore, kDeathmatchYellow);
-        SetOutline(rightScore, kGrey);
-    } else if (hud::MyTeam() == hud::kRedTeam) {
-        SetOutline(leftScore, hud::kRedTeamColour);
-        SetOutline(rightScore, kGrey);
-    } else {
-        SetOutline(leftScore, kGrey);
-        SetOutline(rightScore, hud::kBlueTeamColour);
-    }
+    constexpr Colour kGrey{0.392f, 0.392f, 0.392f, 1};
+    const auto &leftScore = MyScore, &rightScore = EnemyScore;
+    const bool isOwnScoreLeft = hud::IsDeathmatch() || hud::MyTeam() == hud::kRedTeam;
+    SetOutline(isOwnScoreLeft ? leftScore : rightScore, OwnScoreColour());
+    SetOutline(isOwnScoreLeft ? rightScore : leftScore, kGrey);
 }
 
 // A player who joins a running match has missed the message with the goal, so the goal is taken from the

@@ -48,7 +48,7 @@ void NHUDTabPlayerSlot::UpdateTabUIScore(const Game3rdPlayer& player) {
 // modes have one for each team (TMTDRoot).
 void NHUDTabBoard::OnInit() {
     Hide();
-    const bool isDeathmatch = hud::DeathmatchMode();
+    const bool isDeathmatch = hud::IsDeathmatch();
     SetActive(DMRoot, isDeathmatch);
     SetActive(TMTDRoot, !isDeathmatch);
     SetActive(OriginSlot, false);  // the row that FillList copies
@@ -95,7 +95,7 @@ void NHUDTabBoard::FillList(Slots& slots, const Ref<Grid>& grid, const Players& 
 void NHUDDMRank::OnInit() {
     constexpr std::size_t kMaxPlayers = 15;
     SetActive(Origin, false);
-    if (!hud::DeathmatchMode() || !Origin || !SlotRoot) return Hide();
+    if (!hud::IsDeathmatch() || !Origin || !SlotRoot) return Hide();
     Show();
     while (OnList.size() < kMaxPlayers)
         OnList.push_back(Copy(&Origin->Owner(), &SlotRoot->Owner())->Get<Label>());

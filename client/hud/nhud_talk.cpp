@@ -50,7 +50,7 @@ constexpr int kFirstMessageText = 500;  // the texts of the other messages follo
 constexpr int kTooManyMessages = 515;
 constexpr int kNoTab = -1;
 
-bool HasTeammates() { return hud::LocalPlayer() && !hud::DeathmatchMode(); }
+bool HasTeammates() { return hud::LocalPlayer() && !hud::IsDeathmatch(); }
 
 void ShowInChat(const Game3rdPlayer& speaker, int message) {
     ChattingManager::Instance().OnGetChatting_Game(speaker.strUserName, ChattingType::RadioMessage,
@@ -139,21 +139,27 @@ void NHUDMobileRadioMessage::EndExpiredBlock() {
     SoundPlayCount = 0;  // the next attempt is the first of a new pair
 }
 
-// Answers whether the player may send a radio message now, and counts the attempt. Two attempts within two
-// seconds block all messages for three seconds. After two slower attempts, the count starts again.
-bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
+// Counts an attempt to send a radio message, in pairs: if the second comes within two seconds of the first,
+// messages are blocked. Attempts during a block count, too, and can prolong it.
+void NHUDMobileRadioMessage::CountAttempt() {
     constexpr double RADIO_PENALTY_CHECK_TIME = 2;
     const double now = World::current->clock.realTime;
-    EndExpiredBlock();
-    const bool isSecondAttempt = SoundPlayCount == 1;
-    const bool isTooSoon = isSecondAttempt && now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME;
-    if (isTooSoon) {
+    const bool isFirstOfPair = SoundPlayCount == 0;
+    if (isFirstOfPair) {
+        SoundPlayCount = 1;
+        _lastSendTime = now;
+    } else if (now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME) {
         BlockMessage = true;
         _lastBlockedTime = now;
-        return false;
+    } else {
+        SoundPlayCount = 0;
     }
-    if (!isSecondAttempt) _lastSendTime = now;
-    SoundPlayCount = isSecondAttempt ? 0 : 1;
+}
+
+// Counts an attempt to send a radio message, and answers whether the player may send it.
+bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
+    EndExpiredBlock();
+    CountAttempt();
     return !BlockMessage;
 }
 

@@ -49,6 +49,7 @@ private:
     void SendMessage(const Game3rdPlayer& speaker, int message);
     bool CheckCanSendRadioMessage();
     void EndExpiredBlock();
+    void CountAttempt();
     void OnReceiveRadioMessage(int charIndex, int message);
 
     int CurState = -1;  // the open tab, or -1

@@ -160,7 +160,7 @@ bool NHUDUtil::TargetEnemyUnderCrossHair() {
 void NHUDUtil::SetAssistTarget(const Ref<HitBox>& hitBox, const glm::vec3& aimPoint) {
     const bool hasOtherTarget =
         _assistTarget.hitBox && _assistTarget.hitBox->ParentCharacterIndex != hitBox->ParentCharacterIndex;
-    const bool keepsOtherTarget = hasOtherTarget && CastForAssistCollider(Cameras::ViewDirection(), Dist);
+    const bool keepsOtherTarget = hasOtherTarget && FindAssistTarget(Cameras::ViewDirection(), Dist);
     if (!keepsOtherTarget) _assistTarget = {hitBox, hitBox->Owner().WorldPose().ToLocal(aimPoint)};
 }
 
@@ -189,13 +189,13 @@ bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
 
 // Returns the first character in this direction whom aim assist can follow, or no hit if a wall comes before.
 // Assist colliders are larger than the characters' bodies, so that aim assist also helps shots that miss.
-Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) const {
+Hit NHUDUtil::FindAssistTarget(const glm::vec3& direction, float maxDistance) const {
     constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
     const glm::vec3 unitDirection = glm::normalize(direction);
-    for (float travelled = 0; travelled < length;) {
+    for (float travelled = 0; travelled < maxDistance;) {
         const Hit hit = CastRay(Cameras::ViewPosition() + unitDirection * travelled, unitDirection,
-                                length - travelled, filter);
+                                maxDistance - travelled, filter);
         if (!hit || IsWall(hit)) return {};
         const auto collider = hit.Object().FindInAncestors<AssistCollider>();
         if (collider && CanBeAssistTarget(*collider)) return hit;
@@ -206,7 +206,7 @@ Hit NHUDUtil::CastForAssistCollider(const glm::vec3& direction, float length) co
 
 // Finds an enemy whose assist collider is under the cross-hair and whom no wall hides.
 NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
-    const Hit hit = CastForAssistCollider(Cameras::ViewDirection(), Dist);
+    const Hit hit = FindAssistTarget(Cameras::ViewDirection(), Dist);
     if (!hit) return {};
     // The edge of a collider can be visible while its centre is behind a wall or another enemy.
     const glm::vec3 toCentre = hit.Object().WorldPose().position - Cameras::ViewPosition();
@@ -215,7 +215,7 @@ NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
 
 // Returns the first enemy between the camera and a point, or null if a wall is in front of the point.
 Ref<AssistCollider> NHUDUtil::FindVisibleEnemyTowards(const glm::vec3& offsetFromCamera) const {
-    const Hit hit = CastForAssistCollider(offsetFromCamera, glm::length(offsetFromCamera));
+    const Hit hit = FindAssistTarget(offsetFromCamera, glm::length(offsetFromCamera));
     if (!hit || IsHiddenByWall(offsetFromCamera)) return nullptr;
     return hit.Object().FindInAncestors<AssistCollider>();
 }

@@ -52,7 +52,7 @@ private:
     bool AimAtNearbyEnemy(GamePlayer& me);
     bool AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
     bool AimAtPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView);
-    engine::Hit CastForAssistCollider(const glm::vec3& direction, float length) const;
+    engine::Hit FindAssistTarget(const glm::vec3& direction, float maxDistance) const;
 
     bool _isAssistEnabled = false;
     bool _isEnemyNearCrossHair = false;  // whether an enemy is near enough to the cross-hair for aim assist

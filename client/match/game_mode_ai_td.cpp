@@ -371,11 +371,11 @@ int GoldBalance() {
 // Sets experience and gold in the local player's result. If the server hasn't granted any, the totals are
 // those from before the match, and the gained amounts in `answer` are 0.
 void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
-    const int resultCode = answer.RS;
+    const bool isGranted = answer.RS == eRtn_Success;
     result.GE = answer.GainExp;     // gained experience
     result.GG = answer.GainGold;    // gained gold
     result.ISLVUP = answer.ISLVUP;  // whether the player has reached a new level
-    if (resultCode == 0) {
+    if (isGranted) {
         result.TE = answer.TotalExp;
         result.TG = answer.TotalGold;
     } else {

@@ -633,7 +633,7 @@ float RateDirection(const DistanceByDirection& distances, int direction) {
 }
 
 // Where a player looks after spawning: as nearly as possible towards the fight, but not at a wall.
-glm::vec3 FindOpenDirection(const glm::vec3& position, glm::vec3 towardsFight) {
+glm::vec3 ChooseViewDirection(const glm::vec3& position, glm::vec3 towardsFight) {
     towardsFight.y = 0;
     if (glm::length(towardsFight) == 0) return {0, 0, 1};
     const glm::vec3 forward = glm::normalize(towardsFight);
@@ -658,7 +658,7 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, flo
 void GameMode::RespawnPlayer(const Player& player, const glm::vec3& position) {
     const int playerIndex = player->playerIndex;
     const glm::vec3 fightCentre = GetLookPosOnSpawn(player->team, playerIndex);
-    const glm::quat rotation = RotationFacing(FindOpenDirection(position, fightCentre - position));
+    const glm::quat rotation = RotationFacing(ChooseViewDirection(position, fightCentre - position));
     if (IsLocalPlayer(playerIndex)) {
         RespawnLocalPlayer(*player, position, rotation);
     } else {

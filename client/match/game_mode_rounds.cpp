@@ -155,13 +155,12 @@ void GameMode::JoinRunningMatch(int resultCode, const std::vector<PlayerSnapshot
     const auto localPlayer = std::ranges::find(players, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
     if (localPlayer == players.end()) return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
 
-    const int localPlayerIndex = localPlayer->CI;
     SetLocalPlayerInfo(*localPlayer);
     AddPlayersOfRunningMatch(players);  // the local player, too
     ApplySnapshot(matchState);
     ActivateHudBehindLoadingScreen();  // from now on, the HUD receives the server's messages
     // For observers, the HUD's observer menu sets the camera.
-    if (!Cameras::isObserverTeam()) WatchMatchUntilFirstSpawn(localPlayerIndex);
+    if (!Cameras::isObserverTeam()) WatchMatchUntilFirstSpawn(/*localPlayerIndex=*/localPlayer->CI);
 }
 
 // Stores the local player's index, team and name, which the server has sent.

@@ -4,6 +4,7 @@
 #include "client/match/game_interwork.h"
 #include "client/match/game_mode.h"
 #include "client/net/protocol/joining_protocol.h"
+#include "client/net/protocol/return_type.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/map/drop_item_element.h"
@@ -67,17 +68,20 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
     return true;
 }
 
-// Asks the server for a weapon on the ground. `price` is 0 outside a raid.
+// Asks the server for a weapon on the ground. In a raid, the weapon costs `points`.
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
-                             int price) {
+                             int points) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
-    const int switchCount = slots->weaponSwitchCount;
-    _pendingPickup = {.uid = itemUid, .points = price, .slot = slot, .weaponSwitchCount = switchCount};
-    const auto onAnswer = [mode, itemUid, slots, switchCount](int resultCode, const GrantedWeapon& weapon) {
+    // If the player switches weapons before the answer, the new weapon isn't taken in hand.
+    const int switchCountAtRequest = slots->weaponSwitchCount;
+    _pendingPickup = {
+        .uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCountAtRequest};
+    const auto onAnswer = [mode, itemUid, slots, switchCountAtRequest](int resultCode,
+                                                                       const GrantedWeapon& weapon) {
         if (!mode) return;
-        const bool isGranted = resultCode == 0;
+        const bool isGranted = resultCode == eRtn_Success;
         mode->FinishPickup(itemUid, isGranted);
-        if (isGranted && slots) mode->ReceiveWeapon(*slots, weapon, switchCount);
+        if (isGranted && slots) mode->ReceiveWeapon(*slots, weapon, switchCountAtRequest);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);
 }
@@ -98,12 +102,11 @@ void GameMode::SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
 // if the player wanted that and hasn't switched weapons since, or if the slot is the one in hand.
 void GameMode::ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon,
                              int switchCountAtRequest) {
-    constexpr int kSuccess = 0;
     const bool isEquipStillWanted = weapon.equip && !HasSwitchedWeapons(slots, switchCountAtRequest);
     const bool replacesWeaponInHand = slots.curSlot == static_cast<eEquipSlot>(weapon.slot);
     const bool equip = isEquipStillWanted || replacesWeaponInHand;
-    OnRecevieSetGetDropItem(kSuccess, weapon.uid, weapon.itemID, weapon.slot, weapon.reserveAmmo, weapon.ammo,
-                            weapon.magazineSize, equip);
+    OnRecevieSetGetDropItem(eRtn_Success, weapon.uid, weapon.itemID, weapon.slot, weapon.reserveAmmo,
+                            weapon.ammo, weapon.magazineSize, equip);
 }
 
 // Ends the wait for an item that the local player has asked for. A granted item is paid. After a refusal, the

@@ -114,8 +114,8 @@ struct NearestPoint {
     glm::vec3 point{0};
 };
 
-// Finds the point at which a bullet comes nearest to the camera, seen from above. Returns null if the bullet
-// flies vertically. `direction` has the length 1.
+// Finds the point at which a bullet comes nearest to the camera, seen from above. The point is behind `start`
+// if the bullet flies away from the camera. Returns null if the bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
     const glm::vec2 flatDirection(direction.x, direction.z);
@@ -142,22 +142,28 @@ bool PassesThroughLocalPlayer(const NearestPoint& nearestToEyes, const glm::vec3
     return isBodyAhead && isWithinRadius && isAtBodyHeight;
 }
 
-// Returns the hit of a bullet on the local player's body, or null if the bullet misses the body or ends
-// before it. In first person, the body has no hit boxes, so `hit` is at the wall behind the player.
-std::optional<AttackRayResult> FindHitOnLocalPlayer(const AttackRayResult& hit, const glm::vec3& start,
+// Makes the hit that stops a bullet at the local player's body. It has no object, because nothing is damaged
+// or marked there.
+AttackRayResult MakeHitOnBody(const glm::vec3& point, const glm::vec3& direction) {
+    AttackRayResult hit;
+    hit.IsHit = true;
+    hit.point = point;
+    hit.normal = -direction;
+    return hit;
+}
+
+// Returns the hit of a bullet on the local player's body, or null if the bullet misses the body. The body has
+// no hit boxes in first person, so the bullet's ray goes through it: `rayHit` can be a wall behind the player.
+std::optional<AttackRayResult> FindHitOnLocalPlayer(const AttackRayResult& rayHit, const glm::vec3& start,
                                                     const glm::vec3& direction) {
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return std::nullopt;
     // The direction comes from the shooter's message, so its length may not be exactly 1.
     const float distanceToBody = nearest->distanceFromStart * glm::length(direction);
-    const bool endsBeforeBody = hit.IsHit && distanceToBody >= glm::distance(start, hit.point);
+    const bool endsBeforeBody = rayHit.IsHit && distanceToBody >= glm::distance(start, rayHit.point);
     if (endsBeforeBody) return std::nullopt;
-    AttackRayResult hitOnBody;  // without an object, because nothing is damaged or marked there
-    hitOnBody.IsHit = true;
-    hitOnBody.point = nearest->point - direction * kBodyRadius;
-    hitOnBody.normal = -direction;
-    return hitOnBody;
+    return MakeHitOnBody(nearest->point - direction * kBodyRadius, direction);
 }
 
 // Shows the impact of a bullet and a bullet hole where a wall was hit, and plays the sound of the wall's

@@ -129,7 +129,7 @@ namespace {
 
 // Stores which characters, weapons and costumes the players bring along, and applies the mode's rules: some
 // weapons aren't allowed, others are added.
-void StoreEquipmentAllowedIn(GameMode& mode) {
+void StorePlayersEquipment(GameMode& mode) {
     const auto& equipmentOfAll = GameRoom::GetUEDList();
     GameMode::SetPlayerEquipData(equipmentOfAll);
     mode.UpdateModeItem(equipmentOfAll);
@@ -148,9 +148,8 @@ void InGameLoadingScene::StartLoadingMatch() {
     }
     AssetBundles::AssetBundleManager::ClearErrors();  // earlier errors must not end this match
     mode->RegisterPacketMessages();
-    StoreEquipmentAllowedIn(*mode);
+    StorePlayersEquipment(*mode);          // IngameLoader downloads it
     mode->DownloadResource(*loadMapInfo);  // only what this mode needs in addition, like the bomb
-    // Downloads the players' equipment and all else that the match needs, then loads the map.
     IngameLoader::Instance().StartLoading(modeIndex, *loadMapInfo);
     StartShowingProgress();
 }

@@ -117,31 +117,27 @@ void LobbyRoundResultProp::ShowPlayer(const UserGameResult& user, int rank) {
 }
 
 void LobbyRoundResultProp::ShowNames(const std::string& nickname, const std::string& clan) {
-    const auto &nicknameLabel = NameLable, &clanLabel = ClanName;
-    SetText(nicknameLabel, nickname);
-    SetText(clanLabel, clan);
+    SetText(NameLable, nickname);
+    SetText(ClanName, clan);
 }
 
 void LobbyRoundResultProp::ShowStatistics(int kills, int deaths, int score, int rank) {
-    const auto &killsAndDeathsLabel = KDALable, &scoreLabel = ScoreLabel, &rankLabel = RankLable;
-    SetText(killsAndDeathsLabel, Format("{0} / {1}", kills, deaths));
-    SetText(scoreLabel, Format("{0:N0}", score));
-    SetText(rankLabel, RankText(rank));
+    SetText(KDALable, Format("{0} / {1}", kills, deaths));
+    SetText(ScoreLabel, Format("{0:N0}", score));
+    SetText(RankLable, RankText(rank));
 }
 
 void LobbyRoundResultProp::ShowRewards(int gainedGold, int gainedExperience) {
-    const auto &goldLabel = GoldLable, &experienceLabel = ExpLable;
-    SetText(goldLabel, Format("{0:N0}", gainedGold));
-    SetText(experienceLabel, Format("{0:N0}", gainedExperience));
+    SetText(GoldLable, Format("{0:N0}", gainedGold));
+    SetText(ExpLable, Format("{0:N0}", gainedExperience));
 }
 
 // Marks with an arrow which of a player's rewards were higher because of a bonus.
 void LobbyRoundResultProp::ShowBonusArrows(const UserGameResult& user) {
     const int gainedGold = user.GG, gainedExperience = user.GE;
     const RewardBonus bonus = FindRewardBonus();
-    const auto &experienceArrow = buffExp, &goldArrow = buffGold;
-    SetActive(experienceArrow, gainedExperience > 0 && bonus.hasMoreExperience);
-    SetActive(goldArrow, gainedGold > 0 && bonus.hasMoreGold);
+    SetActive(buffExp, gainedExperience > 0 && bonus.hasMoreExperience);
+    SetActive(buffGold, gainedGold > 0 && bonus.hasMoreGold);
 }
 
 void LobbyRoundResultProp::SetColor(const Colour& colour) {

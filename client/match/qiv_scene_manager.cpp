@@ -94,27 +94,24 @@ static Coroutine WaitForQivWorld() {
 }
 
 // Shows the map as soon as it is loaded, then loads the HUD and starts the match.
-Coroutine QivSceneManager::FinishLoadingMap(std::shared_ptr<SceneLoad> mapLoad) {
+Coroutine QivSceneManager::ShowMapAndStartMatch(std::shared_ptr<SceneLoad> mapLoad) {
     constexpr float kReadyToActivate = 0.9f;  // the rest of the progress is the activation itself
     while (mapLoad->Progress() < kReadyToActivate) co_await NextFrame();
     while (CompileNextMapShaders()) co_await EndOfFrame();  // keeps the first frames from stuttering
     mapLoad->Activate();
     co_await WaitForQivWorld();
     qivWorld = QivWorld::instance();
-
-    const auto isHudLoadingFinished = StartLoadingHud();
-    while (!*isHudLoadingFinished) co_await NextFrame();
+    co_await LoadHud();
     CreateHud();
     StartMatch();
 }
 
-// Returns a flag that becomes true when the HUD is loaded, or when loading it has failed. The flag is shared
-// with the loader's handler, because the coroutine that waits for it can be stopped before.
-std::shared_ptr<const bool> QivSceneManager::StartLoadingHud() {
-    const auto isLoaded = std::make_shared<bool>(false);
-    const auto onLoaded = [isLoaded] { *isLoaded = true; };
-    Define::QivDataLoader()->LoadResourceBundle(kHudName, {this, onLoaded}, kHudLoadPriority);
-    return isLoaded;
+// Waits until the HUD is loaded, or until loading it has failed.
+Coroutine QivSceneManager::LoadHud() {
+    const auto isFinished = std::make_shared<bool>(false);  // shared, because this coroutine can be stopped
+    const auto onFinished = [isFinished] { *isFinished = true; };
+    Define::QivDataLoader()->LoadResourceBundle(kHudName, {this, onFinished}, kHudLoadPriority);
+    while (!*isFinished) co_await NextFrame();
 }
 
 // Starts the match, now that the map and the HUD should be there. If one is missing, or if something fails,

@@ -29,10 +29,10 @@ public:
 private:
     void OnSceneBundleDownloaded();
     engine::Coroutine WaitForSceneLoadDone(std::shared_ptr<engine::SceneLoad> mapLoad) {
-        return FinishLoadingMap(std::move(mapLoad));
+        return ShowMapAndStartMatch(std::move(mapLoad));
     }
-    engine::Coroutine FinishLoadingMap(std::shared_ptr<engine::SceneLoad> mapLoad);
-    std::shared_ptr<const bool> StartLoadingHud();
+    engine::Coroutine ShowMapAndStartMatch(std::shared_ptr<engine::SceneLoad> mapLoad);
+    engine::Coroutine LoadHud();
     void StartMatch();
     static void DoAfterSceneLoad() { EnterMatch(); }
     static void EnterMatch();
