@@ -51,23 +51,27 @@ bool IsToday(const DailyReward& reward) { return reward.turn == CurrentDayOfEven
 
 constexpr auto kCalendarEvent = eAttendanceCheckType::Day_Starting_Type;
 
-enum class ClaimState { Claimed, ClaimableToday, Missed, NotClaimable };
+enum class ClaimState {
+    Claimed,
+    ClaimableToday,
+    ClaimableLate,  // the player has missed the day, and may have to pay for the reward
+    NotClaimable
+};
 
-// Tells whether the player has claimed a day's reward or can claim it now. Days can only be missed in events
-// that follow the calendar. In other events, the next day only begins after the player has claimed the reward
-// of the current day.
+// Tells whether the player has claimed a day's reward or can claim it now.
 ClaimState ClaimStateOf(const DailyReward& reward) {
     const int day = reward.turn, today = CurrentDayOfEvent(reward.eventID);
     if (Attendance().IsClaimed(reward.eventID, day)) return ClaimState::Claimed;
     if (day == today) return ClaimState::ClaimableToday;
-    const bool followsCalendar = reward.type == kCalendarEvent;
-    return followsCalendar && day < today ? ClaimState::Missed : ClaimState::NotClaimable;
+    // Other events wait for the player, so that he can't miss a day.
+    const bool isMissed = reward.type == kCalendarEvent && day < today;
+    return isMissed ? ClaimState::ClaimableLate : ClaimState::NotClaimable;
 }
 
 // Whether the player has missed the day of this reward, and has to pay if he claims the reward late.
 bool CostsToClaim(const DailyReward& reward) {
     const bool isLateClaimFree = reward.demandItemID == 0;
-    return ClaimStateOf(reward) == ClaimState::Missed && !isLateClaimFree;
+    return ClaimStateOf(reward) == ClaimState::ClaimableLate && !isLateClaimFree;
 }
 
 // For counted rewards, such as money, returns the amount. For all others, returns how long the player can use
@@ -132,12 +136,12 @@ void AttendanceProductObject::ShowReward(const DailyReward& reward, const Ref<Mi
 void AttendanceProductObject::ShowClaimState() {
     const bool isToday = IsToday(_productInfo);
     const ClaimState state = ClaimStateOf(_productInfo);
-    const bool canBeClaimed = state == ClaimState::ClaimableToday || state == ClaimState::Missed;
-    const auto& claimedMark = _closeObj;
-
-    _productTitleLabel->text = isToday ? UILabelEx::GetString(kToday)
-                                       : Format(UILabelEx::GetString(kDayNumber), _productInfo.turn + 1);
-    claimedMark->SetActive(state == ClaimState::Claimed);
+    const bool isClaimed = state == ClaimState::Claimed;
+    const bool canBeClaimed = state == ClaimState::ClaimableToday || state == ClaimState::ClaimableLate;
+    const std::string dayName = isToday ? UILabelEx::GetString(kToday)
+                                        : Format(UILabelEx::GetString(kDayNumber), _productInfo.turn + 1);
+    _productTitleLabel->text = dayName;
+    _closeObj->SetActive(isClaimed);
     _selectObj->SetActive(isToday);
     _checkBtn->Owner().SetActive(canBeClaimed);
     LabelClaimButton();

@@ -69,14 +69,11 @@ void MissionUIGoods::Init(const MissionInfo& mission) {
 // Detects double clicks: two clicks within a short time, without a click on another cell between them.
 void MissionUIGoods::OnClick() {
     constexpr double kDoubleClickTime = 0.2;  // seconds
-    const bool isSameCell = LastClickedCell() == this;
-    LastClickedCell() = this;
-
     const double now = World::current->clock.realTime;
+    const bool isSameCell = LastClickedCell() == this;
     const bool isDoubleClick = isSameCell && now - _lastClickTime < kDoubleClickTime;
-    // After a double click the last click counts as too old, so that a third one doesn't make another double
-    // click.
-    _lastClickTime = isDoubleClick ? now - kDoubleClickTime : now;
+    _lastClickTime = now;
+    LastClickedCell() = isDoubleClick ? nullptr : this;  // a third click isn't another double click
     if (isDoubleClick) OnDoubleClick();
 }
 

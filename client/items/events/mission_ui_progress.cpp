@@ -172,22 +172,29 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
     StartNewMissions(ReadPush<SYNC_NEW_MISSION_DATA>(push).MD);
 }
 
-// Replaces the daily missions, the weekly missions or both by those that the server has chosen for the new day
-// or week from the table of all missions.
-void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
+// Starts the missions that the server has chosen, and returns the daily and the weekly ones.
+static MissionsByType RestartMissions(const std::vector<MissionData>& newMissions) {
     MissionsByType missionsByType;
     for (const MissionData& newMission : newMissions) {
-        const MissionRef mission = FindMissionInfoByID(newMission.ID);
+        const MissionUI::MissionRef mission = MissionUI::FindMissionInfoByID(newMission.ID);
         if (!mission) continue;
         RestartMission(*mission, newMission);
         const int type = MissionTypeOf(*mission);
-        if (type == Daily || type == Weekly)
+        if (type == MissionUI::Daily || type == MissionUI::Weekly)
             missionsByType[type].push_back(mission);
         else
             LogWrongMissionType(type);
     }
-    for (const MissionType type : {Daily, Weekly})
-        if (!missionsByType[type].empty()) ReplaceMissions(type, missionsByType[type]);
+    return missionsByType;
+}
+
+// Replaces the daily missions on a new day, and the weekly missions in a new week.
+void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
+    const MissionsByType missionsByType = RestartMissions(newMissions);
+    for (const MissionType type : {Daily, Weekly}) {
+        const bool hasNewMissions = !missionsByType[type].empty();
+        if (hasNewMissions) ReplaceMissions(type, missionsByType[type]);
+    }
     SortAndRedraw();
     UpdateRewardIndicator();
 }

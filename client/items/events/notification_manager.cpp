@@ -177,19 +177,14 @@ void NoticeMessageLineElement::SetUpScrollTween(float passSeconds) {
 // Lets the text run across the screen as often as the notice demands, with a pause after each pass.
 Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSeconds) {
     SetUpScrollTween(passSeconds);
-    const auto& scrollTween = flowText_Tween;
-    bool hasPassesLeft = true;  // the text runs at least once
-    while (hasPassesLeft) {
+    do {
         lineWidget->Owner().SetActive(true);
-        scrollTween->Restart();
+        flowText_Tween->Restart();
         co_await Seconds(passSeconds);
         lineWidget->Owner().SetActive(false);
         co_await Seconds(pauseSeconds);
         // The number is kept across scenes, so that the next scene's line goes on with the remaining passes.
-        int& remainingPasses = Notification::CurrentState().notificationLinePlayCount;
-        --remainingPasses;
-        hasPassesLeft = remainingPasses > 0;
-    }
+    } while (--Notification::CurrentState().notificationLinePlayCount > 0);
     Hide();
 }
 

@@ -193,7 +193,7 @@ void OpenEventManager::RequestPendingEvents() {
         if (resultCode != eRtn_Success) return;
         isLobbyFirst = false;
         const auto &accountState = answer.BSB, &pendingEvents = answer.BPB;
-        ParseEventBlobData(accountState, pendingEvents);  // queues the pending events
+        ParseEventBlobData(accountState, pendingEvents);
         StartOpenEvent();
     };
     Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer},
@@ -210,25 +210,26 @@ static bool IsBitSet(std::span<const std::uint8_t> bits, int bit) {
     return Utils::GetBinaryStatusBlob(bit, bits);
 }
 
-// Queues the popups and pages that the player has to see, in the order in which they open. The server tells
-// in two bit fields which ones are pending.
+// Bits of `pendingEvents`. Those of `accountState` are kFirstGiftClaimedBit and kPartnerRewardBit.
+static constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;
+
+// Prepares everything that waits for the player, according to the bits that the server has sent.
+void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> accountState,
+                                          std::span<const std::uint8_t> pendingEvents) {
+    QueuePendingEvents(accountState, pendingEvents);
+    if (IsBitSet(pendingEvents, kLevelUpBit)) MarkLevelUpRewardsAvailable();
+    const bool opensAttendancePage = IsBitSet(pendingEvents, kAttendanceBit);
+    if (!opensAttendancePage) UpdateAttendanceIndicator();  // the page updates the indicator when it closes
+}
+
+// Queues the popups and pages that the player has to see, in the order in which they open.
 void OpenEventManager::QueuePendingEvents(std::span<const std::uint8_t> accountState,
                                           std::span<const std::uint8_t> pendingEvents) {
-    constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;  // in pendingEvents
-    const bool hasClaimedFirstGift = IsBitSet(accountState, kFirstGiftClaimedBit);
-    const bool hasPartnerReward = IsBitSet(accountState, kPartnerRewardBit);
-    const bool hasLevelledUp = IsBitSet(pendingEvents, kLevelUpBit);
-    const bool opensAttendancePage = IsBitSet(pendingEvents, kAttendanceBit);
-    const bool hasDailyPackage = IsBitSet(pendingEvents, kDailyPackageBit);
-
-    if (!hasClaimedFirstGift) AddEvent(kFirstGift);
-    if (hasPartnerReward) AddEvent(kPartnerReward);
-    if (hasLevelledUp) AddEvent(eLobbyEvent::levelup);
-    if (opensAttendancePage) AddEvent(eLobbyEvent::attendanceEvent);
-    if (hasDailyPackage) AddEvent(eLobbyEvent::dailyPackage);
-
-    if (hasLevelledUp) MarkLevelUpRewardsAvailable();
-    if (!opensAttendancePage) UpdateAttendanceIndicator();
+    if (!IsBitSet(accountState, kFirstGiftClaimedBit)) AddEvent(kFirstGift);
+    if (IsBitSet(accountState, kPartnerRewardBit)) AddEvent(kPartnerReward);
+    if (IsBitSet(pendingEvents, kLevelUpBit)) AddEvent(eLobbyEvent::levelup);
+    if (IsBitSet(pendingEvents, kAttendanceBit)) AddEvent(eLobbyEvent::attendanceEvent);
+    if (IsBitSet(pendingEvents, kDailyPackageBit)) AddEvent(eLobbyEvent::dailyPackage);
 }
 
 // Marks the lobby's attendance button if the player can claim a reward.

@@ -65,9 +65,7 @@ private:
     void RequestUserBlobData() { RequestPendingEvents(); }
     void RequestPendingEvents();
     void ParseEventBlobData(std::span<const std::uint8_t> accountState,
-                            std::span<const std::uint8_t> pendingEvents) {
-        QueuePendingEvents(accountState, pendingEvents);
-    }
+                            std::span<const std::uint8_t> pendingEvents);
     void QueuePendingEvents(std::span<const std::uint8_t> accountState,
                             std::span<const std::uint8_t> pendingEvents);
     void UpdateAttendanceIndicator();

@@ -38,13 +38,12 @@ void BuffDescriptionUI::Init(int buffID) {
     _toolTipString = Format(UILabelEx::GetString(buff->DescStringID), buff->Value1);
 }
 
-// Lists the buffs of an item below `listRoot`, one per line, and returns how many there are. They replace the
-// buffs of the last item.
+// Replaces the lines below `listRoot` by the buffs of an item, and returns how many there are.
 int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& listRoot,
                                        const Ref<BuffDetailToopTip>& toolTip) {
     if (toolTip) toolTip->Hide();  // it may describe a buff of the last item
     UiElementPool<BuffDescriptionUI> lines;
-    lines.InitPool(listRoot);
+    lines.InitPool(listRoot);  // reuses the lines that are already there
     lines.DisableObjects();
     const auto* items = GameData::getItemInfoTable();
     const auto buffIDs = items ? items->GetBuffIDs(itemID) : std::vector<int>();

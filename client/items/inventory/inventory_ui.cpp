@@ -238,12 +238,13 @@ void InventoryUi::ShowPage(int pageIndex) {
     if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
     _pages->Show(shownPage, pageCount);
     const auto firstItem = static_cast<std::size_t>(shownPage * cellsPerPage);
-    for (std::size_t i = 0; i < cells.size(); ++i)
-        ItemUI::ShowOwnedItem(*cells[i], ListedItem(firstItem + i), InventoryUiItem::eItemLocate::inven);
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+        const ItemManager::Item item = ListedItemOrNull(firstItem + i);  // null empties the cell
+        ItemUI::ShowOwnedItem(*cells[i], item, InventoryUiItem::eItemLocate::inven);
+    }
 }
 
-// Returns null behind the end of the list.
-ItemManager::Item InventoryUi::ListedItem(std::size_t index) const {
+ItemManager::Item InventoryUi::ListedItemOrNull(std::size_t index) const {
     return index < _lastViewItems.size() ? _lastViewItems[index] : nullptr;
 }
 

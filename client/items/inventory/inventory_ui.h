@@ -41,7 +41,7 @@ private:
     void ShowSelectedFilter();
     void ListItems();
     void ShowPage(int pageIndex);
-    ItemManager::Item ListedItem(std::size_t index) const;
+    ItemManager::Item ListedItemOrNull(std::size_t index) const;
     void SetUiFilter();
     void SetTabIndicator();
     void UpdateChildItemsUi(const std::vector<std::int64_t>& changedUIDs);

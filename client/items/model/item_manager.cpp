@@ -344,25 +344,27 @@ void LogBagEvent(ItemManager::BagChanges* log, const ItemManager& manager, int b
     log->push_back(event);
 }
 
+// Returns the slot for a new main weapon: the second one if only that is free, and the first one otherwise.
+eEquipSlot ChooseMainWeaponSlot(const BagInfo& bag) {
+    const bool isFirstTaken = bag.GetSlotItemUID(eEquipSlot::WEAPONSLOT_MAIN_1) != 0;
+    const bool isSecondTaken = bag.GetSlotItemUID(eEquipSlot::WEAPONSLOT_MAIN_2) != 0;
+    return isFirstTaken && !isSecondTaken ? eEquipSlot::WEAPONSLOT_MAIN_2 : eEquipSlot::WEAPONSLOT_MAIN_1;
+}
+
 }  // namespace
 
-// Puts a weapon or a part of a costume into a slot of a bag (a loadout). If the first main weapon's slot is
-// taken and the second one is free, the item goes into the second. An item that is already in another slot
-// moves to the new one. All changes are added to `bagChanges`, so that the caller can send them to the
-// server.
+// Puts a weapon or a part of a costume into a slot of a bag (a loadout). An item that is already in another
+// slot moves to the new one. The changes are added to `bagChanges`, unless that is null.
 void ItemManager::PutIntoBag(std::int64_t uid, eEquipSlot slot, int bagIndex, BagChanges* bagChanges) {
-    using enum eEquipSlot;
-    if (bagIndex == kCurrentBag) bagIndex = currentBagIndex;
     const BagInfo* bag = Bag(bagIndex);
     if (!bag || uid == 0 || !BagInfo::IsValidSlot(slot)) return;
 
-    if (slot == WEAPONSLOT_MAIN_1) {
-        const std::int64_t firstWeapon = bag->GetSlotItemUID(WEAPONSLOT_MAIN_1);
-        const std::int64_t secondWeapon = bag->GetSlotItemUID(WEAPONSLOT_MAIN_2);
-        if (firstWeapon == uid) return;  // the item is there already
-        if (firstWeapon != 0 && secondWeapon == 0) slot = WEAPONSLOT_MAIN_2;
-    }
-    EquipItem(uid, {bagIndex, slot}, bagChanges);  // the item that was in the slot is taken out
+    const bool isMainWeapon = slot == eEquipSlot::WEAPONSLOT_MAIN_1;
+    const bool isAlreadyThere = bag->GetSlotItemUID(slot) == uid;
+    if (isMainWeapon && isAlreadyThere) return;  // otherwise the weapon would move to the second slot
+    const eEquipSlot chosenSlot = isMainWeapon ? ChooseMainWeaponSlot(*bag) : slot;
+    const int chosenBag = bagIndex == kCurrentBag ? currentBagIndex : bagIndex;
+    EquipItem(uid, {chosenBag, chosenSlot}, bagChanges);  // the item that was in the slot is taken out
 }
 
 // Moves an item to a slot of a bag, and takes out what was in that slot.

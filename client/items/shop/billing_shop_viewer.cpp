@@ -190,16 +190,18 @@ void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     const int balance = ItemManager::Instance().GetBalance(currencyItemID);
     const int balanceAfterwards = balance - offer.Price;
     const bool canAfford = balanceAfterwards >= 0;
-    const auto &affordablePanel = possibleRoot, &tooExpensivePanel = impossibleRoot;
-    ShowRoot(canAfford ? affordablePanel : tooExpensivePanel);
+    if (canAfford)
+        ShowRoot(possibleRoot);
+    else
+        ShowInsufficientFunds(currencyItemID);
     buyPrice->text = Format("{0:N0}", offer.Price);
     ShowBalance(balance, balanceAfterwards);
-    SetInsufficientFundsText(currencyItemID);
     buyButton->SetEnabled(true);  // the last purchase has disabled it
 }
 
-// Fills the panel that is visible if the player can't afford the offer.
-void BuyGpPopup::SetInsufficientFundsText(int currencyItemID) {
+// Tells the player that he can't afford the offer.
+void BuyGpPopup::ShowInsufficientFunds(int currencyItemID) {
+    ShowRoot(impossibleRoot);
     const auto [title, text] = Shop::GetInsufficientFundsText(currencyItemID);
     impossibleTitle->text = title;
     impossibleDesc->text = text;

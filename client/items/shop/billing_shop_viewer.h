@@ -68,7 +68,7 @@ public:
 private:
     void ShowOffer(const Shop::Offer& offer);
     void ShowBalance(int balance, int balanceAfterwards);
-    void SetInsufficientFundsText(int currencyItemID);
+    void ShowInsufficientFunds(int currencyItemID);
     void ShowRoot(const engine::Ref<engine::SceneObject>& visibleRoot);
     void OnBuyGpSuccess(int result);
 

@@ -161,11 +161,11 @@ void NormalPackageList::ChangePage(int page) {
     const int cellsPerPage = static_cast<int>(cells.size());
     const int packageCount = static_cast<int>(_packagesOfCategory.size());
     _pages->Show(page, PageButtons::PageCountFor(packageCount, cellsPerPage));
-    auto index = static_cast<std::size_t>(page * cellsPerPage);
-    for (const auto& cell : cells) {
-        const bool hasPackage = index < _packagesOfCategory.size();
-        ShowPackage(*cell, hasPackage ? Shop::FindOffer(_packagesOfCategory[index]) : nullptr);
-        ++index;
+    const auto firstPackage = static_cast<std::size_t>(page * cellsPerPage);
+    for (std::size_t i = 0; i < cells.size(); ++i) {
+        const std::size_t packageIndex = firstPackage + i;
+        const bool hasPackage = packageIndex < _packagesOfCategory.size();
+        ShowPackage(*cells[i], hasPackage ? Shop::FindOffer(_packagesOfCategory[packageIndex]) : nullptr);
     }
 }
 

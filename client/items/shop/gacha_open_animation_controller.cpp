@@ -14,20 +14,23 @@ FIELDS(GachaOpenAnimationController, void, _normalBoxAnimator, _rareBoxAnimator,
        _rareBoxOpenEffect, _goldenBoxes)
 REGISTER_COMPONENT(GachaOpenAnimationController)
 
-// Plays the animation of an opening box. A rare-looking box or effect hints at a rare item. To build up
-// suspense, each of these hints sometimes also appears when the box contains no rare item. Golden boxes
-// always look rare, so that only the effect is a hint.
+// Decides at random whether a box or its effect looks rare although the box contains no rare item. That
+// builds up suspense.
+static bool DrawFalseHint() {
+    constexpr float kProbability = 0.05f;
+    return Random::Instance().NextFloat(0, 1) <= kProbability;
+}
+
+// Plays the animation of an opening box. A rare-looking box or effect hints at a rare item. Golden boxes
+// always look rare.
 void GachaOpenAnimationController::DoOpenAnimation(int boxID, bool isRareIncluded,
                                                    Handler<> onAnimationDone) {
-    constexpr float kFalseHintProbability = 0.05f;
     _onAnimationDone = std::move(onAnimationDone);
-    // Each call draws another random number, so that the false hint can be the box, the effect, or both.
-    const auto shouldLookRare = [&] {
-        return isRareIncluded || Random::Instance().NextFloat(0, 1) <= kFalseHintProbability;
-    };
     const bool isGolden = std::ranges::count(_goldenBoxes, boxID) > 0;
-    const auto& box = isGolden || shouldLookRare() ? _rareBoxAnimator : _normalBoxAnimator;
-    const auto& effect = shouldLookRare() ? _rareBoxOpenEffect : _normalBoxOpenEffect;
+    const bool doesBoxLookRare = isGolden || isRareIncluded || DrawFalseHint();
+    const bool doesEffectLookRare = isRareIncluded || DrawFalseHint();
+    const auto& box = doesBoxLookRare ? _rareBoxAnimator : _normalBoxAnimator;
+    const auto& effect = doesEffectLookRare ? _rareBoxOpenEffect : _normalBoxOpenEffect;
     _animation.Stop();
     _animation = RunCoroutine(OpenBox(box, effect));
 }

@@ -103,12 +103,12 @@ void GachaPercentageViewer::ShowPage(int page) {
     const auto slots = _slotRoot->FindAllInDescendants<GachaItemSlot>();
     const int slotsPerPage = static_cast<int>(slots.size());
     _pages->Show(page, PageButtons::PageCountFor(static_cast<int>(rewards.size()), slotsPerPage));
-    auto index = static_cast<std::size_t>(page * slotsPerPage);
-    for (const auto& slot : slots) {
-        const bool hasReward = index < rewards.size();
-        slot->Owner().SetActive(hasReward);
-        if (hasReward) ShowReward(*slot, *rewards[index]);
-        ++index;
+    const auto firstReward = static_cast<std::size_t>(page * slotsPerPage);
+    for (std::size_t i = 0; i < slots.size(); ++i) {
+        const std::size_t rewardIndex = firstReward + i;
+        const bool hasReward = rewardIndex < rewards.size();
+        slots[i]->Owner().SetActive(hasReward);
+        if (hasReward) ShowReward(*slots[i], *rewards[rewardIndex]);
     }
 }
 
@@ -145,18 +145,20 @@ void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnReques
     auto offersByQuantity = Shop::OffersOfSameItem(offer);
     std::ranges::sort(offersByQuantity, {}, &Shop::Offer::GetItemCount);
     for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
-        const auto& priceButton = _priceRoots[i];
         const bool hasOffer = i < offersByQuantity.size();
-        priceButton.rootObject->SetActive(hasOffer);
-        if (!hasOffer) continue;
-        const Shop::Offer& shownOffer = *offersByQuantity[i];
-        priceButton.Show(shownOffer);
-        // Keeps the id, because the offer's address changes if the tables are loaded again.
-        const auto requestBuy = [onRequestBuy, offerID = shownOffer.ID] {
-            if (const auto* chosenOffer = Shop::FindOffer(offerID)) onRequestBuy(*chosenOffer);
-        };
-        priceButton.buyBtn->onClick.Set({this, requestBuy});
+        _priceRoots[i].rootObject->SetActive(hasOffer);
+        if (hasOffer) SetUpPriceButton(_priceRoots[i], *offersByQuantity[i], onRequestBuy);
     }
+}
+
+void GachaShopElement::SetUpPriceButton(const PriceRoot& priceButton, const Shop::Offer& offer,
+                                        const OnRequestBuy& onRequestBuy) {
+    priceButton.Show(offer);
+    // Keeps the id, because the offer's address changes if the tables are loaded again.
+    const auto requestBuy = [onRequestBuy, offerID = offer.ID] {
+        if (const auto* chosenOffer = Shop::FindOffer(offerID)) onRequestBuy(*chosenOffer);
+    };
+    priceButton.buyBtn->onClick.Set({this, requestBuy});
 }
 
 // Some boxes guarantee a rare item after a certain number of boxes. Shows how close the player is to it, and
@@ -164,21 +166,25 @@ void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnReques
 void GachaShopElement::ShowProgressToRareItem(int boxID) {
     const RareItemGuarantee guarantee = GuaranteeOf(boxID);
     const bool hasGuarantee = guarantee.boxCount > 0;
-    const auto& guaranteedItemLabel = _fixStackLabel;
-    const auto& fullBarEffect = _gageUnderEffect;
-    _boxStackProgress->Owner().SetActive(hasGuarantee);
-    guaranteedItemLabel->Owner().SetActive(hasGuarantee);
-    _percentageLabel->Owner().SetActive(hasGuarantee);
-    fullBarEffect->SetActive(false);
+    SetProgressVisible(hasGuarantee);
     if (!hasGuarantee) return;
+    SetProgress(static_cast<float>(BoxesSinceRareItem(boxID)) / static_cast<float>(guarantee.boxCount));
+    const std::string rareItemName = UILabelEx::GetString(guarantee.itemNameTextID);
+    _fixStackLabel->text = Format(UILabelEx::GetString(kGuaranteedItem), rareItemName);
+}
 
-    const float progress =
-        static_cast<float>(BoxesSinceRareItem(boxID)) / static_cast<float>(guarantee.boxCount);
+void GachaShopElement::SetProgressVisible(bool isVisible) {
+    _boxStackProgress->Owner().SetActive(isVisible);
+    _fixStackLabel->Owner().SetActive(isVisible);
+    _percentageLabel->Owner().SetActive(isVisible);
+    _gageUnderEffect->SetActive(false);  // only a full bar has this effect
+}
+
+// Sets the progress bar; 1 is full.
+void GachaShopElement::SetProgress(float progress) {
     _boxStackProgress->value = progress;
     _percentageLabel->text = Format("{0}%", std::lround(progress * 100));
-    fullBarEffect->SetActive(progress >= 1);
-    const std::string rareItemName = UILabelEx::GetString(guarantee.itemNameTextID);
-    guaranteedItemLabel->text = Format(UILabelEx::GetString(kGuaranteedItem), rareItemName);
+    _gageUnderEffect->SetActive(progress >= 1);
 }
 
 // ---- page of boxes ----

@@ -42,7 +42,7 @@ public:
     engine::Ref<UITextureLoader> _itemTextureLoader;
     std::vector<PriceRoot> _priceRoots;  // the smallest number of boxes first
     engine::Ref<engine::ProgressBar> _boxStackProgress;
-    engine::Ref<engine::Label> _fixStackLabel, _percentageLabel;
+    engine::Ref<engine::Label> _fixStackLabel, _percentageLabel;  // the guaranteed item, and the progress
     engine::Ref<engine::SceneObject> _gageUnderEffect;  // visible if the next box guarantees the rare item
     engine::Ref<engine::Button> _showItemListBtn;
     HAS_FIELDS(GachaShopElement)
@@ -59,7 +59,11 @@ private:
     void ShowBox(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy,
                  const OnClickShowItemList& onClickShowItemList);
     void ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy);
+    void SetUpPriceButton(const PriceRoot& priceButton, const Shop::Offer& offer,
+                          const OnRequestBuy& onRequestBuy);
     void ShowProgressToRareItem(int boxID);
+    void SetProgressVisible(bool isVisible);
+    void SetProgress(float progress);
 };
 
 // The page with all random boxes.

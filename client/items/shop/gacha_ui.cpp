@@ -158,13 +158,17 @@ void GachaUi::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Opens the random box ("gacha") in a 3D scene, which is loaded for the first box. The contents are shown
-// after the animation. Returns whether the page was closed before.
+void GachaUi::HidePreviousResult() {
+    for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
+}
+
+// Shows the page on which a random box ("gacha") opens in a 3D scene. Returns whether the page was closed
+// before.
 bool GachaUi::Show() {
-    for (const auto& view : {_resultOneViewer, _resultTenViewer}) view->Owner().SetActive(false);
+    HidePreviousResult();
     const bool wasClosed = UiContents::Show();
-    _resultItem = Gacha::GetGachaItemResult();  // what the box contained
-    _isOpen = true;                             // the page, not the box
+    _isOpen = true;
+    _resultItem = Gacha::GetGachaItemResult();  // what the box contains
     _backKeyToken.Acquire();                    // the back key skips the animation, and then closes the page
     const bool isSceneLoaded = bool(_gachaSceneModel);
     if (isSceneLoaded)

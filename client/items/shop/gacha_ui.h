@@ -63,6 +63,7 @@ public:
 private:
     void OnGachaModelLoadDone();
     void DoOpenEvent() { PlayOpeningAnimation(); }
+    void HidePreviousResult();
     void LoadSceneAndPlay();
     void PlayOpeningAnimation();
     void OnOpenEventDone();

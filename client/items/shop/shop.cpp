@@ -107,8 +107,8 @@ std::string Shop::PriceText(const Offer& offer) {
     return price;
 }
 
-// Returns the name of the icon beside a price. Prices in real money have none, because their text contains
-// the currency's sign. Everything that has no icon of its own here is shown as a gift.
+// Returns the name of the icon beside a price. Prices in won and dollars have none, because their text
+// contains the currency's sign.
 const char* Shop::CurrencyIcon(int currencyItemID) {
     switch (ItemManager::CurrencyWithItemID(currencyItemID)) {
         case ItemManager::kGold:
@@ -198,8 +198,8 @@ void TellAlreadyOwned() { Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/false
 // Opens the popup that sells an item. A player who already owns the item is told so first, and asked whether
 // he wants to buy it again if that is of use to him.
 void Shop::RequestBuyPopup(const Offer& offer) {
-    const auto showBuyPopup = [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); };
-    const Handler<> openBuyPopup{&CurrentPage(), showBuyPopup};
+    const Handler<> openBuyPopup{&CurrentPage(),
+                                 [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); }};
     switch (KindOfPurchase(offer.GetItemCode)) {
         case PurchaseKind::FirstOne:
             return openBuyPopup();
@@ -212,7 +212,7 @@ void Shop::RequestBuyPopup(const Offer& offer) {
     }
 }
 
-// The text that tells the player why the server has refused a purchase.
+// Returns the id of the text that tells the player why the server has refused a purchase.
 int Shop::PurchaseErrorTextID(int result) {
     switch (result) {
         case eRtn_DB_ShopItem_Not_Enough_Gold:
@@ -225,7 +225,7 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_Restricted_Package_By_IncompleteReward:
             return kPackageHasRewardsLeft;
         case eRtn_Restricted_Package_By_Purchase_Count:
-        case eRtn_Restricted_Package_By_BuyCheckStartDay:  // a first-purchase package, but not his first one
+        case eRtn_Restricted_Package_By_BuyCheckStartDay:  // only for players who have bought nothing yet
             return kSoldOnlyOnce;
         case eRtn_MaxCount_Over_Randombox_RewardGoods:  // no room for the random box's content
             return text_id::kCrateRewardsFull;

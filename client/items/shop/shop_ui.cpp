@@ -120,14 +120,13 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds the next offer of the shop table to the list, which has only one offer of each item, because the popup
-// shows the others. The first offer stays in the list, but a permanent one is replaced by the next permanent
-// one.
+// Adds an offer to the list, which has only one offer of each item. The player sees the others in the popup
+// that opens when he clicks on the item. The first offer is listed, unless a later permanent one replaces it.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     if (sameItem == list.end()) return list.push_back(&offer);
-    const bool areBothPermanent = IsPermanent(**sameItem) && IsPermanent(offer);
-    if (!areBothPermanent) return;
+    const bool isReplaced = IsPermanent(**sameItem) && IsPermanent(offer);
+    if (!isReplaced) return;
     list.erase(sameItem);
     list.push_back(&offer);  // at the end, because the list has the order of the table
 }
@@ -326,14 +325,14 @@ bool ShopUi::TopCategoryAllows(const Offer& offer) const {
     if (_currentTopCategory == Billing) return SellsCurrency(offer);
     if (_currentTopCategory == PremiumItem) return true;  // its middle categories select the offers
     const auto* item = GameData::FindItem(offer.GetItemCode);
-    const bool isPremium = item && item->IsPremium == 1;
-    if (!item || isPremium) return false;
+    if (!item || item->IsPremium == 1) return false;
 
     if (_currentTopCategory == NewItem) return offer.IsNew == 1;
     const eFixedItem paidWith = ItemManager::CurrencyWithItemID(offer.PriceType);
     if (_currentTopCategory == GoldItem) return paidWith == kGold;
-    const bool hasOwnCategory = SellsCurrency(offer) || SellsRandomBoxes(offer);
-    return paidWith == kCash && !hasOwnCategory;
+    // The category that remains is CashItem.
+    const bool isInOtherCategory = SellsCurrency(offer) || SellsRandomBoxes(offer);  // Billing or PremiumItem
+    return paidWith == kCash && !isInOtherCategory;
 }
 
 // Whether the selected middle category contains this offer.

@@ -76,20 +76,10 @@ void ShowFriendListError(int resultCode, bool isAcceptingFriendRequest) {
     MessageManager::ShowError(textId, kErrorSeconds);
 }
 
-// Returns whether SendRequest() runs the callback of a request. Besides a success, that happens after two
-// errors that the friends page reacts to: when the limit of friend requests is reached, the page removes the
-// invited player from the suggestions; when a search finds nobody, the search page says so.
-template <class Answer>
-bool IsAnswered(const Answer& answer) {
-    constexpr bool isInvitation =
-        std::is_same_v<Answer, ANS_REQUEST_BUDDY> || std::is_same_v<Answer, ANS_INVITE_ALL_RECOMMEND_BUDDY>;
-    constexpr bool isSearch = std::is_same_v<Answer, ANS_FIND_BUDDY>;
-    const int code = answer.RS;  // result code
-    const bool isLimitReached = code == eRtn_DB_Too_Many_Request || code == eRtn_DB_Max_Request_Buddy;
-    if (isInvitation && isLimitReached) return true;
-    if (isSearch && code == eRtn_Buddy_Unknown_User_NickName) return true;
-    return code == eRtn_Success;
-}
+// After these errors, the page removes the invited player from the suggestions.
+constexpr int kTooManyRequestsErrors[] = {eRtn_DB_Too_Many_Request, eRtn_DB_Max_Request_Buddy};
+// After this error, the search page says that there is no such player.
+constexpr int kNobodyFoundErrors[] = {eRtn_Buddy_Unknown_User_NickName};
 
 }  // namespace
 
@@ -148,18 +138,20 @@ void BuddyHub::UpdateRequestIndicator() {
 
 // ---- requests ----
 
-// Sends a request, and shows a waiting sign on the friends page until the answer arrives. `onSuccess` runs if
-// IsAnswered() returns true.
+// Sends a request, and shows a waiting sign on the friends page until the answer arrives. `callback` runs
+// after a success and after the `expectedErrors`.
 template <class Answer, class Message>
-void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> onSuccess) {
+void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> callback,
+                           std::span<const int> expectedErrors) {
     if (!isAlive()) return;
     BuddyMenuUi::SetState(eState::request);
-    const auto onAnswer = [onSuccess = std::move(onSuccess)](const Answer& answer) {
+    const auto onAnswer = [callback = std::move(callback), expectedErrors](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
         const int resultCode = answer.RS;
         constexpr bool isAcceptingFriendRequest = std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>;
         ShowFriendListError(resultCode, isAcceptingFriendRequest);
-        if (IsAnswered(answer)) onSuccess(answer);
+        const bool isExpectedError = std::ranges::count(expectedErrors, resultCode) > 0;
+        if (resultCode == eRtn_Success || isExpectedError) callback(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }
@@ -181,12 +173,13 @@ static bool HasAskedMe(const std::string& nickName) {
 void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult callback) {
     REQ_REQUEST_BUDDY request;
     request.NN = nickName;
-    SendRequest<ANS_REQUEST_BUDDY>(request, [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
+    const auto onAnswer = [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
         const bool hasSucceeded = answer.RS == eRtn_Success;
         if (hasSucceeded)
             MessageManager::AddMessage(HasAskedMe(nickName) ? kNowFriends : kRequestSent, kMessageSeconds);
-        callback(nickName);  // also after the errors that IsAnswered() allows
-    });
+        callback(nickName);
+    };
+    SendRequest<ANS_REQUEST_BUDDY>(request, onAnswer, kTooManyRequestsErrors);
 }
 
 // Accepts or declines a player's friend request.
@@ -210,11 +203,12 @@ void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResu
 void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
     REQ_FIND_BUDDY request;
     request.NN = nickName;
-    SendRequest<ANS_FIND_BUDDY>(request, [callback](const ANS_FIND_BUDDY& answer) {
+    const auto onAnswer = [callback](const ANS_FIND_BUDDY& answer) {
         const bool isFound = answer.RS == eRtn_Success;
         const QivBuddyInfo& player = answer.bi;
         callback(isFound ? &player : nullptr);
-    });
+    };
+    SendRequest<ANS_FIND_BUDDY>(request, onAnswer, kNobodyFoundErrors);
 }
 
 // Sends a friend request to all suggested players. The callback runs for each player to whom the server has
@@ -226,7 +220,8 @@ void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
         if (hasSucceeded && !invitedNames.empty()) MessageManager::AddMessage(kRequestSent, kMessageSeconds);
         for (const std::string& nickName : invitedNames) callback(nickName);
     };
-    SendRequest<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(), onAnswer);
+    SendRequest<ANS_INVITE_ALL_RECOMMEND_BUDDY>(REQ_INVITE_ALL_RECOMMEND_BUDDY(), onAnswer,
+                                                kTooManyRequestsErrors);
 }
 
 // Asks for a player's profile and stores it. The callback gets the player's key.

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -38,7 +39,8 @@ public:
 
 private:
     template <class Answer, class Message>
-    void SendRequest(Message request, std::function<void(const Answer&)> onSuccess);
+    void SendRequest(Message request, std::function<void(const Answer&)> callback,
+                     std::span<const int> expectedErrors = {});
     template <class Answer, class Message>
     void SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback);
 

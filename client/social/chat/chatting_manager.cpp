@@ -170,12 +170,12 @@ bool ChattingManager::IsWhisperToNobody(const Chatting_Struct& line) {
 }
 
 // Whether any player can receive the line.
-bool ChattingManager::HasReceiver(const Chatting_Struct& line) {
+bool ChattingManager::CanBeReceived(const Chatting_Struct& line) {
     return !IsWhisperToNobody(line) && HasRecipients(line.type);
 }
 
 // Tells the player why nobody can receive the line that he has written.
-void ChattingManager::ExplainMissingReceiver(const Chatting_Struct& line) {
+void ChattingManager::ExplainMissingRecipient(const Chatting_Struct& line) {
     if (IsWhisperToNobody(line))
         OnGetChattingExeption(ChattingException::CantFindID);
     else if (line.type == ChattingType::ClanMessage)
@@ -186,8 +186,8 @@ void ChattingManager::ExplainMissingReceiver(const Chatting_Struct& line) {
 
 namespace {
 
-// The type with which a line is sent: outside a room, lines to the room go to everybody in the lobby.
-ChattingType TypeToSend(ChattingType chosenType) {
+// Outside a room, lines to the room go to everybody in the lobby. Returns all other types unchanged.
+ChattingType ToLobbyIfOutsideRoom(ChattingType chosenType) {
     const bool isOutsideRoom = GameRoom::currentRoomInfo().RN <= 0;  // room number
     const bool isToLobby = chosenType == ChattingType::NormalMessage && isOutsideRoom;
     return isToLobby ? ChattingType::LobbyMessage : chosenType;
@@ -227,19 +227,19 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
 // Sends a line, and shows it in the player's own chat. If the line can't be sent, tells the player why, and
 // returns false.
 bool ChattingManager::SendLine(const Chatting_Struct& line, const std::string& userName, eTarget screen) {
-    if (!HasReceiver(line)) {
-        ExplainMissingReceiver(line);
+    if (!CanBeReceived(line)) {
+        ExplainMissingRecipient(line);
         return false;
     }
 
-    const ChattingType type = TypeToSend(line.type);
+    const ChattingType type = ToLobbyIfOutsideRoom(line.type);
     if (!SendToChatServer(screen, type, line.Message, /*recipient=*/line.toUser)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
-    CountSentLine(line.Message);
+    CountForFloodProtection(line.Message);
     ShowOwnLine(userName, type, line);
-    whisperSecondsLeft = 0;  // a player who writes has seen the last whisper
+    HideLastWhisper();  // a player who writes has seen it
     return true;
 }
 
@@ -254,7 +254,7 @@ void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type
 }
 
 // Counts the sent lines, and how often the player has repeated the same one, for the flood protection.
-void ChattingManager::CountSentLine(const std::string& message) {
+void ChattingManager::CountForFloodProtection(const std::string& message) {
     std::string& lastLine = priveChatting;
     SameMessagecCount = message == lastLine ? SameMessagecCount + 1 : 0;
     lastLine = message;
@@ -368,7 +368,7 @@ void ChattingManager::ForgetLastAccount() {
     _newestLine.clear();
     draft.clear();
     whisperTargetUser.clear();
-    whisperSecondsLeft = 0;
+    HideLastWhisper();
     _room = _team = 0;
 }
 

@@ -110,10 +110,10 @@ private:
     bool FloodProtectionAllows(double now);
     bool CheckChattingRule(double now);
     static bool IsWhisperToNobody(const Chatting_Struct& line);
-    static bool HasReceiver(const Chatting_Struct& line);
-    void ExplainMissingReceiver(const Chatting_Struct& line);
+    static bool CanBeReceived(const Chatting_Struct& line);
+    void ExplainMissingRecipient(const Chatting_Struct& line);
     bool SendLine(const Chatting_Struct& line, const std::string& userName, eTarget screen);
-    void CountSentLine(const std::string& message);
+    void CountForFloodProtection(const std::string& message);
     void UpdateCountingPeriod(double now);
     bool SilenceIfFlooding(double now);
     void SilencePlayer(double now);
@@ -122,6 +122,7 @@ private:
     void ShowOwnLine(const std::string& userName, ChattingType type, const Chatting_Struct& line);
     void ShowLine(const std::string& line, ChattingType type);
     void KeepWhisperVisible(const std::string& line);
+    void HideLastWhisper() { whisperSecondsLeft = 0; }
     void KeepForChatWindow(const std::string& line, ChattingType type);
     void ForgetLastAccount();
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;

@@ -40,6 +40,7 @@ void SendRequestAndShowWaiting(ClanHub& hub, const Message& request, StoreAnswer
 }
 
 constexpr auto kStoreNothing = [](const auto&) {};
+const ClanHub::OnRequestResult kNoCallback;
 
 MyClanInfo& OwnClan() { return MyClanInfo::Instance(); }
 
@@ -184,9 +185,8 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
 
 // ---- joining and leaving ----
 
-// Creates a clan with the player as its leader, and stores it as the player's clan. The server only answers
-// with the clan's key. The player's grade and state follow when the clan page requests the whole clan.
-void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
+// Creates a clan with the player as its leader, and stores it as the player's clan.
+void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult onCreated) {
     REQ_CLAN_CREATE request;
     request.CN = info.CN;    // name
     request.DSC = info.DSC;  // description
@@ -197,7 +197,7 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult callback) {
         OwnClan().SetInfo(info);
         OwnClan().SetKeys(clanKey);
     };
-    SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, callback);
+    SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, onCreated);
 }
 
 // Joins a clan (`CU` is its key). If the clan takes everybody, the page shows the clan at once. If the clan's
@@ -212,7 +212,7 @@ void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
         OwnClan().State = eClanJoinStatus::eJoinClan;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
-    SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, {});  // onAnswer chooses the callback
+    SendRequestAndShowWaiting<ANS_CLAN_JOIN>(*this, request, onAnswer, kNoCallback);
 }
 
 // Withdraws the player's request to join a clan.
@@ -287,7 +287,7 @@ void ClanHub::ApplyMemberCommand(const std::string& memberKey, eClanCommandType 
         case eClanCommandType::ToClanSubMaster:
             return ChangeGrade(memberKey, eClanMemberGrade::SubLeader, callback);
         case eClanCommandType::ToNormalMember:
-        default:  // the page sends no other command
+        case eClanCommandType::None:  // the page never sends this
             return ChangeGrade(memberKey, eClanMemberGrade::NormalMember, callback);
     }
 }
@@ -336,10 +336,12 @@ void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, c
     request.MU = applicantKey;
     request.T = accepts;  // 1 accepts, 0 rejects
     const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const bool isWithdrawn = answer.RS == kRequestWithdrawn;
-        const OnRequestResult& callback = isWithdrawn ? onWithdrawn : onDone;
-        callback();
+        const int resultCode = answer.RS;
+        if (resultCode == kRequestWithdrawn)
+            onWithdrawn();
+        else
+            onDone();
     };
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, /*callback=*/{},
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, kNoCallback,
                                       /*expectedError=*/kRequestWithdrawn);
 }

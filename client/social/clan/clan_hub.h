@@ -30,7 +30,7 @@ public:
 
     // ---- joining and leaving ----
 
-    void req_create_clan(const ClanInfo& info, OnRequestResult callback);
+    void req_create_clan(const ClanInfo& info, OnRequestResult onCreated);
     // `callback` runs if the clan has to accept the player first. If the player becomes a member at once,
     // Clan::OnReceiveClanState is called instead.
     void req_clan_join(const std::string& CU, OnRequestResult callback);

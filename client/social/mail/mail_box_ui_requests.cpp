@@ -1,5 +1,6 @@
 // The mail page's requests to the server. Input is blocked until the answer arrives.
 #include <algorithm>
+#include <ranges>
 
 #include "client/core/etc.h"
 #include "client/core/ui/popup_manager.h"
@@ -130,11 +131,10 @@ void MailBoxUI::req_take_mailbox(int uid) {
 // Takes the items of all mails in the box. Input stays blocked until the last item has arrived.
 void MailBoxUI::StartRecevieAll() {
     _itemsToRequest.clear();
-    for (const MailMessage& mail : sData) {
-        const bool isTaken = mail.IT != 0;  // 1 if the item was taken
+    for (const MailMessage& mail : sData | std::views::reverse) {  // RequestNextItems() starts at the end
+        const bool isTaken = mail.IT != 0;
         if (!isTaken) _itemsToRequest.push_back(mail.UID);
     }
-    std::ranges::reverse(_itemsToRequest);  // RequestNextItems() starts at the end
     if (_itemsToRequest.empty()) return;
     // Blocks input until ans_take_mailbox() releases it.
     _waitForUiContentsShow = IgnoreUiEventManager::BlockInput("OnClick_RecevieAll");

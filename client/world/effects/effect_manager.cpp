@@ -44,6 +44,7 @@ struct Effect {
 };
 
 struct Pool {
+    EffectName name{};
     // The name of the object to which the effect is attached; empty if it isn't attached.
     std::string attachTarget;
     std::deque<Effect> unused;
@@ -103,7 +104,7 @@ struct EffectManager::Pools {
     Pool* FindPool(EffectName name, bool wantsAttached);
     void ReportMissingOnce(EffectName name, bool wantsAttached);
     Effect TakeUnused(Pool& pool);
-    int Start(Pool& pool, EffectName name, const Ref<SceneObject>& parent, const Pose& pose, float duration);
+    int Start(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose, float duration);
 };
 
 EffectManager::EffectManager() : _pools(std::make_unique<Pools>()) {}
@@ -134,21 +135,20 @@ void EffectManager::Pools::CreateFromTable() {
     for (const auto& row : table.Infos.Info) CreatePool(row);
 }
 
-// Creates the objects of one row of the effect table before the match, so that an effect only has to be
-// switched on when it is needed. An effect is attached to an object and moves with that object, or stays
-// where it starts. Rows of other types are skipped.
+// Creates the objects for an effect of the effect table. The effect either moves with the object to which it
+// is attached, or stays where it starts. Rows of other types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
     const bool hasFixedPosition = row.effectType == "NonTargetEffect";  // isn't attached to a target
     if (!isAttached && !hasFixedPosition) return;
-    const std::string &effectName = row.eventName, &assetName = row.prefabPath, &target = row.attachTarget;
-    const auto name = ParseEnum<EffectName>(effectName);
-    if (!name) return QivLog::LogError("eventName Parse Error : " + effectName);
-    const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(assetName));
-    const bool lacksTarget = isAttached && target.empty();
-    if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + assetName);
+    const auto name = ParseEnum<EffectName>(row.eventName);
+    if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
+    const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
+    const bool lacksTarget = isAttached && row.attachTarget.empty();
+    if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
     Pool& pool = byName[*name];
-    pool.attachTarget = isAttached ? target : "";
+    pool.name = *name;
+    pool.attachTarget = isAttached ? row.attachTarget : "";  // empty: stays where it starts
     AddObjects(pool, *asset, row.poolCount);
 }
 
@@ -235,16 +235,17 @@ Effect EffectManager::Pools::TakeUnused(Pool& pool) {
 // Plays an effect of this pool. `pose` is relative to the parent; without a parent it is global. With a
 // negative duration, the effect plays until Despawn() is called. Returns the effect's id, or kNoEffect if the
 // pool is empty.
-int EffectManager::Pools::Start(Pool& pool, EffectName name, const Ref<SceneObject>& parent, const Pose& pose,
+int EffectManager::Pools::Start(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose,
                                 float duration) {
     Effect effect = TakeUnused(pool);
     if (!effect.object) return kNoEffect;
     effect.id = ++spawnCount;
-    effect.endTime = duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
+    const bool isEndless = duration < 0;
+    effect.endTime = isEndless ? kNoEndTime : World::current->clock.realTime + duration;
     effect.object->SetParent(parent);
     effect.object->SetLocalPose(pose);
     effect.object->SetActive(true);
-    PlayFromStart(*effect.object, name, duration);
+    PlayFromStart(*effect.object, pool.name, duration);
     pool.playing.push_back(effect);
     return effect.id;
 }
@@ -256,7 +257,7 @@ int EffectManager::Spawn(EffectName effectName, const glm::vec3& pos, const glm:
     if (level == eEffectLevel::Off) return kNoEffect;
     if (level == eEffectLevel::Low && duration > 0) duration /= 3;
     Pool* const pool = _pools->FindPool(effectName, /*wantsAttached=*/false);
-    return pool ? _pools->Start(*pool, effectName, nullptr, {pos, rot, scale}, duration) : kNoEffect;
+    return pool ? _pools->Start(*pool, nullptr, {pos, rot, scale}, duration) : kNoEffect;
 }
 
 // Plays an effect that moves with the parent, or with the part of the parent that the effect table names.
@@ -268,7 +269,7 @@ int EffectManager::Spawn(EffectName effectName, const Ref<SceneObject>& parent, 
     const std::string& partName = pool->attachTarget;
     const Ref<SceneObject> part = parent->name == partName ? parent : parent->FindDescendant(partName);
     if (!part) return kNoEffect;
-    return _pools->Start(*pool, effectName, part, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
+    return _pools->Start(*pool, part, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
 }
 
 // Ends an effect: at once with `isImmediate`, otherwise the next Update() lets the effect fade out.

@@ -165,16 +165,13 @@ bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
 // Asks the server for the item that the player has accepted. Returns whether the request was sent.
 bool DropItemElement::RequestOfferedItem() {
-    // A copy, because the player drops his old weapon during the call. That can withdraw this offer, which
-    // resets the member.
-    const ItemRequest requestItem = _onClickChangeWeapon;
+    const ItemRequest requestItem = _onClickChangeWeapon;  // a copy, because the call can reset the member
     if (!requestItem) {
         LogMissingRequest();
         return false;
     }
-    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
-    const bool isRequested = requestItem(itemID, numberInMatch);
-    if (isRequested) IgnorePlayers();  // until the server refuses, see AllowPickupAgain()
+    const bool isRequested = requestItem(_dropItem->ID, /*itemGuid=*/_dropItem->GUID);
+    if (isRequested) IgnorePlayersUntilRetrigger();  // no second request while the server decides
     return isRequested;
 }
 

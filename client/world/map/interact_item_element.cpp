@@ -63,9 +63,9 @@ Ref<InteractItemElement> InteractItemElement::FindBox(int stageID, int spawnInde
     return found == AllBoxes().end() ? nullptr : *found;
 }
 
-// Returns the component that makes a model a box. Models come from a pool, so they may have been boxes in an
-// earlier match, and still have the component.
-Ref<InteractItemElement> InteractItemElement::FindOrAddBox(SceneObject& model) {
+// Turns a model into a box that players can open. Models come from a pool, so they may still have the
+// component of an earlier match.
+Ref<InteractItemElement> InteractItemElement::TurnIntoBox(SceneObject& model) {
     constexpr float kAreaScale = 1.8f;  // enlarges the area in which the box notices players
     const auto area = FindOrAddArea(model);
     area->Owner().SetLocalScale(glm::vec3(kAreaScale));
@@ -75,7 +75,7 @@ Ref<InteractItemElement> InteractItemElement::FindOrAddBox(SceneObject& model) {
     return box;
 }
 
-// Places a closed and empty box. If the match starts again, the box of the last match is used.
+// Places a closed and empty box. If the match starts again, the box is there already.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
     if (const auto existingBox = FindBox(stageID, spawnIndex)) {
@@ -84,7 +84,7 @@ void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& p
     }
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
-    const auto box = FindOrAddBox(model->Owner());
+    const auto box = TurnIntoBox(model->Owner());
     box->_stageID = stageID;
     box->_spawnIndex = spawnIndex;
     AllBoxes().push_back(box);
@@ -252,9 +252,8 @@ bool InteractItemElement::BuyOfferedContent() {
         LogMissingOffer();
         return false;
     }
-    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
-    const bool isRequested = requestPurchase(itemID, numberInMatch, /*price=*/_getCost);
-    if (isRequested) IgnorePlayers();  // until the server refuses, see AllowPickupAgain()
+    const bool isRequested = requestPurchase(_dropItem->ID, /*itemGuid=*/_dropItem->GUID, /*price=*/_getCost);
+    if (isRequested) IgnorePlayersUntilRetrigger();  // no second request while the server decides
     return isRequested;
 }
 

@@ -50,7 +50,7 @@ public:
 
 private:
     static engine::Ref<InteractItemElement> FindBox(int stageID, int spawnIndex);  // null if there is none
-    static engine::Ref<InteractItemElement> FindOrAddBox(engine::SceneObject& model);
+    static engine::Ref<InteractItemElement> TurnIntoBox(engine::SceneObject& model);
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
     void Fill(const DropItem& content, int price);
     void AddCollider();

@@ -124,14 +124,14 @@ bool QivButtonTrigger::ConsumeTriggeringPress() {
 // Lets the local player press the button once while he stands next to it and looks at it.
 Coroutine QivButtonTrigger::OfferWhileNear() {
     while (isOnTrigger) {
-        const bool canBeUsed = CanBeUsed();
-        if (canBeUsed)
-            Interaction::Offer(*this, /*promptTextId=*/Message);
-        else
+        if (!CanBeUsed()) {
             Interaction::Withdraw(*this);
-        if (canBeUsed && ConsumeTriggeringPress()) {
-            DoAction();
-            break;
+        } else {
+            Interaction::Offer(*this, /*promptTextId=*/Message);
+            if (ConsumeTriggeringPress()) {
+                DoAction();
+                break;
+            }
         }
         co_await NextFrame();
     }

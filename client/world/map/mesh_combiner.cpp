@@ -1,6 +1,7 @@
 #include "client/world/map/mesh_combiner.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "engine/scene/class_info.h"
@@ -21,19 +22,20 @@ struct MergedMesh {
 
 // Adds a mesh to a merged one. `pose` is relative to the merged mesh.
 void AppendMesh(Mesh& merged, const Mesh& mesh, const Pose& pose) {
-    const glm::vec3& scale = pose.scale;
-    const bool isMirrored = scale.x * scale.y * scale.z < 0;
     const auto firstVertex = static_cast<std::uint32_t>(merged.vertices.size());
     for (Mesh::Vertex vertex : mesh.vertices) {
         vertex.position = pose.FromLocal(vertex.position);
-        vertex.normal = Normalised(pose.rotation * (vertex.normal / scale));
+        // Normals are divided by the scale, so that they stay at right angles to the stretched surface.
+        vertex.normal = Normalised(pose.rotation * (vertex.normal / pose.scale));
         merged.vertices.push_back(vertex);
     }
-    // Mirroring turns triangles inside out, so their vertices have to be listed in reverse order.
-    const std::size_t second = isMirrored ? 2 : 1, third = isMirrored ? 1 : 2;
-    for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3)
-        for (const std::size_t index : {i, i + second, i + third})
-            merged.indices.push_back(firstVertex + mesh.indices[index]);
+    const bool isMirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
+    for (std::size_t i = 0; i + 2 < mesh.indices.size(); i += 3) {
+        std::uint32_t second = mesh.indices[i + 1], third = mesh.indices[i + 2];
+        if (isMirrored) std::swap(second, third);  // otherwise the triangle would be inside out
+        for (const std::uint32_t vertex : {mesh.indices[i], second, third})
+            merged.indices.push_back(firstVertex + vertex);
+    }
 }
 
 // Returns the merged mesh of a material. Creates the mesh if the material has none yet.

@@ -32,8 +32,9 @@ void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to) {
     const glm::vec3 ear = listener->Owner().WorldPose().position;
     const glm::vec3 direction = (to - from) / pathLength;
     const float distanceFromMuzzle = glm::dot(ear - from, direction);
+    const bool passesListener = distanceFromMuzzle > kMuzzleDistance && distanceFromMuzzle < pathLength;
+    if (!passesListener) return;
     const glm::vec3 nearestPoint = from + direction * distanceFromMuzzle;
-    const bool isOnPath = distanceFromMuzzle > kMuzzleDistance && distanceFromMuzzle < pathLength;
-    if (isOnPath && glm::distance(nearestPoint, ear) < kHearingDistance)
+    if (glm::distance(nearestPoint, ear) < kHearingDistance)
         Define::SoundMgr().PlaySound("bullet_passes", nearestPoint);
 }

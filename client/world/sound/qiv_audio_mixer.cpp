@@ -55,22 +55,28 @@ void QivAudioMixer::DoSmoothTransition(const std::string& snapName, float perTim
     _blend = RunCoroutine(BlendTo(*snapshot, perTime));
 }
 
+static constexpr float kStepsPerSecond = 10;
+static constexpr double kSecondsPerStep = 1 / double{kStepsPerSecond};
+
 // Changes to another snapshot step by step, one setting after the other. A snapshot is a set of volumes and
 // pitches for the mixer's channels, for example for the inside of a building.
 Coroutine QivAudioMixer::BlendTo(SnapShot target, float secondsPerSetting) {
-    constexpr float kStepsPerSecond = 10;
     const int steps = static_cast<int>(secondsPerSetting * kStepsPerSecond);
     if (steps <= 0) co_return;
     const auto& currentSettings = _currentSettings.Colums;
     const auto& targetSettings = target.Colums;
     // The number of settings is checked each time, because Init() can replace them during the transition.
-    for (std::size_t i = 0; i < std::min(currentSettings.size(), targetSettings.size()); ++i) {
-        const float difference = targetSettings[i].Value - currentSettings[i].Value;
-        const float changePerStep = difference / static_cast<float>(steps);
-        for (int step = 0; step < steps; ++step) {
-            AddToSetting(i, targetSettings[i], changePerStep);
-            co_await Seconds(1 / double{kStepsPerSecond});
-        }
+    for (std::size_t i = 0; i < std::min(currentSettings.size(), targetSettings.size()); ++i)
+        co_await BlendSetting(i, targetSettings[i], steps);
+}
+
+// Changes one setting to `target`, in equal steps.
+Coroutine QivAudioMixer::BlendSetting(std::size_t index, SnapShotColum target, int steps) {
+    const float difference = target.Value - _currentSettings.Colums[index].Value;
+    const float changePerStep = difference / static_cast<float>(steps);
+    for (int step = 0; step < steps; ++step) {
+        AddToSetting(index, target, changePerStep);
+        co_await Seconds(kSecondsPerStep);
     }
 }
 

@@ -48,6 +48,7 @@ private:
     bool HasSources() const;
     void AddToSetting(std::size_t index, const SnapShotColum& setting, float change);
     engine::Coroutine BlendTo(SnapShot target, float secondsPerSetting);
+    engine::Coroutine BlendSetting(std::size_t index, SnapShotColum target, int steps);
 
     std::array<std::vector<Source>, 4> _channels;
     SnapShot _currentSettings;  // between two snapshots during a transition

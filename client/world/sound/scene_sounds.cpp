@@ -34,7 +34,7 @@ struct MusicFade : Object {
 
 // Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
 // its source, because the scene can change the volume of the source in each frame.
-void SetMusicFadeIn(float progress) {
+void SetFadeInProgress(float progress) {
     ProcessState::Get<MusicFade>().fadeIn = progress;
     // Applies the fade-in together with the volume that SetFadeVolume() has set.
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
@@ -42,15 +42,12 @@ void SetMusicFadeIn(float progress) {
 
 // Starts to decode the music, and returns whether it can be played yet. For long music, the decoded beginning
 // is enough.
-bool IsPlayable(const Sound& music) { return music.TryDecode() || music.Beginning() != nullptr; }
+bool PrepareToPlay(const Sound& music) { return music.TryDecode() || music.Beginning() != nullptr; }
 
 // The ambient sound that plays on from the previous scenes, if there is one.
 class AmbientSound {
 public:
-    AmbientSound()
-        : _sound(World::current->Find<StayingSound>()),
-          _source(_sound ? _sound->Owner().Get<AudioSource>() : nullptr),
-          _fullVolume(_source ? _source->volume : 0) {}
+    static AmbientSound OfPreviousScenes() { return AmbientSound(World::current->Find<StayingSound>()); }
 
     void SetVolume(float fraction) {
         if (_source) _source->volume = _fullVolume * fraction;
@@ -60,6 +57,11 @@ public:
     }
 
 private:
+    explicit AmbientSound(const Ref<StayingSound>& sound)
+        : _sound(sound),
+          _source(sound ? sound->Owner().Get<AudioSource>() : nullptr),
+          _fullVolume(_source ? _source->volume : 0) {}
+
     Ref<StayingSound> _sound;
     Ref<AudioSource> _source;
     float _fullVolume;
@@ -82,20 +84,19 @@ void BGMPlayer::OnCreated() {
 // have left this scene while its music was quieter.
 void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
-// Cross-fades from the ambient sound of the previous scenes to the music. If the player leaves the scene
-// before the end, the ambient sound plays on.
+// Cross-fades from the ambient sound of the previous scenes to the music.
 Coroutine BGMPlayer::CrossFadeFromAmbientSound() {
-    SetMusicFadeIn(0);
+    SetFadeInProgress(0);
     const auto music = bgmSource ? bgmSource->clip : nullptr;
-    while (music && !IsPlayable(*music)) co_await NextFrame();
-    AmbientSound ambientSound;
+    while (music && !PrepareToPlay(*music)) co_await NextFrame();
+    AmbientSound ambientSound = AmbientSound::OfPreviousScenes();
     for (float progress = 0; progress < 1;
          progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
-        SetMusicFadeIn(progress);
+        SetFadeInProgress(progress);
         ambientSound.SetVolume(1 - progress);
         co_await NextFrame();
     }
-    SetMusicFadeIn(1);
+    SetFadeInProgress(1);
     ambientSound.Remove();
 }
 

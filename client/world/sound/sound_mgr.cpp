@@ -143,7 +143,7 @@ SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& s
     source.clip = clip ? clip : BuiltInClip(soundName);
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
-    source.loop = isMusic && row->Loop == 1;
+    source.loop = isMusic && row->Loop == 1;  // effects always play once
     sound.hasPriority = IsPrioritySound(*row, soundName);
     SetPitchAndBaseVolume(sound, *row, soundName);
     source.volume = sound.baseVolume * (isMusic ? MusicVolume() : EffectVolume());
