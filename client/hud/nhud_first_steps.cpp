@@ -85,30 +85,32 @@ bool IsLivingEnemy(const GamePlayer& me, int index, const Ref<Game3rdPlayer>& pl
            !hud::Mode()->IsSameTeam(me, *player);
 }
 
-// Returns how far this point is from the camera, or kNoEnemyDistance if the point is behind a wall or far
-// from the centre of the view.
-float DistanceIfVisible(const glm::vec3& point) {
+// Returns whether a point is near the centre of the view, and not behind a wall.
+bool IsVisible(const glm::vec3& point) {
     constexpr float kMinCosine = 0.8f;  // cosine of the largest angle to the view direction
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     const glm::vec3 offset = point - eyes;
     const float distance = glm::length(offset);
     const bool isInView = glm::dot(offset, GameCameraManager::ViewDirection()) > kMinCosine * distance;
+    if (!isInView) return false;
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    if (!isInView || CastRay(eyes, offset, distance, walls)) return kNoEnemyDistance;
-    return distance;
+    return !CastRay(eyes, offset, distance, walls);
 }
 
 // Returns the distance of the nearest visible enemy, or kNoEnemyDistance.
 float NearestVisibleEnemyDistance(const GamePlayer& me) {
     constexpr glm::vec3 kMonsterEyeOffset(0, 3, 0);  // from the monster's position
+    const glm::vec3 eyes = GameCameraManager::ViewPosition();
     float nearest = kNoEnemyDistance;
+    const auto checkEnemy = [&](const glm::vec3& position) {
+        const float distance = glm::distance(eyes, position);
+        if (distance < nearest && IsVisible(position)) nearest = distance;
+    };
     for (const auto& [index, player] : hud::Players())
-        if (IsLivingEnemy(me, index, player))
-            nearest = std::min(nearest, DistanceIfVisible(player->GetEyePos()));
+        if (IsLivingEnemy(me, index, player)) checkEnemy(player->GetEyePos());
     if (!hud::IsMode(ModeIndex_AIRaid)) return nearest;
     for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-        if (monster && !monster->_isDead)
-            nearest = std::min(nearest, DistanceIfVisible(monster->GetPos() + kMonsterEyeOffset));
+        if (monster && !monster->_isDead) checkEnemy(monster->GetPos() + kMonsterEyeOffset);
     return nearest;
 }
 

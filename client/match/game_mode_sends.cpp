@@ -72,7 +72,7 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
                              int points) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
-    // If the player switches weapons before the answer, the new weapon isn't taken in hand.
+    // ReceiveWeapon() has to know whether the player has switched weapons before the answer.
     const int switchCountAtRequest = slots->weaponSwitchCount;
     _pendingPickup = {
         .uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCountAtRequest};

@@ -214,18 +214,19 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
 
 void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
 
-// Fires the gun if its rate of fire allows it.
+// Fires the gun if its rate of fire allows it. TryAttack() has checked the fire button.
 void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     if (HasSpinningBarrels(weapon)) {
         SpinUpBarrels();
         const bool areBarrelsReady = NowInMilliseconds() >= _barrelsReadyTime;
         if (!areBarrelsReady) return;
     }
+    if (!IsShotDue()) {
+        if (IsSemiAutomatic(weapon)) _fireButton.UsePress();  // The press came too early and is lost.
+        return;
+    }
     const bool isFirstShotOfPress = _fireButton.HasUnusedPress();
-    const bool isShotDue = IsShotDue();
-    // A semi-automatic gun loses a press that comes too early.
-    if (isShotDue || IsSemiAutomatic(weapon)) _fireButton.UsePress();
-    if (!isShotDue) return;
+    _fireButton.UsePress();
     ScheduleNextShot(weapon);
     FireShot(weapon, isFirstShotOfPress);
 }

@@ -169,8 +169,8 @@ bool GamePlayer::IsReloading() const { return GetHandAct() == HANDACT_RELOAD; }
 void GamePlayer::ReloadWeapon() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || IsReloading()) return;
-    const bool isGrenade = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
-    if (isGrenade || !_curWeapon->CanReload()) return;
+    const bool hasMagazine = weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN;
+    if (!hasMagazine || !_curWeapon->CanReload()) return;
     EndZoomAtOnce(*weapon);
     Mode().GetPvPlayerViewer().StartReload(ReloadSpeed());
     SendReload();
@@ -391,8 +391,9 @@ bool GamePlayer::TryHitWithKnife(const WEAPONINFO& weapon) {
     const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
     const Hit enemy = FindEnemyInFrontOfBlade(eye, aim, range);
     const Hit surface = CastRay(eye, aim, range, wallsAndBreakables);
-    const auto distanceTo = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
-    const bool isSurfaceNearer = surface && (!enemy || distanceTo(surface) < distanceTo(enemy));
+    // Hit::distance can't be compared, because the two searches start at different positions.
+    const auto distanceFromEye = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
+    const bool isSurfaceNearer = surface && (!enemy || distanceFromEye(surface) < distanceFromEye(enemy));
     if (isSurfaceNearer) {
         HitSurfaceWithKnife(surface, aim);
         return true;
@@ -532,19 +533,19 @@ void GamePlayer::ShootLauncher() {
 
 // ---- changing weapons ----
 
-// Puts a weapon into the player's hands, and shows it on the HUD and to the other players.
+// Puts a weapon into the player's hands, and shows it there and on the HUD.
 void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     _knifeSwing.Stop();
     _curWeapon = weapon;
     if (!weapon || !weapon->weaponInfo) return;  // the view and the HUD go on showing the last weapon
     const WEAPONINFO& info = *weapon->weaponInfo;
     const int itemID = weapon->weaponItemID;
-    _my3rdPlayer->ChangeWeapon(itemID);  // for the other players
+    _my3rdPlayer->ChangeWeapon(itemID);
     MatchEvents::Instance().weaponChanged(m_nPlayerIndex, itemID);
     const bool hasCrossHair = !info.HasScope();
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(itemID);
-    EndZoomAtOnce(info);
+    EndZoomAtOnce(info);  // The view without zoom depends on the weapon.
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {

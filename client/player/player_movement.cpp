@@ -365,13 +365,15 @@ float PlayerMovement::HeightAboveJumpStart() const { return Body().Position().y 
 void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     if (!IsRising()) return;
     const float height = HeightAboveJumpStart();
-    const bool hasStopped = velocity.y <= 0;  // SlowJumpStart() can do that
-    if (hasStopped || DetectCeiling(dt) || height >= MovementConstants::kJumpHeight) {
+    const bool isAtFullHeight = height >= MovementConstants::kJumpHeight;
+    const bool isAtCeiling = DetectCeiling(dt);
+    const bool isStoppedByGround = velocity.y <= 0;  // see SlowJumpStart()
+    if (isAtFullHeight || isAtCeiling || isStoppedByGround) {
         velocity.y = std::min(velocity.y, 0.0f);
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
-    } else {
-        velocity.y = JumpSpeedAt(height, /*startSpeed=*/m_fJumpFirstVelocityY, dt);
+        return;
     }
+    velocity.y = JumpSpeedAt(height, /*startSpeed=*/m_fJumpFirstVelocityY, dt);
 }
 
 // Returns whether a ceiling has stopped the jump. That is so if the player has hardly risen since the
@@ -399,17 +401,18 @@ void PlayerMovement::SlowJumpStart(glm::vec3& velocity, float dt) const {
 // A player who has been falling for a while without getting anywhere is wedged between obstacles. Marks him
 // as stuck, which counts as standing on the ground, so that he can jump out.
 void PlayerMovement::DetectStuckFall(float dt) {
-    constexpr float kMinDistance = 0.6f, kMaxTime = 0.3f;  // world units, seconds
+    constexpr float kMinDistance = 0.6f;  // world units
+    constexpr float kMaxSecondsWithoutProgress = 0.3f;
     const glm::vec3 position = Body().Position();
     if (glm::distance(position, _fallCheckPosition) > kMinDistance) {
         _fallCheckPosition = position;
-        _stuckTime = 0;
+        _secondsWithoutProgress = 0;
         return;
     }
-    _stuckTime += dt;
-    if (_stuckTime <= kMaxTime) return;
+    _secondsWithoutProgress += dt;
+    if (_secondsWithoutProgress <= kMaxSecondsWithoutProgress) return;
     Body().MarkStuck();
-    _stuckTime = 0;
+    _secondsWithoutProgress = 0;
 }
 
 // The player has reached the ground after a jump or a fall. If he has ducked in the air, he ducks now.
@@ -428,7 +431,7 @@ void PlayerMovement::CheckLandingPos(glm::vec3& velocity, float dt) {
     UpdateAirState(velocity, dt);
     if (!IsInAir()) {
         m_bInAirDuck = _hasReleasedLadder = false;  // the player may duck in a jump and grab a ladder again
-        _stuckTime = 0;
+        _secondsWithoutProgress = 0;
     }
     Prev_PlayerInAirState = m_ePlayerInAirState;
 }

@@ -51,8 +51,7 @@ void Restart(CoroutineHandle& running, Coroutine next) {
     running = Define::QivClient()->RunCoroutine(std::move(next));
 }
 
-// Seconds that the current animation of the arms takes.
-double AnimationDuration(const Ref<QivPVModelObject>& model) {
+double CurrentAnimationSeconds(const Ref<QivPVModelObject>& model) {
     return model && model->GetAnimator() ? model->GetAnimator()->CurrentState().duration : 0;
 }
 
@@ -129,16 +128,16 @@ void PvPlayerViewer::RemoveArms() {
 
 // ---- arms and weapon ----
 
-// Shows the arms of another character, instead of those of the previous one.
+// Shows the arms of a character, unless they are already shown.
 void PvPlayerViewer::ChangePVModel(int characterID) {
     if (characterID == currentCharacterID) return;
     currentCharacterID = characterID;
-    RemoveArms();
     SetCharacter(characterID);
 }
 
 // Shows the arms of a character in front of the camera, as the player sees his own arms.
 void PvPlayerViewer::SetCharacter(int characterID) {
+    RemoveArms();
     const auto* character = QivData::GameData::FindCharacter(characterID);
     const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
     if (!armsObject) return;
@@ -179,7 +178,7 @@ void ReplaceWeaponInHands(const Ref<QivPVModelObject>& arms, int itemID) {
 
 }  // namespace
 
-// Lets the arms hold a weapon, and ends any zoom. Without arms, only the weapon's item id is remembered.
+// Lets the arms hold a weapon. Without arms, only the weapon's item id is remembered.
 void PvPlayerViewer::SetWeaponModel(int itemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemID);
     if (!weapon) return;
@@ -191,7 +190,7 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     arms->Owner().SetLocalScale(weapon->vModelScale);
     PlaceArms(weapon->vModelPos, weapon->qModelRot, /*isSmoothMove=*/false);
     _state->armsAnimator.SetModelObj(arms);  // the arms may be those of another character by now
-    ResetCameraFov(*weapon);
+    ResetCameraFov(*weapon);                 // ends any zoom
 }
 
 // Shows or hides the arms and what they hold.
@@ -531,7 +530,8 @@ void PvPlayerViewer::SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmedi
 Coroutine PvPlayerViewer::ZoomPVCamera(float startFov, float endFov) {
     co_await NextFrame();
     while (_state->armsAnimator.GetCurAnimState() != PV_ANIM_STATE::IdleToZoom) co_await NextFrame();
-    const double startTime = World::current->clock.realTime, duration = AnimationDuration(_state->armsModel);
+    const double startTime = World::current->clock.realTime;
+    const double duration = CurrentAnimationSeconds(_state->armsModel);
     float progress = 0;
     while (progress < 1) {
         progress = TransitionProgress(startTime, duration);
@@ -578,12 +578,13 @@ void PvPlayerViewer::TurnWeapon(const glm::vec2& angles) {
 
 // Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
 Coroutine PvPlayerViewer::MoveArms(glm::vec3 targetPosition, glm::quat targetRotation) {
-    co_await NextFrame();  // the animation starts then, and its duration is needed below
+    co_await NextFrame();  // An animation that was requested in this frame starts in the next one.
     const Ref<QivPVModelObject> model = _state->armsModel;
     if (!model) co_return;
     const glm::vec3 startPosition = _state->armsPosition;
     const glm::quat startRotation = _state->armsRotation;
-    const double startTime = World::current->clock.realTime, duration = AnimationDuration(model);
+    const double startTime = World::current->clock.realTime;
+    const double duration = CurrentAnimationSeconds(model);
     while (model) {  // the arms can be removed during the move
         const float progress = TransitionProgress(startTime, duration);
         _state->armsPosition = Lerp(startPosition, targetPosition, progress);

@@ -138,7 +138,7 @@ void AIBotController::LeaveState() {
 // Starts the coroutines of the new state, and lets the navigation agent move only if the state needs it.
 void AIBotController::EnterState() {
     const bool canMove = _curState == eAIBotState::Move || _curState == eAIBotState::Attack;
-    if (_navAgent->IsEnabled() != canMove) _navAgent->SetEnabled(canMove);
+    _navAgent->SetEnabled(canMove);
     _navAgent->crossesLinks = _curState != eAIBotState::Attack;  // Bots don't use ladders while they fight.
     switch (_curState) {
         case eAIBotState::Idle:

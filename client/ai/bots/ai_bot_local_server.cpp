@@ -182,13 +182,13 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
     const auto [damageToHealth, armourLeft] =
         ReduceByArmour(*victim, hitBoxType, attackKind, damageBeforeArmour);
     const int lostHealth = std::min(HealthOf(*victim), static_cast<int>(damageToHealth));
-    TakeHealth(*victim, *attacker, lostHealth, armourLeft, weaponItemID, hitBoxType);
+    SendDamage(*victim, *attacker, lostHealth, armourLeft, weaponItemID, hitBoxType);
     if (!AreStillInMatch(victim, attacker)) return;
     if (HealthOf(*victim) <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Sends the client a player's new health and armour. The client stores them before this function returns.
-void AIBotLocalServer::TakeHealth(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker,
+void AIBotLocalServer::SendDamage(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker,
                                   int lostHealth, int armourLeft, int weaponItemID, int hitBoxType) {
     SYNC_DAMAGE message;
     message.victimCharIndex = ToInt16(victim.playerIndex);
@@ -409,8 +409,8 @@ Ammo GetFullAmmo(const WEAPONINFO& weapon) {
 
 }  // namespace
 
-// Gives the local player a weapon from the ground with full ammunition, and removes it from the ground. If
-// `equip` is true, the player holds the weapon immediately.
+// Removes a weapon from the ground. `onResult` then puts it into the local player's slot, with full
+// ammunition. Does nothing if the weapon has already disappeared.
 void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult) {
     const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;

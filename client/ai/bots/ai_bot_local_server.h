@@ -81,7 +81,7 @@ private:
     }
     void DamagePlayer(const Player& victim, const Player& attacker, double damage, int weaponItemID,
                       int hitBoxType);
-    void TakeHealth(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker, int lostHealth,
+    void SendDamage(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker, int lostHealth,
                     int armourLeft, int weaponItemID, int hitBoxType);
     void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
     void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);

@@ -47,17 +47,16 @@ bool EndsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index - 1] == '{' || json[index - 1] == '[';
 }
 
-// Appends the text in quotation marks that begins at `index` to `out`, and returns the index of its closing
-// quotation mark.
-std::size_t CopyQuotedText(const std::string& json, std::size_t index, std::string& out) {
-    out += json[index];
+// Returns the text that begins with the quotation mark at `index`, including both quotation marks.
+std::string QuotedTextAt(const std::string& json, std::size_t index) {
+    std::string text(1, json[index]);
     for (++index; index < json.size(); ++index) {
-        out += json[index];
+        text += json[index];
         if (json[index] == '"') break;
         const bool isEscaped = json[index] == '\\';  // An escaped quotation mark doesn't end the text.
-        if (isEscaped) out += json[++index];
+        if (isEscaped) text += json[++index];
     }
-    return index;
+    return text;
 }
 
 // Adds line breaks and indentation to JSON, so that people can read it. Outside of texts in quotation marks,
@@ -69,10 +68,13 @@ std::string IndentJson(const std::string& json) {
     const auto startNewLine = [&] { out += '\n' + std::string(depth * kIndentation, ' '); };
     for (std::size_t i = 0; i < json.size(); ++i) {
         const char character = json[i];
+        if (character == '"') {
+            const std::string text = QuotedTextAt(json, i);
+            out += text;
+            i += text.size() - 1;
+            continue;
+        }
         switch (character) {
-            case '"':
-                i = CopyQuotedText(json, i, out);
-                break;
             case '{':
             case '[':
                 ++depth;
@@ -133,8 +135,8 @@ std::string StageData::ExportToJson(const StageData& stageData) {
 
 namespace {
 
-// Loads a stage. If it has no goal yet, it gets one of the type `none`.
-StageData LoadStageWithGoal(const fs::path& file) {
+// Loads a stage. A stage without a goal gets one of the type `none`.
+StageData LoadStage(const fs::path& file) {
     StageData stage = StageData::LoadFile(file);
     auto& goals = stage._sccl;
     if (goals.empty()) goals.emplace_back();
@@ -149,17 +151,17 @@ bool IsStageFile(const fs::path& path, const std::string& excludedPathPart) {
 }  // namespace
 
 // Loads all stages of a folder and its subfolders. `isUnfolded` says whether an editor shows their contents.
-void StageDataLoader::Load(const fs::path& root, bool isUnfolded, const std::string& excludedPathPart) {
-    _workingDirectory = root;
+void StageDataLoader::Load(const fs::path& folder, bool isUnfolded, const std::string& excludedPathPart) {
+    _workingDirectory = folder;
     _foldout = isUnfolded;
     RemoveAllStages();
-    if (!fs::is_directory(root)) return QivLog::LogError("Not Found Directory : " + root.string());
-    for (const auto& entry : fs::directory_iterator(root)) {
+    if (!fs::is_directory(folder)) return QivLog::LogError("Not Found Directory : " + folder.string());
+    for (const auto& entry : fs::directory_iterator(folder)) {
         const fs::path& path = entry.path();
         if (entry.is_directory())
             _dirs.emplace_back().Load(path, isUnfolded, excludedPathPart);
         else if (IsStageFile(path, excludedPathPart))
-            _files.emplace_back(path.filename().string(), LoadStageWithGoal(path));
+            _files.emplace_back(path.filename().string(), LoadStage(path));
     }
 }
 
@@ -311,10 +313,12 @@ void CamController::TurnWithMouse(float deltaTime) {
 }
 
 // Moves the free camera while keys are held: W and S along its view, A and D sideways, E up and Q down.
+// With Shift, it moves three times as fast.
 void CamController::MoveWithKeys(float deltaTime) {
     const Controls& controls = Controls::Instance();
+    const float metresPerSecond = speedKey;
     const float shiftFactor = controls.IsHeld(keys::LeftShift) ? 3.0f : 1.0f;
-    const float distance = speedKey * deltaTime * shiftFactor;
+    const float distance = metresPerSecond * deltaTime * shiftFactor;
     SceneObject& camera = _camera->Owner();
     const glm::quat rotation = camera.WorldPose().rotation;
     const glm::vec3 forward = rotation * glm::vec3(0, 0, 1);

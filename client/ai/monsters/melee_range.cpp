@@ -35,14 +35,15 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
     constexpr float kKneeHeight = 1;
     constexpr float kMiddleToShoulder = 0.7f;
     const glm::vec3 toPlayer = playerPosition - arm;
-    const glm::vec3 shoulder = kMiddleToShoulder * Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
-    const glm::vec3 bodyParts[] = {{0, kChestHeight, 0},
-                                   {0, kHeadHeight, 0},
-                                   {0, kKneeHeight, 0},
-                                   {shoulder.x, kChestHeight, shoulder.z},
-                                   {-shoulder.x, kChestHeight, -shoulder.z}};
-    return std::ranges::any_of(bodyParts, [&](const glm::vec3& bodyPart) {
-        return !IsBlocked(arm, playerPosition + bodyPart - arm);
+    const glm::vec3 sideways = Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
+    const glm::vec3 toShoulder = kMiddleToShoulder * sideways;
+    const glm::vec3 bodyPartOffsets[] = {{0, kChestHeight, 0},
+                                         {0, kHeadHeight, 0},
+                                         {0, kKneeHeight, 0},
+                                         {toShoulder.x, kChestHeight, toShoulder.z},
+                                         {-toShoulder.x, kChestHeight, -toShoulder.z}};
+    return std::ranges::any_of(bodyPartOffsets, [&](const glm::vec3& offset) {
+        return !IsBlocked(arm, playerPosition + offset - arm);
     });
 }
 
@@ -126,9 +127,9 @@ struct AttackRoute {
     glm::vec3 destination;  // of the walk or the leap
 };
 
-// Returns whether a monster can attack from another position than its own, from which it has already tried.
-bool CanAttackFromElsewhere(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& position,
-                            const glm::vec3& monsterPosition) {
+// Returns whether a monster can attack from a position at which it isn't already.
+bool IsNewAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& position,
+                         const glm::vec3& monsterPosition) {
     return !IsSamePosition(position, monsterPosition) && CanAttack(row, playerPosition, position);
 }
 
@@ -147,8 +148,7 @@ std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::
     return AttackRoute{Approach::WalkToLeap, pathEnd};
 }
 
-// Returns how a monster gets to a position from which it can attack the player, or nothing if it can't. The
-// monster walks if possible, and otherwise leaps.
+// Returns how a monster gets to an attack position, or nothing if it can't. The monster prefers to walk.
 std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
                                            const glm::vec3& playerPosition,
                                            const glm::vec3& monsterPosition) {
@@ -157,7 +157,7 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
     if (path.status == NavPath::NotFound) return std::nullopt;
 
     const glm::vec3 pathEnd = path.corners.back();  // as near to the attack position as the monster can walk
-    if (CanAttackFromElsewhere(row, playerPosition, pathEnd, monsterPosition))
+    if (IsNewAttackPosition(row, playerPosition, pathEnd, monsterPosition))
         return AttackRoute{Approach::Walk, pathEnd};
     return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition);
 }
@@ -171,19 +171,23 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     constexpr float kGroundSearchRadius = 8;
-    std::optional<glm::vec3> leapThroughPlayer;
+    std::optional<glm::vec3> leapThroughPlayer;  // only better than a walk to another leap
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
-        if (!position || !CanAttackFromElsewhere(row, playerPosition, *position, monsterPosition)) continue;
+        if (!position || !IsNewAttackPosition(row, playerPosition, *position, monsterPosition)) continue;
         const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition);
         if (!route) continue;
-        if (route->approach == Approach::LeapThroughPlayer) {
-            if (!leapThroughPlayer) leapThroughPlayer = route->destination;
-            continue;
+        switch (route->approach) {
+            case Approach::Walk:
+            case Approach::Leap:
+                return route->destination;
+            case Approach::WalkToLeap:
+                if (!leapThroughPlayer) return route->destination;
+                break;
+            case Approach::LeapThroughPlayer:
+                if (!leapThroughPlayer) leapThroughPlayer = route->destination;
+                break;
         }
-        // A leap through the player is better than a walk to another leap, but worse than everything else.
-        const bool isWorse = leapThroughPlayer && route->approach == Approach::WalkToLeap;
-        if (!isWorse) return route->destination;
     }
     return leapThroughPlayer;
 }
@@ -204,19 +208,20 @@ bool CanLeap(const glm::vec3& from, const glm::vec3& to, float maxDistance) {
 namespace {
 
 // Returns the next position of a monster that circles around a player at `distance`: to the left, or to the
-// right if walls leave more room there. `fromPlayer` is the horizontal offset from the player to the monster.
+// right if walls leave more room there.
 glm::vec3 NextPositionAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
-                                   const glm::vec3& fromPlayer, float distance) {
+                                   float distance) {
     constexpr float kCircleStep = 50;        // degrees
     constexpr float kMinExtraRoomRight = 1;  // metres
     const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
-    const auto positionOnCircle = [&](float angle) {
+    const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
+    const auto moveAlongCircle = [&](float angle) {
         const glm::vec3 offset = FromEuler({0, angle, 0}) * Normalised(fromPlayer) * distance;
-        return MoveAlongGround(monsterPosition, circleCentre + offset);
+        return MoveAlongGround(monsterPosition, circleCentre + offset);  // stops at walls
     };
-    const glm::vec3 left = positionOnCircle(kCircleStep);
-    const glm::vec3 right = positionOnCircle(-kCircleStep);
-    const float roomLeft = glm::distance(monsterPosition, left);  // Walls stop the monster earlier.
+    const glm::vec3 left = moveAlongCircle(kCircleStep);
+    const glm::vec3 right = moveAlongCircle(-kCircleStep);
+    const float roomLeft = glm::distance(monsterPosition, left);
     const float roomRight = glm::distance(monsterPosition, right);
     return roomRight > roomLeft + kMinExtraRoomRight ? right : left;
 }
@@ -235,7 +240,7 @@ std::optional<glm::vec3> FindWhirlwindPosition(const MonsterRow& row, const glm:
     const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
     const bool isNearPlayer = glm::length(fromPlayer) <= distanceToKeep + kTolerance;
     if (!attackPosition || !isNearPlayer) return attackPosition;
-    return NextPositionAroundPlayer(playerPosition, monsterPosition, fromPlayer, distanceToKeep);
+    return NextPositionAroundPlayer(playerPosition, monsterPosition, distanceToKeep);
 }
 
 }  // namespace PVE

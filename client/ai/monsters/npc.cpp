@@ -398,16 +398,16 @@ void NormalZombieSyncObject::Destroy() {
 void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
                                  const std::vector<std::uint8_t>& hitBoxes) {
     PlayHitSound();
-    Player* const player = Manager::Instance().GetPlayer(attackerIndex);
-    if (!player) return;
+    Player* const attackingPlayer = Manager::Instance().GetPlayer(attackerIndex);
+    if (!attackingPlayer) return;
     attacker = attackerIndex;
-    player->EndSpawnProtection();
+    attackingPlayer->EndSpawnProtection();
 
     // The local player saw the blood when he fired.
     const bool isBloodAlreadyShown = IsLocalPlayer(attackerIndex);
     if (isBloodAlreadyShown) return;
     for (const std::uint8_t hitBox : hitBoxes)
-        SpawnBloodEffect(player->GetPos(), static_cast<eHitBoxType>(hitBox));
+        SpawnBloodEffect(attackingPlayer->GetPos(), static_cast<eHitBoxType>(hitBox));
 }
 
 // Plays a random one of the sounds that the monster makes when it is hit.
@@ -538,7 +538,7 @@ void TitanBossAi::Init() {
     _damageStack = {60, 40};            // here: percent of full health
     _movingAttackRatio = {20, 40, 80};  // chances of a whirlwind in percent; UpdateStep() chooses one
     _bossState = eBossState::normal;
-    _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { ShowWhirlwindEffect(model, type); };
+    _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { OnWhirlwindEvent(model, type); };
     if (_modelObj) _modelObj->SetAniEvent(_OnModelEvent);
 }
 
@@ -611,9 +611,9 @@ bool TitanBossAi::IsMovingAttack() const {
     return percent < _movingAttackRatio[_curStep];
 }
 
-// Shows the effects of a whirlwind, in which the boss spins and hits all players around it. The animation
-// clips call this function with their events.
-void TitanBossAi::ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event) {
+// Shows or removes the effects of a whirlwind, in which the boss spins and hits all players around it. The
+// animation clips call this function with their events.
+void TitanBossAi::OnWhirlwindEvent(DisplayAttribute& model, eEffectEvent event) {
     const Ref<SceneObject> boss = &model._Animator->Owner();
     switch (event) {
         case eEffectEvent::Elite_Whirlwind_start:

@@ -198,12 +198,12 @@ public:
     bool UpdateStep() override;
     bool IsWhirling() const { return _bossState == eBossState::moveingAttack; }
     bool IsMovingAttack() const;  // decides by chance whether the next attack is a whirlwind
-    void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) { ShowWhirlwindEffect(model, type); }
+    void PlayEffectEvnet(DisplayAttribute& model, eEffectEvent type) { OnWhirlwindEvent(model, type); }
 
     eBossState _bossState = eBossState::none;
 
 private:
-    void ShowWhirlwindEffect(DisplayAttribute& model, eEffectEvent event);
+    void OnWhirlwindEvent(DisplayAttribute& model, eEffectEvent event);
     void RemoveWhirlwindEffect();
     void ReplaceWhirlwindEffect(eEffectEvent event, const engine::Ref<engine::SceneObject>& boss);
 

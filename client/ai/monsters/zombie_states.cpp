@@ -61,8 +61,12 @@ Game3rdPlayer* BaseZombieState::FindAlivePlayer(const PlayerList& playerList, in
     return player && !player->IsDead && !isProtected ? player.Get() : nullptr;
 }
 
+float BaseZombieState::DistanceTo(const Game3rdPlayer& player) const {
+    return glm::distance(player.GetPos(), Agent().NextPosition());
+}
+
 bool BaseZombieState::IsNear(const Game3rdPlayer& player, float range) const {
-    return glm::distance(player.GetPos(), Agent().NextPosition()) < range;
+    return DistanceTo(player) < range;
 }
 
 bool BaseZombieState::CanAttack(const Game3rdPlayer& player) const {
@@ -99,7 +103,7 @@ int BaseZombieState::FindNearestPlayer(const PlayerList& playerList) const {
     for (int i = 0; i < static_cast<int>(playerList.size()); ++i) {
         const auto* player = FindAlivePlayer(playerList, i);
         if (!player) continue;
-        const float distance = glm::distance(player->GetPos(), Agent().NextPosition());
+        const float distance = DistanceTo(*player);
         if (distance > SightRange() || !CanReach(*player)) continue;
         const bool isFirst = nearestDistance <= 0;  // 0 until a player has been found
         if (!isFirst && distance >= nearestDistance) continue;
@@ -254,7 +258,7 @@ void MoveZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     RestartDecisionTimer();
     Monster().StartMoveAnimation();
     Agent().stoppingDistance = StoppingDistanceFor(*move);
-    PrepareMove();
+    OnBeforeMove();
     WarpToHostPositionIfFar(*move);
     if (MustLeap(*move)) return Monster().Leap(move->_goal);
     // The path begins at the position that the monster has on the host's client, so that the monster takes
@@ -524,7 +528,7 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     SendMove(*destination);
 }
 
-void TitanMoveState::PrepareMove() {
+void TitanMoveState::OnBeforeMove() {
     if (Titan().IsWhirling())
         PrepareWhirlwind();
     else

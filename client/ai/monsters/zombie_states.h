@@ -42,6 +42,7 @@ protected:
 
     static Game3rdPlayer* FindAlivePlayer(const PlayerList& playerList, int index);
     int FindNearestPlayer(const PlayerList& playerList) const;
+    float DistanceTo(const Game3rdPlayer& player) const;
     bool IsNear(const Game3rdPlayer& player, float range) const;
     float SightRange() const;
     bool CanAttack(const Game3rdPlayer& player) const;
@@ -127,7 +128,7 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void PrepareMove() {}  // called before the monster walks or leaps
+    virtual void OnBeforeMove() {}  // called before the monster walks or leaps
     virtual void WarpToHostPositionIfFar(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
@@ -219,7 +220,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void PrepareMove() override;
+    void OnBeforeMove() override;
     void PrepareWhirlwind();
     void PrepareChase();
     void WarpToHostPositionIfFar(const SyncMove& move) override;

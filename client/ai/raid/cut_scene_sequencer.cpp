@@ -75,25 +75,28 @@ void LetBossRoar() {
 // Plays one step: the camera moves or rotates, or stands still while the boss roars. It also stands still if
 // the map gives the step no start or no end.
 Coroutine CutSceneSequencer::PlayStep(CutSceneSequenceData step) {
-    if (step._from) {
-        SceneObject& camera = _cutSceneCamera->Owner();
-        camera.SetPosition(step._from->WorldPose().position);
-        camera.SetRotation(step._from->WorldPose().rotation);
-    }
+    if (step._from) PlaceCameraAt(*step._from);
     const bool isBossRoaring = step._cutSceneType == kBossRoar;
     if (isBossRoaring) LetBossRoar();
-    const bool isCameraMoving = !isBossRoaring && step._from && step._to;
-    if (isCameraMoving)
-        co_await MoveCamera(step);
-    else
+    const bool isCameraStanding = isBossRoaring || !step._from || !step._to;
+    if (isCameraStanding)
         co_await Seconds(step._playTime);
+    else
+        co_await AnimateCamera(step);
+}
+
+void CutSceneSequencer::PlaceCameraAt(const SceneObject& start) {
+    SceneObject& camera = _cutSceneCamera->Owner();
+    camera.SetPosition(start.WorldPose().position);
+    camera.SetRotation(start.WorldPose().rotation);
 }
 
 // Moves or rotates the camera from the step's start to its end.
-Coroutine CutSceneSequencer::MoveCamera(CutSceneSequenceData step) {
+Coroutine CutSceneSequencer::AnimateCamera(CutSceneSequenceData step) {
     SceneObject& camera = _cutSceneCamera->Owner();
     const Pose from = step._from->WorldPose(), to = step._to->WorldPose();
-    for (float time = 0; time <= step._playTime;) {
+    float time = 0;
+    while (time <= step._playTime) {
         time += static_cast<float>(World::current->clock.deltaTime);
         const float progress = step._playTime > 0 ? std::min(time / step._playTime, 1.0f) : 1;
         if (step._cutSceneType == CutSceneType::Move)

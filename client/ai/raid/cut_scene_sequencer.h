@@ -37,7 +37,8 @@ public:
 private:
     engine::Coroutine PlayAllSteps(CutSceneSequenceSet cutScene);
     engine::Coroutine PlayStep(CutSceneSequenceData step);
-    engine::Coroutine MoveCamera(CutSceneSequenceData step);
+    void PlaceCameraAt(const engine::SceneObject& start);
+    engine::Coroutine AnimateCamera(CutSceneSequenceData step);
 
     engine::Handler<> _endCallback;
     engine::CoroutineHandle _playSequenceCoroutine;

@@ -80,7 +80,7 @@ Manager::~Manager() = default;
 
 void Manager::Init() {
     Release();
-    CreateAgents();
+    AddAgentsToPool();
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Init();
 }
 
@@ -182,6 +182,12 @@ const SpawnPointData* FindStartOfPlayer(const MapTool::DataV2::StageData& stage,
     return nullptr;
 }
 
+// Returns a player's entry in the list. Players who left before the raid began keep an empty entry.
+Player& FindOrAddEntry(PlayerList& players, int playerIndex) {
+    while (static_cast<int>(players.size()) <= playerIndex) players.emplace_back(new Player);
+    return *players[playerIndex];
+}
+
 }  // namespace
 
 // Adds a player at his start position in the first stage.
@@ -191,11 +197,8 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& c
     const int index = character->playerIndex;
     const SpawnPointData* start = FindStartOfPlayer(*data, index);
     if (!start) return QivLog::LogError("not found player spawn data");
-
     if (index >= Define::PLAYER_MAX) return;
-    // Players who left before the raid began keep an empty entry.
-    while (static_cast<int>(_playerList.size()) <= index) _playerList.emplace_back(new Player);
-    Player& entry = *_playerList[index];
+    Player& entry = FindOrAddEntry(_playerList, index);
     entry._pos = PositionOf(*start);
     entry._g3p = character;
 }
@@ -210,12 +213,12 @@ void Manager::ClearStage() {
 
 namespace {
 
-// Returns how many points a player pays to open a box. In the first stage, the points that players start with
-// are enough for one box. Boxes of later stages are free.
-int PointsToOpenBox(const MapTool::DataV2::StageData& stage) {
-    constexpr int kFirstStageCost = 1000, kFree = 0;
+// Returns what it costs to open a box, in points. In the first stage, the points that players start with are
+// enough for one box. Boxes of later stages are free.
+int BoxPrice(const MapTool::DataV2::StageData& stage) {
+    constexpr int kFirstStagePrice = 1000, kFree = 0;
     const bool isFirstStage = stage._stageNumber == 0;
-    return isFirstStage ? kFirstStageCost : kFree;
+    return isFirstStage ? kFirstStagePrice : kFree;
 }
 
 }  // namespace
@@ -233,7 +236,7 @@ Manager::Result Manager::StartStage(int stageID) {
     _stageStartTime = Now();
     const std::vector<int>& monsterUids = serverInfo->sml;
     for (const int uid : monsterUids) ActivateMonster(uid);
-    EnableBoxes(*serverInfo, *mapData, PointsToOpenBox(*mapData));
+    EnableBoxes(*serverInfo, *mapData, BoxPrice(*mapData));
     return kSuccess;
 }
 
@@ -242,11 +245,13 @@ void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInf
     const std::vector<int>& monsterUids = _playingStageInfo->sml;
     const std::vector<MonsterSnapshotInfo>& livingMonsters = raid.ML;
     for (const int uid : monsterUids) {
+        const Npc monster = GetLiveNpc(uid);
+        if (!monster) continue;  // This client couldn't create the monster.
         const auto* snapshot = FindBy(livingMonsters, uid, &MonsterSnapshotInfo::UID);
         const bool isDead = !snapshot;
         if (isDead)
             DeactivateMonster(uid);
-        else if (const Npc monster = GetLiveNpc(uid))
+        else
             ApplyMonsterSnapshot(*snapshot, *monster);
     }
     const auto secondsSinceStart = static_cast<float>(raid.ST);
@@ -365,13 +370,14 @@ constexpr float kSpawnAreaRadius = 15;  // free of monsters when a player respaw
 // Finds a new position for a monster that is too near to a respawning player. The position is at the edge of
 // the spawn area, as near as possible to the preferred direction. The path there may not be much longer than
 // the radius, because the monster would otherwise end up behind a wall.
-std::optional<glm::vec3> FindEdgeOfSpawnArea(const glm::vec3& centre, const glm::quat& preferredDirection) {
+std::optional<glm::vec3> FindPositionAtEdgeOfSpawnArea(const glm::vec3& centre,
+                                                       const glm::quat& preferredDirection) {
     constexpr float kSearchRadius = 2;
     constexpr float kMaxPathLength = 1.5f * kSpawnAreaRadius;
     for (const float angle : {0, 45, -45, 90, -90, 135, -135, 180}) {
         const glm::quat direction = preferredDirection * FromEuler({0, angle, 0});
-        const glm::vec3 edge = centre + direction * glm::vec3(0, 0, kSpawnAreaRadius);
-        const auto ground = NearestGround(edge, kSearchRadius);
+        const glm::vec3 positionAtEdge = centre + direction * glm::vec3(0, 0, kSpawnAreaRadius);
+        const auto ground = NearestGround(positionAtEdge, kSearchRadius);
         if (!ground) continue;
         const NavPath path = FindPath(centre, *ground);
         if (path.status == NavPath::Complete && path.Length() <= kMaxPathLength) return ground;
@@ -390,7 +396,7 @@ void Manager::ClearSpawnArea(const glm::vec3& position) {
         const glm::vec3 monsterPosition = agent->NextPosition();
         if (glm::distance(monsterPosition, position) >= kSpawnAreaRadius) continue;
         const glm::quat away = HorizontalRotation(monsterPosition - position);
-        if (const auto destination = FindEdgeOfSpawnArea(position, away)) agent->Warp(*destination);
+        if (const auto destination = FindPositionAtEdgeOfSpawnArea(position, away)) agent->Warp(*destination);
     }
 }
 
@@ -488,7 +494,7 @@ void Manager::CarryOutDueDecisions() {
     }
 }
 
-// Carries out one decision of the host about a monster.
+// Carries out a decision of the host. Most are about one monster, and `stage_end` is about all.
 void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
@@ -499,7 +505,7 @@ void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
         case dead:
             return monster.SyncFrameState(decision->_type, decision);
         case destroy:
-            return DeactivateMonster(decision->_uid);
+            return DeactivateMonster(monster._uid);
         case stage_end:
             return ClearStage();
         case create:
@@ -519,11 +525,12 @@ bool CanBePushed(const NPC& monster) { return monster._navMeshAgent && monster._
 // The result is zero if the distance is large enough, or if the two positions are on different floors.
 glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
     constexpr float kFloorHeight = 4;
+    constexpr glm::vec3 kAnyDirection(1, 0, 0);
     const glm::vec3 difference = position - other;
     const glm::vec3 horizontal(difference.x, 0, difference.z);
     const float distance = glm::length(horizontal);
     if (distance >= minDistance || std::abs(difference.y) >= kFloorHeight) return glm::vec3(0);
-    const glm::vec3 direction = distance > 0.01f ? horizontal / distance : glm::vec3(1, 0, 0);
+    const glm::vec3 direction = distance > 0.01f ? horizontal / distance : kAnyDirection;
     return direction * (minDistance - distance);
 }
 
@@ -648,12 +655,11 @@ Player* Manager::GetPlayer(int index) const {
 
 // ---- navigation agents ----
 
-// Adds agents to the pool. Monsters borrow them while they are active. TakeAgent() adds more when the pool is
-// empty.
-void Manager::CreateAgents() {
-    constexpr int kAgentCount = 20;
+// Adds navigation agents to the pool. Active monsters borrow them to find their way.
+void Manager::AddAgentsToPool() {
+    constexpr int kAgentsPerBatch = 20;
     if (!_navRoot) _navRoot = Create("navRoot");
-    for (int i = 0; i < kAgentCount; ++i) {
+    for (int i = 0; i < kAgentsPerBatch; ++i) {
         const auto object = Create("navAgent_" + std::to_string(i), _navRoot);
         object->SetActive(false);
         const auto agent = object->Add<NavAgent>();
@@ -675,7 +681,7 @@ void Manager::DestroyAgentsAndObstacles() {
 
 // Takes an agent out of the pool.
 Manager::Agent Manager::TakeAgent() {
-    if (_navMeshAgentPool.empty()) CreateAgents();
+    if (_navMeshAgentPool.empty()) AddAgentsToPool();
     const Agent agent = _navMeshAgentPool.front();
     _navMeshAgentPool.erase(_navMeshAgentPool.begin());
     return agent;

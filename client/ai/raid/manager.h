@@ -132,10 +132,10 @@ private:
     void SeparateMonsters(float dt);
     glm::vec3 SeparationOffset(const Npc& monster) const;
     glm::vec3 NearestMonsterPosition(const glm::vec3& position) const;
-    void CreateNavMeshPool() { CreateAgents(); }
+    void CreateNavMeshPool() { AddAgentsToPool(); }
     Agent GetNavMesh() { return TakeAgent(); }
     void ReleaseNavMesh(const Agent& agent) { ReturnAgent(agent); }
-    void CreateAgents();
+    void AddAgentsToPool();
     void DestroyAgentsAndObstacles();
     Agent TakeAgent();
     void ReturnAgent(const Agent& agent);

@@ -628,22 +628,22 @@ int PVEMode::StageEnd(int NextStageID) {
 
 namespace {
 
-void CloseBoxesOfStage(int stageID) { InteractItemElement::DeactivateStageItem(stageID); }
+void CloseLootBoxesOfStage(int stageID) { InteractItemElement::DeactivateStageItem(stageID); }
 
 }  // namespace
 
 // Replaces the current stage by another one, which begins after its cut scene. Returns a Manager::Result.
 int PVEMode::ContinueWithStage(int stageID) {
     Manager& manager = Manager::Instance();
-    if (const StageData* finished = manager.playingStageData()) CloseBoxesOfStage(finished->_id);
+    if (const StageData* finished = manager.playingStageData()) CloseLootBoxesOfStage(finished->_id);
     manager.SetPause(true);  // until OnCutSceneEnd()
-    const int result = manager.StartStage(stageID);
-    if (result == Manager::kSuccess) {
-        PlayCutSceneOf(stageID);
-    } else {
+    const Manager::Result result = manager.StartStage(stageID);
+    if (result != Manager::kSuccess) {
         QivLog::LogError("[ StageEnd ] no such stage: " + std::to_string(stageID));
         manager.SetPause(false);
+        return result;
     }
+    PlayCutSceneOf(stageID);
     return result;
 }
 

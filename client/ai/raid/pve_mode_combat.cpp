@@ -135,7 +135,7 @@ void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType)
         constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
     }
-    victim->OnDie(victim->GetPos(), weaponItemID, hitBoxType);
+    victim->OnDie(/*attackPos=*/victim->GetPos(), weaponItemID, hitBoxType);
     if (_gameHud) UpdateRanks();
 }
 
@@ -392,24 +392,23 @@ LayerMask ExplosionObstacles(const GamePlayer& localPlayer) {
 // Returns the uids of the monsters that an explosion hurts. Returns none for explosions of other players,
 // because the client of each player reports whom his explosions hurt.
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
-                                               const glm::vec3& explosion) {
+                                               const glm::vec3& explosionCentre) {
     if (!IsLocalPlayer(attacker)) return {};
-    return ReportMonstersHurtByExplosion(weapon, explosion);
+    return ReportMonstersHurtByExplosion(weapon, explosionCentre);
 }
 
 // Tells the server which monsters an explosion of the local player hurts, and returns their uids.
 std::vector<std::int16_t> PVEMode::ReportMonstersHurtByExplosion(const WEAPONINFO& weapon,
-                                                                 const glm::vec3& explosion) {
-    constexpr int kExplosion = 0;  // instead of a weapon's id
+                                                                 const glm::vec3& explosionCentre) {
+    constexpr int kExplosionWeaponID = 0;
     const LayerMask obstacles = ExplosionObstacles(*_gamePlayer);
     std::vector<std::int16_t> hurtMonsters;
-    const auto& monsters = Manager::Instance().GetLiveNpcList();  // also contains dead bodies
-    for (const auto& monster : monsters) {
+    for (const auto& monster : Manager::Instance().GetLiveNpcList()) {
         const bool isAlive = monster && !monster->_isDead;
-        if (isAlive && IsHurtByExplosion(*monster, explosion, weapon, obstacles))
+        if (isAlive && IsHurtByExplosion(*monster, explosionCentre, weapon, obstacles))
             hurtMonsters.push_back(static_cast<std::int16_t>(monster->_uid));
     }
-    if (!hurtMonsters.empty()) SendMonsterHits(kExplosion, hurtMonsters);
+    if (!hurtMonsters.empty()) SendMonsterHits(kExplosionWeaponID, hurtMonsters);
     return hurtMonsters;
 }
 

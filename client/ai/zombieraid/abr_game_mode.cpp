@@ -82,13 +82,13 @@ GameMode::PlayerData& ABRGameMode::UpdateModeItem(const QivServerCommon::LobbyPr
 namespace {
 
 // Adds the ids of the zombies that appear in a round. `zombieIDs` contains each only once.
-void AddZombieIDs(const QivData::ZombieRoundInfoTable::Info& round, std::vector<int>& zombieIDs) {
+void AddZombieIDs(const QivData::ZombieRoundInfoTable::Info& round,
+                  const QivData::ZombieWaveInfoTable::RootObject& waveTable, std::vector<int>& zombieIDs) {
     constexpr bool kWithoutRepetition = true;
-    const auto* const waveTable = GameData::getZombieWaveInfoTable();
     for (const std::string* const waveList :
          {&round.Round1, &round.Round2, &round.Round3, &round.Round4, &round.Round5, &round.HiddenRound})
         for (const int wave : DataUtil::SplitValueBy(*waveList))
-            if (const auto* const row = waveTable->GetItem(wave))
+            if (const auto* const row = waveTable.GetItem(wave))
                 AIManager::StringToUniqueIntList(row->MobList, zombieIDs, kWithoutRepetition);
 }
 
@@ -107,7 +107,7 @@ void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
 void DownloadMusicAndZombies(int mapID, int difficulty) {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto* const zombieTable = GameData::getZombieInfoTable();
-    const auto* const waveTable = GameData::getZombieWaveInfoTable();  // AddZombieIDs() reads this table.
+    const auto* const waveTable = GameData::getZombieWaveInfoTable();
     const bool hasAllTables = roundTable && waveTable && zombieTable;
     if (!hasAllTables) return;
     const auto rounds = roundTable->GetAllItemSameID(mapID, difficulty);
@@ -115,7 +115,7 @@ void DownloadMusicAndZombies(int mapID, int difficulty) {
     for (const auto* const round : rounds) {
         const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
         if (hasMusic) DownloadSound(round->BGM);
-        AddZombieIDs(*round, zombieIDs);
+        AddZombieIDs(*round, *waveTable, zombieIDs);
     }
     for (const int zombieID : zombieIDs)
         if (const auto* const row = zombieTable->GetItem(zombieID)) DownloadZombie(*row);
@@ -310,10 +310,14 @@ void SendAmmunitionTaken(int weaponID) {
     Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, weaponID, kNoSpecialWeapon);
 }
 
+void SendSpecialWeaponTaken(int supplyIndex, int specialWeaponID) {
+    Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
+}
+
 }  // namespace
 
-// The local player has used a supply of the map: opened a crate, or taken ammunition or a special weapon.
-// Tells the server. `specialWeaponID` is only used for special weapons.
+// Tells the server that the local player has opened a crate, or has taken ammunition or a special weapon.
+// `specialWeaponID` is only used for special weapons.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWeaponID, int supplyIndex) {
     const auto player = LocalPlayer();
     if (!player) return;
@@ -327,7 +331,7 @@ void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWea
         case ABRSupply::SpecialWeapon:
             if (!WeaponButeManager::GetWeaponInfo(specialWeaponID)) return;
             player->isUsingSpecialWeapon = true;
-            Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
+            return SendSpecialWeaponTaken(supplyIndex, specialWeaponID);
     }
 }
 

@@ -124,17 +124,19 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
 // Shows on the HUD how long the player still has to wait for a supply. The HUD measures the time, and calls
 // OnSupplyEnd() at the end. A player with a special weapon can't use supplies.
 void ABRGamePlayer::StartSupplyProgress(int supplyType) {
+    constexpr int kOpeningCrate = 100443, kTakingAmmunition = 100444;
+    constexpr int kTakingMedicine = 100445;  // shown for all special weapons, one of which is a syringe
     if (isUsingSpecialWeapon) return;
-    const auto start = [this](int textID, float seconds) {
+    const auto showProgress = [this](int textID, float seconds) {
         MatchEvents::Instance().progressStarted(textID, seconds, {this, &ABRGamePlayer::OnSupplyEnd});
     };
     switch (supplyType) {
         case ABRSupply::Crate:
-            return start(100443, 10);  // "Opening the supply crate"
+            return showProgress(kOpeningCrate, 10);
         case ABRSupply::Ammunition:
-            return start(100444, 2);  // "Taking ammunition"
+            return showProgress(kTakingAmmunition, 2);
         case ABRSupply::SpecialWeapon:
-            return start(100445, 2);  // "Taking medicine"
+            return showProgress(kTakingMedicine, 2);
     }
 }
 

@@ -18,7 +18,7 @@ FIELDS(AIEnemyController, void, _Animator, _Agent, _Box)
 void AIEnemyController::Init() {
     AddMissingAgent();
     PlaceOnGround();
-    StopCoroutinesOfLastEnemy();
+    StopLeftoverCoroutines();
 
     OnInit();
     _Agent->avoidsAgents = true;
@@ -36,7 +36,7 @@ void AIEnemyController::AddMissingAgent() {
 }
 
 // Models are reused. Deactivating the object stops the coroutines of the enemy that had this model before.
-void AIEnemyController::StopCoroutinesOfLastEnemy() {
+void AIEnemyController::StopLeftoverCoroutines() {
     Owner().SetActive(false);
     Owner().SetActive(true);
 }
@@ -101,15 +101,15 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one.
+// Runs the current state again and again, until RestartStateLoop() stops this loop and starts a new one.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
         Prive_State_Name = Current_State_Name;
         CoroutineHandle runningState = StartState(Current_State_Name);
-        // "Idle", for example, switches to "Move" while it is being started if the enemy has a target.
-        const bool hasSwitchedWhileStarting = ownLoopId != _stateLoopId;
-        if (hasSwitchedWhileStarting) {
+        // Starting a state can switch to another one: "Idle" starts "Move" if the enemy has a target.
+        const bool hasNewerLoop = ownLoopId != _stateLoopId;
+        if (hasNewerLoop) {
             runningState.Stop();
             co_return;
         }

@@ -88,7 +88,7 @@ protected:
 
 private:
     void AddMissingAgent();
-    void StopCoroutinesOfLastEnemy();
+    void StopLeftoverCoroutines();
     void SetUpBodyCollider();
     engine::Coroutine RunStateLoop();
     void RestartStateLoop();

@@ -133,7 +133,8 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     // The time limit is always that of the first variant, whichever variant Init() has chosen.
     const float waveTimeLimit = mapVariants.front()->Force_Start_RoundTime;
     const int round = CurrentRound();
-    if (!AddToWavesIfNew(round, announcedZombies)) co_return;
+    const bool areAllNew = AddToWaves(round, announcedZombies);
+    if (!areAllNew) co_return;
 
     co_await Seconds(kSecondsUntilFirstWave);
     for (const auto& [waveIndex, zombies] : RoundInfomation[round]) {
@@ -151,7 +152,7 @@ void AIManager::SpawnWave(std::vector<Monster_Info> zombies) {
 }
 
 // Adds each monster to its wave. Stops and returns false at a monster that has been announced before.
-bool AIManager::AddToWavesIfNew(int round, const std::vector<Monster_Info>& monsters) {
+bool AIManager::AddToWaves(int round, const std::vector<Monster_Info>& monsters) {
     for (const Monster_Info& monster : monsters) {
         const int waveIndex = monster.WC;
         std::vector<Monster_Info>& wave = RoundInfomation[round][waveIndex];
@@ -190,6 +191,12 @@ struct WaveInfo {
     std::vector<int> kindIDs, counts;  // counts[i] zombies of the kind kindIDs[i]
 };
 
+std::vector<int> SplitUniqueInts(const std::string& list) {
+    std::vector<int> values;
+    AIManager::StringToUniqueIntList(list, values, /*isUnique=*/true);
+    return values;
+}
+
 // Reads a row of the wave table. The result is empty if there is no such row.
 WaveInfo ReadWave(int waveID) {
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
@@ -199,7 +206,7 @@ WaveInfo ReadWave(int waveID) {
         return {};
     }
     WaveInfo wave;
-    AIManager::StringToUniqueIntList(row->RespawnPos, wave.spawnPoints, /*isUnique=*/true);
+    wave.spawnPoints = SplitUniqueInts(row->RespawnPos);
     wave.kindIDs = DataUtil::SplitValueBy(row->MobList);
     wave.counts = DataUtil::SplitValueBy(row->Counts);
     return wave;
@@ -306,7 +313,8 @@ std::optional<Info> ReadZombieInfo(const QivData::ZombieInfoTable::Info& row) {
     info.Accelration = static_cast<float>(row.Acceleration);
     info.SerchRange = static_cast<float>(row.Serch_Range);
     info.AttackNum = row.Attack_rate;
-    info.AttackRange = info.SplashRange = static_cast<float>(row.Attack_Range);
+    info.AttackRange = static_cast<float>(row.Attack_Range);
+    info.SplashRange = info.AttackRange;
     info.isHaveShiled = row.IsHaveShield;
     info.Shild = row.Shild;
     info.ShiledTime = row.Shiled_Time;
@@ -328,9 +336,9 @@ void SetStrength(Info& info, const QivData::ZombieInfoTable::Info& row, float he
     info.DamagePerAmmo = damage;
 }
 
-// Takes an unused zombie model from the factory. Returns null if there is no such model, or if it lacks the
+// Takes an unused zombie from the model factory. Returns null if there is no such model, or if it lacks the
 // component that controls the zombie.
-Ref<AIZombieBase> TakeZombieModel(const std::string& modelName) {
+Ref<AIZombieBase> TakeUnusedZombie(const std::string& modelName) {
     auto& models = Define::QivGVModelFactory();
     const auto model = models.CreateAndGetZombie(modelName);
     if (!model) return nullptr;
@@ -356,7 +364,7 @@ AIManager::Zombie AIManager::CreateZombie(int uid, int kindID) {
     info->ZombieID = kindID;
     SetStrength(*info, *row, MultiZombieHP, MultiZombieAttack);
 
-    const Zombie zombie = TakeZombieModel(row->BundleName);
+    const Zombie zombie = TakeUnusedZombie(row->BundleName);
     if (!zombie) return nullptr;
     zombie->ZombieType = kindID;
     zombie->InitZombieInfo(*info);

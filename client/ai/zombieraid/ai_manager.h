@@ -89,7 +89,7 @@ private:
     void CollectWayPointsAndSpawnPoints();
     void ForgetZombies();
     void ChooseMapVariant();
-    bool AddToWavesIfNew(int round, const std::vector<Monster_Info>& monsters);
+    bool AddToWaves(int round, const std::vector<Monster_Info>& monsters);
     engine::Coroutine WaitForEndOfWave(float timeLimit);
     static void ShowSupplies(int waveNumber);
     void SpawnWave(std::vector<Monster_Info> zombies);

@@ -355,24 +355,25 @@ void AIZombieBase::MoveToTarget(const std::string& animation, float animationSpe
 // with the target's new position.
 Coroutine AIZombieBase::Move() {
     constexpr double kStepTime = 0.2;  // seconds
-    const bool isMovedByJump = IsJumping();
-    if (isMovedByJump) {
-        co_await NextFrame();
-        co_return;
-    }
     const bool hasTarget = TargetIdx != -1;
-    if (!CanMove || !hasTarget) {
-        _Agent->SetEnabled(false);  // An enabled agent would go on moving the zombie.
-        co_await NextFrame();
-        co_return;
+    if (!IsJumping()) {
+        if (CanMove && hasTarget) {
+            WalkOrRunToTarget();
+            co_await Seconds(kStepTime);
+        } else {
+            _Agent->SetEnabled(false);  // An enabled agent would go on moving the zombie.
+        }
     }
+    co_await PauseBetweenStates();
+}
+
+void AIZombieBase::WalkOrRunToTarget() {
+    constexpr float kRunAnimationSpeed = 1;
     const bool hasNoticedTarget = CurrentState != kUnaware;
     if (isHaveRun && hasNoticedTarget)
-        MoveToTarget("Run", 1);
+        MoveToTarget("Run", kRunAnimationSpeed);
     else
         MoveToTarget("Walk", MoveAnimSpeed);
-    co_await Seconds(kStepTime);
-    co_await PauseBetweenStates();
 }
 
 // The state "Move_test": moves the zombie from corner to corner of the agent's path, instead of letting the
@@ -381,27 +382,32 @@ Coroutine AIZombieBase::Move_test() {
     constexpr std::size_t kNextCorner = 1;  // corner 0 is the zombie's own position
     constexpr double kStepInterval = 0.01;  // seconds; at most one step in each frame
     if (!CanMove) co_return;
-    for (;; co_await Seconds(kStepInterval)) {
+    while (true) {
         const NavPath path = _Agent->FindPathTo(TargetPos);
-        if (path.status != NavPath::Complete || path.corners.size() <= kNextCorner) continue;
-        const glm::vec3 corner = path.corners[kNextCorner];
-        const glm::vec3 position = Owner().WorldPose().position;
-        LookAt(corner);
-        const float maxStep = static_cast<float>(World::current->clock.deltaTime) * _Agent->speed;
-        const float step = std::min(maxStep, glm::distance(position, corner));
-        Owner().SetPosition(position + Owner().WorldPose().Forward() * step);
+        const bool hasNextCorner = path.status == NavPath::Complete && path.corners.size() > kNextCorner;
+        if (hasNextCorner) StepTowards(path.corners[kNextCorner]);
+        co_await Seconds(kStepInterval);
     }
+}
+
+// Turns the zombie to a position, and moves it forward as far as it gets in this frame.
+void AIZombieBase::StepTowards(const glm::vec3& destination) {
+    const glm::vec3 position = Owner().WorldPose().position;
+    LookAt(destination);
+    const float maxStep = static_cast<float>(World::current->clock.deltaTime) * _Agent->speed;
+    const float step = std::min(maxStep, glm::distance(position, destination));
+    Owner().SetPosition(position + Owner().WorldPose().Forward() * step);
 }
 
 // The state "Idle": stands still until the zombie has a target.
 Coroutine AIZombieBase::Idle() {
     constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
-    NextAnimTime = 0;
+    NextAnimTime = 0;  // The idle animation starts immediately.
     StandStill();
     while (!Target()) {
         co_await Seconds(kCheckInterval);
-        StandStill();
+        StandStill();  // repeats the animation
     }
     CanMove = true;
     SetAwareness(kChasing);
@@ -456,21 +462,20 @@ void AIZombieBase::Brake() {
 
 // ---- jumping ----
 
-// Moves the zombie across each link that it comes to. A link connects two parts of the ground. A zombie that
-// can't jump waits in front of the link until it has another path.
+// Moves the zombie across each link that it comes to. A link connects two parts of the ground. Some kinds of
+// zombies jump, some are at the other end immediately, and others wait until they have another path.
 Coroutine AIZombieBase::CrossLinks() {
     constexpr double kRetryInterval = 0.5;  // seconds
     for (;; co_await NextFrame()) {
         const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
         if (!isAtLink) continue;
-        const bool isTeleported = offtype != OffMeshMethod::NormalSpeed;
         if (!CanJump) {
             AvoidNextLink();
             co_await Seconds(kRetryInterval);
-        } else if (isTeleported) {
-            _Agent->CompleteLink(_Agent->LinkEnd());
-        } else {
+        } else if (offtype == OffMeshMethod::NormalSpeed) {
             co_await Jump();
+        } else {
+            _Agent->CompleteLink(_Agent->LinkEnd());
         }
     }
 }
@@ -488,10 +493,9 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 }  // namespace
 
-// While a zombie jumps, it chooses no actions, and its agent neither turns it nor steps aside for others.
+// While a zombie jumps, its agent neither turns it nor steps aside for others.
 void AIZombieBase::BeginJump() {
     isOnOffmesh = true;
-    StopChoosingActions();
     _Agent->avoidsAgents = false;
     _Agent->updatesRotation = false;
 }
@@ -503,7 +507,8 @@ void AIZombieBase::EndJump() {
 
 // Jumps over a gap or onto a ledge, where a link connects two parts of the navigation mesh.
 Coroutine AIZombieBase::Jump() {
-    const bool choseActions = ChoosesActions();  // false during a special attack
+    const bool wasChoosingActions = ChoosesActions();  // false during a special attack
+    StopChoosingActions();
     BeginJump();
     LookAt(_Agent->LinkEnd());
     const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
@@ -515,7 +520,7 @@ Coroutine AIZombieBase::Jump() {
     const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
     EndJump();
-    if (choseActions) ResumeChoosingActions();
+    if (wasChoosingActions) ResumeChoosingActions();
 }
 
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the

@@ -163,6 +163,8 @@ private:
     void DisableColliders();
     void RemoveBody() { OnDie(); }
     void FlinchIfDue();
+    void WalkOrRunToTarget();
+    void StepTowards(const glm::vec3& destination);
     void StandStill();
     double PlayIdleAnimation();
     void PlayDeathAnimation();

@@ -97,7 +97,7 @@ Coroutine ABRHulkZombie::Attack() {
 void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 
 // The state "SpecialAttack", which begins when the hulk gets a new target: the hulk runs to the target at
-// double speed, and strikes once. Then it chooses its next actions as usual.
+// double speed, and strikes once when it is there.
 Coroutine ABRHulkZombie::Charge() {
     StartMoving(2 * _MyInfo.MoveSpeed);
     while (const Player player = Target()) {
@@ -166,22 +166,27 @@ void ABRGhostZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     QueueState("SpecialAttack");
 }
 
-// The state "SpecialAttack": hits back at the player who has shot at the ghost. The animation's events turn
-// on the collider that hurts players.
+// The state "SpecialAttack": hits back at the player who has shot at the ghost.
 Coroutine ABRGhostZombie::HitBack() {
-    constexpr double kStrikeTime = 0.5, kPauseTime = 0.5;  // seconds
+    constexpr double kTimeUntilNextAction = 0.5;  // seconds
     const bool hasShooter = MultiAttIdx != -1;
     if (hasShooter) {
-        StopMoving();
-        TurnToShooter();
-        SetAnimation("Attack");
-        PlaySound(ZSoundType::Attack);
-        co_await Seconds(kStrikeTime);
-        ResumeMoving();
-        co_await Seconds(kPauseTime);
+        co_await StrikeShooter();
+        co_await Seconds(kTimeUntilNextAction);
     }
     ResumeChoosingActions();  // OnHit() has stopped this.
     co_await PauseBetweenStates();
+}
+
+// Stands still and strikes. The animation's events turn on the collider that hurts players.
+Coroutine ABRGhostZombie::StrikeShooter() {
+    constexpr double kStrikeTime = 0.5;  // seconds
+    StopMoving();
+    TurnToShooter();
+    SetAnimation("Attack");
+    PlaySound(ZSoundType::Attack);
+    co_await Seconds(kStrikeTime);
+    ResumeMoving();
 }
 
 // Turns towards the player whom the ghost hits back at, or else towards its destination.
@@ -214,14 +219,15 @@ void ABRHostZombie::AddState() {
     isHaveRun = true;
 }
 
-// Stands still and throws projectiles at several players. Without a target, the zombie only stands still.
+// Stands still and throws projectiles at several players. Without a target, the zombie stands still until the
+// state "Idle" has found one.
 Coroutine ABRHostZombie::Attack() {
-    constexpr double kThrowTime = 1;  // seconds until the animation throws
+    constexpr double kSecondsUntilThrow = 1;
     StopMoving();
     if (!Target()) co_return;
     SetAnimation("Attack");
     PlaySound(ZSoundType::Attack);  // when the zombie winds up
-    co_await Seconds(kThrowTime);
+    co_await Seconds(kSecondsUntilThrow);
     PlaySound(ZSoundType::Attack);  // when it throws
     ThrowProjectiles();
     const double secondsAfterThrow = AttackSeconds();
@@ -283,7 +289,7 @@ void ABRHostZombie::ThrowProjectileAt(const Game3rdPlayer& player) {
 namespace {
 
 // Names of the elite's own states.
-constexpr const char* kApproachToSpin = "SpecialAttack";
+constexpr const char* kWalkToTargetAndSpin = "SpecialAttack";
 constexpr const char* kSpin = "SpecialAttackDo";
 constexpr const char* kFireVolley = "MissileShootReady";
 
@@ -294,7 +300,7 @@ constexpr const char* kFireVolley = "MissileShootReady";
 CoroutineHandle ABREliteZombie::StartState(const std::string& state) {
     if (SpecialAttackRange && state != kSpin) SpecialAttackRange->ResetCheck();
     if (state == "Die") DropShield();
-    if (state == kApproachToSpin) return RunCoroutine(ApproachToSpin());
+    if (state == kWalkToTargetAndSpin) return RunCoroutine(WalkToTargetAndSpin());
     if (state == kSpin) return RunCoroutine(Spin());
     if (state == kFireVolley) return RunCoroutine(AimAndFireVolley());
     return AIZombieBase::StartState(state);
@@ -320,9 +326,9 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to a new target, and then starts to spin. StartSpecialAttack() has stopped the choice of other
-// actions until the end of the spin, or until the target dies or leaves.
-Coroutine ABREliteZombie::ApproachToSpin() {
+// Walks to a new target, and then starts to spin. StartSpecialAttack() starts this state, and stops the choice
+// of other actions until the end of the spin.
+Coroutine ABREliteZombie::WalkToTargetAndSpin() {
     StartMoving(_MyInfo.MoveSpeed);
     while (const Player player = Target()) {
         Chase(*player);
@@ -333,7 +339,7 @@ Coroutine ABREliteZombie::ApproachToSpin() {
         if (!IsJumping()) SetAnimation("Walk");
         co_await Seconds(kChaseInterval);
     }
-    ResumeChoosingActions();  // The target has died or left.
+    ResumeChoosingActions();  // The target has died or left, so there is no spin.
 }
 
 void ABREliteZombie::StartSpinning() {
@@ -343,8 +349,8 @@ void ABREliteZombie::StartSpinning() {
     SwitchTo(kSpin);
 }
 
-// Spins for some seconds, and follows the target meanwhile. The events of the animation turn on the collider
-// that hurts players.
+// Spins for some seconds, and follows the target meanwhile. StartSpinning() has started the animation, whose
+// events turn on the collider that hurts players.
 Coroutine ABREliteZombie::Spin() {
     constexpr double kSteeringInterval = 0.01;  // seconds
     StartMoving(_MyInfo.MoveSpeed);
@@ -419,11 +425,11 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 
 // Raises the shield, aims for some seconds, and then fires a missile at each of the three nearest players.
 // The missiles go to where the players stood when the elite began to aim, so that the players can get away.
-// If another volley is due at the end, the elite stays in this state, which then starts again.
+// If another volley is due at the end, the elite stays in this state, which RunStateLoop() then starts again.
 Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
-    ++iShooted;
+    ++iShooted;                        // see IsVolleyDue()
     RaiseShield();
     StopChoosingActions();
     StopMoving();
@@ -446,11 +452,11 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
     if (!Missile) return;
     const auto missile = CreateCopyWith<EliteMissileScript>(Missile);
     if (!missile) return;
-    const Ref<SceneObject> object = &missile->Owner();
-    const auto onExplosion = [object, zombie = Ref<ABREliteZombie>(this)] {
+    const Ref<SceneObject> missileObject = &missile->Owner();
+    const auto onExplosion = [missileObject, zombie = Ref<ABREliteZombie>(this)] {
         // The elite may have been removed while the missile was flying.
-        if (zombie) zombie->DamageLocalPlayerNear(object->WorldPose().position);
-        Destroy(object);
+        if (zombie) zombie->DamageLocalPlayerNear(missileObject->WorldPose().position);
+        Destroy(missileObject);
     };
     missile->DestroyCallback = {missile.Get(), onExplosion};
     missile->Launch(GetShootPos(), pos, MaxHight, kFlightTime);
@@ -585,20 +591,23 @@ void ABRSamZacoZombie::StartGroup() {
 // Leaves the group. If the zombie was its leader, another one takes over.
 void ABRSamZacoZombie::LeaveGroup() {
     const bool wasLeader = IsLeader;
-    const int leaderUid = MasterIDX;
+    const auto group = Groups().find(MasterIDX);
+    ForgetGroup();
+    if (group == Groups().end()) return;
+    Group& followers = group->second;
+    if (!wasLeader) {
+        std::erase(followers, this);
+        return;
+    }
+    const Group remainingFollowers = std::move(followers);
+    Groups().erase(group);
+    AppointNewLeader(remainingFollowers);
+}
+
+void ABRSamZacoZombie::ForgetGroup() {
     IsLeader = false;
     MasterIDX = -1;
     LeftRight = kNoSide;
-
-    const auto group = Groups().find(leaderUid);
-    if (group == Groups().end()) return;
-    if (!wasLeader) {
-        std::erase(group->second, this);
-        return;
-    }
-    const Group followers = std::move(group->second);
-    Groups().erase(group);
-    AppointNewLeader(followers);
 }
 
 // Makes the first living follower of a dead leader the leader of the others.

@@ -51,6 +51,7 @@ protected:
 
 private:
     engine::Coroutine HitBack();
+    engine::Coroutine StrikeShooter();
     void TurnToShooter();
 
     int MultiAttIdx = -1;  // index of the player whom the zombie hits back at
@@ -85,7 +86,7 @@ public:
     HAS_FIELDS(ABREliteZombie)
 
     engine::Coroutine Attack() override;
-    engine::Coroutine SpecialAttack() { return ApproachToSpin(); }
+    engine::Coroutine SpecialAttack() { return WalkToTargetAndSpin(); }
     engine::Coroutine SpecialAttackDo() { return Spin(); }
     engine::Coroutine MissileShootReady() { return AimAndFireVolley(); }
     void OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
@@ -100,7 +101,7 @@ protected:
     void AddState() override;
 
 private:
-    engine::Coroutine ApproachToSpin();
+    engine::Coroutine WalkToTargetAndSpin();
     void StartSpinning();
     engine::Coroutine Spin();
     engine::Coroutine AimAndFireVolley();
@@ -173,5 +174,6 @@ private:
     void LetFollowersWalk();
     void LetFollowersAttack(const Game3rdPlayer& target);
     void LeaveGroup();
+    void ForgetGroup();
     static void AppointNewLeader(const Group& followers);
 };

@@ -121,7 +121,8 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
 // Adds an offer to the list, which has only one offer of each item. The player sees the others in the popup
-// that opens when he clicks on the item. The first offer is listed, unless a later permanent one replaces it.
+// that opens when he clicks on the item. The first offer stays listed, unless it is permanent and a later
+// permanent one replaces it.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
     const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
     if (sameItem == list.end()) return list.push_back(&offer);

@@ -75,7 +75,7 @@ void Game3rdPlayer::ResetMatchState() {
     constexpr int kNobody = -1;
     ShootedPlayer = kNobody;  // the player who has hit this one last
     curZoomStep = prevZoomStep = 0;
-    IsDead = isZoom = false;
+    IsDead = isZoomedIn = false;
     isParticipate = false;                                       // the player hasn't spawned yet
     m_eVelState = ChracFxVelocityState::CHARAC_Y_VELOCITY_ZERO;  // moves neither up nor down
 }
@@ -269,7 +269,7 @@ void Game3rdPlayer::PlayCharacterAnimation(int armsAnimation) {
 }
 
 void Game3rdPlayer::SetZoomed(bool isZoomed) {
-    isZoom = isZoomed;
+    isZoomedIn = isZoomed;
     if (const auto animator = CharacterAnimator()) animator->SetBool("zoom", isZoomed);
 }
 
@@ -294,7 +294,7 @@ void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
     if (!muzzle) return;
     for (const glm::vec3& direction : pelletDirections) {
         ShowPellet(weapon, muzzle->WorldPose().position, direction);
-        PlayAnimation(isZoom ? GVAnimType::ZoomFire : GVAnimType::Fire);
+        PlayAnimation(isZoomedIn ? GVAnimType::ZoomFire : GVAnimType::Fire);
         SpawnMuzzleFlash(muzzle);
     }
 }

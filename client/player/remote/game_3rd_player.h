@@ -143,7 +143,7 @@ public:
     bool IsDead = false;
     bool isParticipate = false;      // has spawned in this round
     bool isDiscoveredEnemy = false;  // enemies see the player on their map
-    bool isZoom = false;
+    bool isZoomedIn = false;
     float respawnTime = 2000;  // milliseconds
     int lastKillerIndex = -1;
     int ShootedPlayer = -1;  // index of the player who hit this one last

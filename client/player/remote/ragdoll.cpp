@@ -40,8 +40,7 @@ bool IsRaid() {
                        eModeSettingCategory::Category_AI;
 }
 
-// The limb that moves along when this one is hit, so that the body bends: the next one on the way to the
-// chest, for example the upper arm for a forearm. The chest takes the pelvis along.
+// Returns the limb that moves along when this one is hit, so that the body bends.
 LimbName ConnectedLimb(LimbName limb) {
     switch (limb) {
         case kLeftForearm:

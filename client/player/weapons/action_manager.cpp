@@ -80,7 +80,8 @@ float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
 
 }  // namespace
 
-// Returns the weapon's value that this type of buff changes, with all buffs added.
+// Returns the weapon's value that this type of buff changes, with all buffs added. Returns -1 for buffs that
+// don't change weapons, like those for health.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> buffs) {
     switch (type) {
@@ -91,9 +92,9 @@ float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& w
         case ItemFuncType::AddReloadSpeed_Percent:
             return BuffedReloadSpeed(weapon, buffs);
         case ItemFuncType::AddFirerate_Percent:
-            return BuffedShotInterval(weapon, buffs);
+            return BuffedShotInterval(weapon, buffs);  // not the rate itself
         default:
-            return -1;  // other buffs, like those for health, don't change weapons
+            return -1;
     }
 }
 

@@ -1,5 +1,5 @@
-// Requests to the friends server. A request's callback runs on success, and after the refusals that
-// IsAnswered() lists. The player sees an error message for every refusal.
+// Requests to the friends server. A request's callback runs on success. Those of friend requests and
+// searches also run after some refusals. The player sees an error message for every refusal.
 #pragma once
 
 #include <functional>
