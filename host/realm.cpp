@@ -35,6 +35,7 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::PublicProfileOf(const Account
     profile.NN = account.name;
     profile.userweaponlog = account.weaponLog;  // hits and shots
     profile.userbaselog = account.baseLog;      // general statistics
+    // The account keeps the experience as a counter, but clients look for it among the statistics.
     profile.userbaselog[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
     if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->CN;    // name of the clan
