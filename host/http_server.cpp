@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <atomic>
 #include <charconv>
 #include <list>
 #include <map>
@@ -134,7 +135,7 @@ struct HttpServer::Impl {
     // Advances the servers' timers and their date. While the machine is suspended, only the date goes on,
     // because clients can't be answered then, and all of them would time out. Tests can speed up the timers
     // by `timeScale`, and shift the date by some seconds.
-    Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* testDateOffset) {
+    Task<> RunTimers(Timers* timers, double timeScale) {
         using SystemClock = std::chrono::system_clock;
         const auto startDate = SystemClock::now();
         AwakeClock awakeClock;
@@ -143,7 +144,7 @@ struct HttpServer::Impl {
             const AwakeClock::Seconds awakeTime = awakeClock.UpdateAndGetRunTime();
             const AwakeClock::Seconds timeSinceStart = SystemClock::now() - startDate;
             const AwakeClock::Seconds suspendedTime = timeSinceStart - awakeTime;
-            timers->calendarOffset = suspendedTime.count() + *testDateOffset;
+            timers->calendarOffset = suspendedTime.count() + testDateOffset;
             AdvanceTimersTo(*timers, awakeTime.count() * timeScale);
         }
     }
@@ -283,6 +284,7 @@ struct HttpServer::Impl {
     std::unique_ptr<HubServer> hubServer;
     Log log;
     std::thread thread;
+    std::atomic<double> testDateOffset = 0;  // see SetTestDateOffset()
 
     // Tests simulate a slow network: see ServerSettings.
     double simulatedBytesPerSecond = 0;  // 0: no limit
@@ -304,6 +306,8 @@ unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
 // Returns the IP address and port at which clients reach the server, for example "127.0.0.1:8400".
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
+void HttpServer::SetTestDateOffset(double seconds) { impl_->testDateOffset = seconds; }
+
 // Starts the thread that accepts connections, answers requests and runs the timers. `files`, `handler` and
 // `timers` must outlive the server, because that thread uses them.
 void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
@@ -315,8 +319,8 @@ void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
     // Tests simulate a slow network.
     impl_->simulatedBytesPerSecond = settings.fileBytesPerSecond;
     impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.latency * 1000));
-    // Both coroutines begin when the thread runs `io`. Tests change `testDateOffset` while the timers run.
-    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale, &testDateOffset), asio::detached);
+    // Both coroutines begin when the thread runs `io`.
+    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
     impl_->thread = std::thread([io = &impl_->io] { io->run(); });
 }
