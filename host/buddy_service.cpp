@@ -184,6 +184,7 @@ int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t o
     const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
     if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
     if (IsFriendListFull(ownId)) return eRtn_My_Buddy_Max;
+    // If the other player's list is full, DeliverFriendRequest() returns that error.
     const bool wasAskedByOther = stateInOwnList == kRequestReceived;
     if (wasAskedByOther && !IsFriendListFull(otherId)) {
         BecomeFriends(ownId, otherId);
