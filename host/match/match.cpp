@@ -138,7 +138,7 @@ void Match::StartRound() {
     phase_ = Phase::Ready;
     phaseEndsAt_ = Now() + kPreparationTime;
     BroadcastScores();
-    droppedWeapons_.clear();
+    droppedWeapons_.clear();  // as on the clients
     nextDropId_ = 1;
     RespawnAll();
     PlaceRoundItems();

@@ -326,6 +326,8 @@ private:
     struct DroppedAmmo {
         int magazine = 0, reserve = 0;  // rounds
     };
+    std::set<const Fighter*> FindVisibleVictims(const Fighter& shooter,
+                                                const game::UPDATE_FIRE& report) const;
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
     void CarryOutShot(Fighter& shooter, const game::UPDATE_FIRE& report, const std::vector<BulletHit>& hits);

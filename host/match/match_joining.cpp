@@ -484,7 +484,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     const ANS_INTRUSION_LOADING_END answer = JoinAnswerFor(player);
     AnnounceJoiner(joiner);
     const bool canSpawnNow = phase_ == Phase::Ready && !joiner.IsObserver();
-    if (canSpawnNow) Spawn(joiner);
+    if (canSpawnNow) Spawn(joiner);  // otherwise later: see OnLateJoin() and RespawnAll()
     OnLateJoin(joiner);
     SendTimeLeft(player);
     const bool isPaused = phase_ == Phase::Waiting;  // until the match has opponents again

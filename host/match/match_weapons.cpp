@@ -291,23 +291,27 @@ void Match::CarryOutShot(Fighter& shooter, const UPDATE_FIRE& report, const std:
     }
 }
 
+// Returns the enemies whom the reported shot has hit, and whom the shooter can see. Each of them is tested
+// only once, because the search for walls is slow, and most pellets of a shotgun hit the same enemy.
+std::set<const Fighter*> Match::FindVisibleVictims(const Fighter& shooter, const UPDATE_FIRE& report) const {
+    std::set<const Fighter*> victims;
+    for (const auto& bullet : report.bulletList)
+        if (const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex)) victims.insert(victim);
+    std::erase_if(victims, [&](const Fighter* victim) { return !CanSee(shooter, *victim); });
+    return victims;
+}
+
 // Returns the reported hits that are possible: of enemies in range who aren't behind a wall. `hitCharIndex`
 // is the victim's index, and `hitNodeType` his hit box.
 std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                                    const UPDATE_FIRE& report) const {
-    std::map<int, bool> visibility;  // by victim, because most pellets of a shotgun hit the same one
-    const auto isVisible = [&](const Fighter& victim) {
-        const auto [entry, isNewVictim] = visibility.try_emplace(victim.index);
-        if (isNewVictim) entry->second = CanSee(shooter, victim);
-        return entry->second;
-    };
+    const std::set<const Fighter*> visibleVictims = FindVisibleVictims(shooter, report);
     std::vector<BulletHit> hits;
     for (const auto& bullet : report.bulletList) {
-        const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
-        if (!victim) continue;
+        const Fighter* victim = FindByIndex(bullet.hitCharIndex);
+        if (!visibleVictims.contains(victim)) continue;
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
-        if (!isVisible(*victim)) continue;
         const int hitBox = bullet.hitNodeType;
         hits.push_back({victim->index, hitBox, weapon.BulletDamage(distance, hitBox)});
     }
