@@ -190,8 +190,7 @@ int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t o
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    realm_.friends.SetState(ownId, otherId,
-                            kNoRelation);  // removes him from the blocked players and the like
+    realm_.friends.SetState(ownId, otherId, kNoRelation);  // for example, unblocks him
     return DeliverFriendRequest(player, otherId);
 }
 
