@@ -87,6 +87,13 @@ fs::path UnusedFileName(const std::string& name) {
     return unused;
 }
 
+bool HasAccountTable(Database& database) {
+    bool hasTable = false;
+    database.Run("SELECT 1 FROM sqlite_schema WHERE name = 'account'", {},
+                 [&](const Database::Row&) { hasTable = true; });
+    return hasTable;
+}
+
 // Returns the keys of all players in a database, sorted. Comparing them shows whether a backup belongs to the
 // current database. Throws DamagedData.
 std::vector<std::string> PlayerKeysIn(const fs::path& file) {
@@ -94,12 +101,9 @@ std::vector<std::string> PlayerKeysIn(const fs::path& file) {
     if (!fs::exists(file) || fs::is_empty(file)) return keys;
     Database database(file);
     database.CheckIntegrity();
-    bool hasAccountTable = false;
-    database.Run("SELECT 1 FROM sqlite_schema WHERE name = 'account'", {},
-                 [&](const Database::Row&) { hasAccountTable = true; });
-    if (hasAccountTable)
-        database.Run("SELECT key FROM account ORDER BY key", {},
-                     [&](const Database::Row& row) { keys.push_back(row.Text(0)); });
+    if (!HasAccountTable(database)) return keys;
+    database.Run("SELECT key FROM account ORDER BY key", {},
+                 [&](const Database::Row& row) { keys.push_back(row.Text(0)); });
     return keys;
 }
 
@@ -119,11 +123,11 @@ void MoveDatabaseIfExists(const std::string& from, const std::string& to) {
 }
 
 // Describes for the log what RestoreDatabaseIfNeeded() has done.
-std::string RestoreMessage(FileState state, bool hasBackup, const std::string& replacedFile) {
+std::string RestoreMessage(FileState state, bool hasBackup, const std::string& newNameOfOldFile) {
     std::string message = "the accounts database was ";
     message += state == FileState::Damaged ? "damaged" : "missing";
     message += hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew";
-    if (fs::exists(replacedFile)) message += "; the old file is now " + replacedFile;
+    if (fs::exists(newNameOfOldFile)) message += "; the old file is now " + newNameOfOldFile;
     return message;
 }
 
@@ -135,20 +139,20 @@ void CopyBackup(const fs::path& backup, const fs::path& file) {
     fs::rename(temporaryFile, file);
 }
 
-// If the database is damaged or has no players, replaces it by its backup, or by an empty one if there is no
-// backup. The old file is kept under another name.
+// Replaces a damaged database, or one without players, by its backup. If there is no backup, a damaged
+// database is only moved away, so that the server begins with a new one.
 void RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return;
     const fs::path backup = BackupPathFor(file);
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    const bool isNewServer = state == FileState::NoPlayers && !hasBackup;
-    if (isNewServer) return;
+    const bool hasNothingToRestore = state == FileState::NoPlayers && !hasBackup;
+    if (hasNothingToRestore) return;
 
-    const std::string replacedFile = UnusedFileName(file.string() + ".damaged").string();
-    MoveDatabaseIfExists(file.string(), replacedFile);
+    const std::string newNameOfOldFile = UnusedFileName(file.string() + ".damaged").string();
+    MoveDatabaseIfExists(file.string(), newNameOfOldFile);
     if (hasBackup) CopyBackup(backup, file);
-    log(RestoreMessage(state, hasBackup, replacedFile));
+    log(RestoreMessage(state, hasBackup, newNameOfOldFile));
 }
 
 Database OpenOrRestoreDatabase(const fs::path& file, const Log& log) {
@@ -178,7 +182,7 @@ void AddValuesMissingInOldAccounts(Account& account) {
 
 // Describes a mail for a client.
 MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
-    // In the order in which ListMails() selects them.
+    // In the order in which ListMails() and FindMail() select them.
     enum MailColumn : int { Uid, Sender, Title, Text, SentAt, ItemId, ItemCount, ItemHours, IsTaken };
     const auto number = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
     // If the server's clock was ahead when the mail was sent, the date would be in the future.
@@ -199,9 +203,9 @@ MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
     return mail;
 }
 
-// Removes the last mails of a page if all together have too much text for one message. The first mail always
+// Removes the last mails of a page, until the text of all others fits into one message. The first mail always
 // stays.
-void DropLastMailsIfTooLong(std::vector<MailMessage>& mails) {
+void DropLastMailsBeyondMaxText(std::vector<MailMessage>& mails) {
     std::size_t textLength = 0;
     for (std::size_t i = 0; i < mails.size(); ++i) {
         const std::string &title = mails[i].TT, &text = mails[i].DES;
@@ -330,18 +334,16 @@ void Accounts::RenameBackupIfItHasOtherPlayers(const fs::path& backup) {
     fs::rename(backup, UnusedFileName(backup.string()));
 }
 
-// Makes a backup. It is written under another name first, so that the old one stays if this fails.
+// Makes a backup of the database. It is written under another name first, so that the old one stays if this
+// fails.
 void Accounts::BackUp() {
     const fs::path backup = BackupPathFor(file_), temporaryFile = backup.string() + ".new";
     std::error_code ignored;
-    fs::remove(temporaryFile, ignored);
+    fs::remove(temporaryFile, ignored);  // of an interrupted backup: "VACUUM INTO" refuses existing files
     try {
         database_.Run("VACUUM INTO ?", {std::string_view(temporaryFile.native())});
-        // The backup contains the secret keys of all players. Therefore other users of this machine must not
-        // be able to read it.
+        // Other users of this machine must not read the secret keys of the players.
         fs::permissions(temporaryFile, fs::perms::owner_read | fs::perms::owner_write);
-        // Renames the old backup if it is damaged, or has players whom this database lacks. Otherwise the new
-        // backup overwrites it.
         RenameBackupIfItHasOtherPlayers(backup);
         fs::rename(temporaryFile, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
@@ -433,7 +435,7 @@ Account Accounts::Create(std::string_view device, std::string_view email, std::s
                   {account.key, nullIfEmpty(device), nullIfEmpty(email), nullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();  // gold and the like
-    account.trained = now;             // limits the pay for the first training match
+    account.trained = now;             // the first training match is paid only for the time since now
     AddStarterItems(account);
     Save(account);
     SendWelcomeMails(account.id, now);
@@ -498,16 +500,16 @@ void Accounts::KeepFormerName(const Account& account) {
 }
 
 // Renames a player, unless the name is taken. The old name stays reserved for a while, so that friends still
-// find the player, and nobody can pose as him. The columns `plain_name` contain names in lower case, because
-// players find each other without regard to upper and lower case.
+// find the player, and nobody can pose as him.
 bool Accounts::TryRename(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
-    const std::string lowerNewName = ToLower(name), lowerOldName = ToLower(account.name);
+    const std::string lowerNewName = ToLower(name);
+    const bool hadName = !account.name.empty(), changesOnlyCase = ToLower(account.name) == lowerNewName;
     database_.Transaction([&] {
         // The new name can be stored as a former name: of this player, or of another one whose reservation
         // has expired. That entry is deleted, because the name is in use again.
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {lowerNewName});
-        if (!lowerOldName.empty() && lowerOldName != lowerNewName) KeepFormerName(account);
+        if (hadName && !changesOnlyCase) KeepFormerName(account);
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
                       {name, lowerNewName, account.id});
     });
@@ -650,16 +652,15 @@ std::vector<std::int64_t> Accounts::NewItems(std::int64_t accountId) {
     return uids;
 }
 
-// Marks these items as new, and all other items of the player as seen. Clients always send the whole list, so
-// that only the changed flags are written.
-void Accounts::UpdateNewItemFlags(std::int64_t accountId, const std::vector<std::int64_t>& newItems) {
-    const std::set<std::int64_t> newUids(newItems.begin(), newItems.end());
+// Marks these items as new, and all other items of the player as seen. Writes only the flags that change,
+// because clients send the whole list each time.
+void Accounts::UpdateNewItemFlags(std::int64_t accountId, const std::set<std::int64_t>& newItemUids) {
     std::vector<std::pair<std::int64_t, bool>> changed;
     // Items with a negative date in `ends` are archived, and never shown.
     database_.Run("SELECT uid, is_new FROM item WHERE account = ? AND ends >= 0", {accountId},
                   [&](const Database::Row& row) {
                       const std::int64_t uid = row.Number(0);
-                      const bool wasNew = row.Number(1) != 0, isNew = newUids.contains(uid);
+                      const bool wasNew = row.Number(1) != 0, isNew = newItemUids.contains(uid);
                       if (isNew != wasNew) changed.emplace_back(uid, isNew);
                   });
     if (changed.empty()) return;
@@ -713,18 +714,22 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
         {accountId, box, endUid, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
         [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
-    DropLastMailsIfTooLong(mails);
+    DropLastMailsBeyondMaxText(mails);
+    // Only now, so that mails with an untaken item are the last ones to be dropped.
     std::ranges::sort(mails, std::greater(), &MailMessage::UID);
     return mails;
 }
 
-// Returns the mail with this uid, or null if the box doesn't have it. ListMails() returns the mails before a
-// uid, the newest first. Therefore the first mail before `uid` + 1 is the wanted one.
+// Returns null if the box has no such mail, or if the mail has expired.
 std::optional<MailMessage> Accounts::FindMail(std::int64_t accountId, int box, std::int64_t now,
                                               std::int64_t uid) {
-    auto mails = ListMails(accountId, box, now, uid + 1);
-    if (mails.empty() || mails.front().UID != uid) return std::nullopt;
-    return std::move(mails.front());
+    std::optional<MailMessage> mail;
+    database_.Run(
+        "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
+        " WHERE account = ? AND box = ? AND uid = ? AND sent >= ?",
+        {accountId, box, uid, now - kMailLifetime},
+        [&](const Database::Row& row) { mail = DescribeMail(row, now); });
+    return mail;
 }
 
 // Returns the boxes with mails that came after the last one that the player has read. `readMail` has that

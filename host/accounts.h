@@ -177,7 +177,7 @@ public:
     void Unequip(std::int64_t accountId, std::int64_t uid);
 
     std::vector<std::int64_t> NewItems(std::int64_t accountId);  // uids of the items that are marked as new
-    void UpdateNewItemFlags(std::int64_t accountId, const std::vector<std::int64_t>& newItems);
+    void UpdateNewItemFlags(std::int64_t accountId, const std::set<std::int64_t>& newItemUids);
 
     // ---- mails ----
 

@@ -311,8 +311,8 @@ ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGIS
     CheckNewAccount(email, password, name);
     if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    // Nothing may be changed before this line, because the call runs again from its start when the hash is
-    // ready.
+    // The call ends here, and runs again from its start when the hash is ready. Therefore nothing may be
+    // changed above.
     const std::string passwordHash =
         RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccountLimit, rateLimitKey);

@@ -114,11 +114,9 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
     for (const PlayerPtr& other : online) {
         if (chosen.size() >= kMaxRecommendations) break;
+        if (!other->hasEnteredLobby) continue;  // still signing in
         const std::int64_t otherId = other->account.id;
-        // Players who are still signing in are left out. The flag stays set in rooms and matches.
-        // CanRecommend() leaves out the player himself.
-        if (other->hasEnteredLobby && realm_.friends.CanRecommend(accountId, otherId))
-            chosen.push_back(otherId);
+        if (realm_.friends.CanRecommend(accountId, otherId)) chosen.push_back(otherId);
     }
     for (const std::int64_t otherId :
          realm_.friends.RandomRecommendablePlayers(accountId, kMaxRecommendations)) {
@@ -129,16 +127,16 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     return chosen;
 }
 
-// Recommends other players to this one as friends, instead of those who were recommended before. If they
-// can't be stored, they are returned all the same, because the player can still ask each of them by name.
+// Recommends other players to this one as friends, instead of those who were recommended before.
 std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
     const std::int64_t ownId = player.account.id;
+    // Also returned if they can't be saved, because the player can still ask each of them by name.
     std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
         realm_.friends.RemoveAllWithState(ownId, kRecommended);  // they can be chosen again
         for (const std::int64_t otherId : ChooseRecommendations(ownId)) {
             const auto info = DescribePlayer(otherId, kRecommended);
-            if (!info) continue;
+            if (!info) continue;  // his account can't be read
             realm_.friends.SetState(ownId, otherId, kRecommended);
             recommended.push_back(*info);
         }
@@ -186,16 +184,17 @@ int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t o
     const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
     if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
     if (IsFriendListFull(ownId)) return eRtn_My_Buddy_Max;
+    // If the other player's list is full, DeliverFriendRequest() returns that error.
     const bool wasAskedByOther = stateInOwnList == kRequestReceived;
     if (wasAskedByOther && !IsFriendListFull(otherId)) {
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    realm_.friends.SetState(ownId, otherId, kNoRelation);  // for example, he is no longer blocked
+    realm_.friends.SetState(ownId, otherId, kNoRelation);  // for example, unblocks him
     return DeliverFriendRequest(player, otherId);
 }
 
-// Puts a friend request into the receiver's list, and returns a result code.
+// Puts a friend request into the list of a player who isn't a friend yet, and returns a result code.
 int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiverId) {
     const std::int64_t senderId = sender.account.id;
     const eBuddyState stateInReceiversList = realm_.friends.StateOf(receiverId, senderId);
@@ -205,7 +204,7 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
                                                               "friend requests", std::to_string(receiverId));
     if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;
-    DropOneRequestIfTooMany(receiverId);
+    MakeSpaceForRequest(receiverId);
     SetStateAndNotify(receiverId, senderId, kRequestReceived);
     return eRtn_Success;
 }
@@ -213,7 +212,7 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
 // Deletes one of the friend requests that a player has received if he has too many, so that there is space
 // for a new one. Chooses the oldest request of a sender who has never finished a match against others, or the
 // oldest of all if there is none.
-void BuddyService::DropOneRequestIfTooMany(std::int64_t accountId) {
+void BuddyService::MakeSpaceForRequest(std::int64_t accountId) {
     auto requests = realm_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });

@@ -39,7 +39,7 @@ private:
     bool IsFriendListFull(std::int64_t accountId);
     int SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId);
     int DeliverFriendRequest(const Player& sender, std::int64_t receiverId);
-    void DropOneRequestIfTooMany(std::int64_t accountId);
+    void MakeSpaceForRequest(std::int64_t accountId);
     void AddFriendToMissions(std::int64_t accountId);
     void BecomeFriends(std::int64_t accountId, std::int64_t otherId);
 

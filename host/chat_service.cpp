@@ -24,8 +24,8 @@ constexpr RateLimit kChatRateLimit{.burst = ChatLimit::kMaxMessages + 10,
 
 // Ids of the texts that tell a player why his message wasn't sent.
 constexpr int kUnknownPlayerTextId = 1759, kPlayerIsOfflineTextId = 1760;
-constexpr int kTooManyMessagesTextId = 200172;         // "You can chat again in {0} s."
-constexpr const char* kSecondsUntilNextMessage = "1";  // kChatRateLimit allows the next one even sooner
+constexpr int kTooManyMessagesTextId = 200172;  // "You can chat again in {0} s."
+constexpr const char* kShownWaitingTime = "1";  // seconds; kChatRateLimit allows the next message even sooner
 
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
@@ -33,6 +33,38 @@ std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Frien
     for (const auto& [otherId, state] : friends.RelationsTo(accountId))
         if (state == Friends::State::BlockList) blockedBy.insert(otherId);
     return blockedBy;
+}
+
+std::vector<PlayerPtr> PlayersOutsideRooms(const Players& players) {
+    std::vector<PlayerPtr> outside = players.All();
+    std::erase_if(outside, [](const PlayerPtr& player) { return player->room != nullptr; });
+    return outside;
+}
+
+std::vector<PlayerPtr> PlayersInRoomOf(const Player& player) {
+    std::vector<PlayerPtr> players;
+    if (!player.room) return players;
+    for (const Seat& seat : player.room->seats) players.push_back(seat.player);
+    return players;
+}
+
+std::vector<PlayerPtr> TeamOf(const Player& player) {
+    std::vector<PlayerPtr> team;
+    if (!player.room) return team;
+    const Seat& ownSeat = *player.room->SeatOf(player);
+    for (const Seat& seat : player.room->seats)
+        if (player.room->AreTeammates(ownSeat, seat)) team.push_back(seat.player);
+    return team;
+}
+
+// Returns nobody if the player has only applied to a clan.
+std::vector<PlayerPtr> OnlineClanMembers(Realm& realm, const Player& player) {
+    std::vector<PlayerPtr> members;
+    const auto membership = realm.clans.MembershipOf(player.account.id);
+    if (!membership || membership->IsApplicant()) return members;
+    for (const ClanMembership& member : realm.clans.MembersOf(membership->clanId))
+        if (const PlayerPtr online = realm.players.FindById(member.account)) members.push_back(online);
+    return members;
 }
 
 }  // namespace
@@ -71,38 +103,21 @@ PlayerPtr ChatService::FindOnlineByName(const std::string& name) {
 // Returns the players who get a chat message, depending on its type. The sender can be among them:
 // Deliver() leaves him out.
 std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
-    std::vector<PlayerPtr> receivers;
-    const Room* const room = sender.room;
-    const int chatType = message.CT;
-    switch (chatType) {
+    switch (message.CT) {  // type of chat
         case kLobbyChat:
-            receivers = realm_.players.All();
-            std::erase_if(receivers, [](const PlayerPtr& player) { return player->room != nullptr; });
-            break;
+            return PlayersOutsideRooms(realm_.players);
         case kRoomChat:
-        case kTeamChat: {
-            if (!room) break;
-            const Seat& ownSeat = *sender.room->SeatOf(sender);
-            for (const Seat& seat : room->seats)
-                if (chatType == kRoomChat || room->AreTeammates(ownSeat, seat))
-                    receivers.push_back(seat.player);
-            break;
-        }
-        case kClanChat: {
-            const auto membership = realm_.clans.MembershipOf(sender.account.id);
-            if (!membership || membership->IsApplicant()) break;
-            for (const ClanMembership& member : realm_.clans.MembersOf(membership->clanId))
-                if (const PlayerPtr player = realm_.players.FindById(member.account))
-                    receivers.push_back(player);
-            break;
-        }
-        case kWhisper: {
-            const std::string& receiverName = message.UN;
-            if (const PlayerPtr player = FindOnlineByName(receiverName)) receivers.push_back(player);
-            break;
-        }
+            return PlayersInRoomOf(sender);
+        case kTeamChat:
+            return TeamOf(sender);
+        case kClanChat:
+            return OnlineClanMembers(realm_, sender);
+        case kWhisper:
+            if (const PlayerPtr receiver = FindOnlineByName(message.UN)) return {receiver};
+            return {};
+        default:
+            return {};
     }
-    return receivers;
 }
 
 // Returns a text that identifies a message's receivers for the rate limit: the type of the chat, and the
@@ -140,18 +155,16 @@ void ChatService::ReportMissingReceiver(Player& sender, const std::string& recei
     SendSystemMessage(sender, receiverExists ? kPlayerIsOfflineTextId : kUnknownPlayerTextId);
 }
 
-// Sends a player's chat message to its receivers. If he writes too much, or whispers to somebody who isn't
-// there, he gets a system message instead.
+// Sends a player's chat message to its receivers. If he sends too many messages, or whispers to somebody who
+// isn't there, he gets a system message instead.
 void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
     const bool isValid = CanPlayersSend(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
-    // New players behind one IP address share a limit for messages to the same receivers.
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",
                                                               RateLimitKeyForReceivers(sender, message));
-    if (!isWithinRateLimit)
-        return SendSystemMessage(sender, kTooManyMessagesTextId, kSecondsUntilNextMessage);
+    if (!isWithinRateLimit) return SendSystemMessage(sender, kTooManyMessagesTextId, kShownWaitingTime);
     const std::vector<PlayerPtr> receivers = ReceiversOf(sender, message);
     if (chatType == kWhisper && receivers.empty()) return ReportMissingReceiver(sender, receiverName);
     Deliver(sender, message, receivers);

@@ -139,7 +139,7 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
     realm_.accounts.Transaction([&] {
         const std::int64_t now = realm_.UnixTime();
         const std::int64_t clanId = realm_.clans.Create(request, now);
-        realm_.clans.Add(player.account.id, clanId, kLeader, now);
+        realm_.clans.AddMember(player.account.id, clanId, kLeader, now);
         answer.CU = ClanKey(clanId);  // key of the new clan
     });
     return answer;
@@ -161,7 +161,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
 
     realm_.clans.RemoveApplicant(playerId);  // withdraws his application to another clan
     if (joinType == kOpen)
-        realm_.clans.Add(playerId, clanId, kMember, realm_.UnixTime());
+        realm_.clans.AddMember(playerId, clanId, kMember, realm_.UnixTime());
     else
         AddApplicant(player, clanId, clanName);
     ANS_CLAN_JOIN answer;
@@ -172,7 +172,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
 // Adds the player to those who wait for the clan's approval, and tells its leader and subleaders by mail.
 void ClanService::AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName) {
     RejectOneIfFull(clanId, clanName);
-    realm_.clans.Add(player.account.id, clanId, kApplicant, realm_.UnixTime());
+    realm_.clans.AddMember(player.account.id, clanId, kApplicant, realm_.UnixTime());
     for (const ClanMembership& member : realm_.clans.MembersOf(clanId))
         if (member.rank >= kSubLeader)
             SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
@@ -271,11 +271,11 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
     const int experience = account->Counter(eFixedItem::Exp);
     clan::ClanMember message;
     message.Idx = member.joinNumber;                            // orders the members
-    message.UKey = Player::KeyShownTo(viewer, member.account);  // key of the player
+    message.UKey = Player::KeyShownTo(viewer, member.account);  // only the player himself gets his secret key
     message.NN = account->name;
     message.P = experience;  // a member's points are his experience
     message.TE = experience;
-    message.G = std::max(member.rank, int{kMember});  // clients know no rank for applicants
+    message.G = member.IsApplicant() ? kMember : member.rank;  // clients know no rank for applicants
     message.JD = FormatDay(member.joinedAt);
     message.VD = FormatDay(member.lastSeen);  // day of the last visit
     message.CMC = member.matches;

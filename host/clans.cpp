@@ -216,7 +216,7 @@ std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     return database_.LastInsertId();
 }
 
-void Clans::Add(std::int64_t accountId, std::int64_t clanId, int rank, std::int64_t now) {
+void Clans::AddMember(std::int64_t accountId, std::int64_t clanId, int rank, std::int64_t now) {
     database_.Run(
         "INSERT OR REPLACE INTO clan_member (account, clan, grade, since, seen) VALUES (?, ?, ?, ?, ?)",
         {accountId, clanId, std::int64_t{rank}, now, now});

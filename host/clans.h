@@ -45,7 +45,7 @@ public:
     std::vector<ClanMembership> ApplicantsOf(std::int64_t clanId);
 
     std::int64_t Create(const QivServerCommon::ClanProtocol::REQ_CLAN_CREATE& request, std::int64_t now);
-    void Add(std::int64_t accountId, std::int64_t clanId, int rank, std::int64_t now);
+    void AddMember(std::int64_t accountId, std::int64_t clanId, int rank, std::int64_t now);
     void SetRank(std::int64_t accountId, int rank);
     void SetLastSeen(std::int64_t accountId, std::int64_t now);
     void AcceptApplicant(std::int64_t accountId) { SetRank(accountId, kMember); }

@@ -27,6 +27,13 @@ int Bind(sqlite3_stmt* statement, int parameter, const Database::Value& value) {
     return sqlite3_bind_null(statement, parameter);
 }
 
+// Runs a statement up to the next row of its result. Returns false if there are no more rows.
+bool StepToNextRow(sqlite3* handle, sqlite3_stmt* statement) {
+    const int result = sqlite3_step(statement);
+    ThrowIfError(handle, result);
+    return result == SQLITE_ROW;
+}
+
 }  // namespace
 
 std::int64_t Database::Row::Number(int column) const { return sqlite3_column_int64(statement_, column); }
@@ -98,10 +105,8 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
         ++parameter;  // SQLite counts from 1
         ThrowIfError(handle_, Bind(statement, parameter, value));
     }
-    int result = sqlite3_step(statement);
-    for (; result == SQLITE_ROW; result = sqlite3_step(statement))
+    while (StepToNextRow(handle_, statement))
         if (onRow) onRow(Row(statement));
-    ThrowIfError(handle_, result);
 }
 
 std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }

@@ -59,8 +59,7 @@ std::vector<std::int64_t> Friends::RandomRecommendablePlayers(std::int64_t accou
 // to below `endId` are searched: the caller begins at a random id, so that the recommendations change.
 std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t accountId, std::int64_t firstId,
                                                             std::int64_t endId, int maxCount) {
-    const auto hasRequestFromPlayer = std::int64_t(State::Request),
-               hasBlockedPlayer = std::int64_t(State::BlockList);
+    const auto requestState = std::int64_t(State::Request), blockedState = std::int64_t(State::BlockList);
     std::vector<std::int64_t> players;
     // In the table `friend`, `account` is the owner of a list, and `other` a player in it.
     database_.Run(
@@ -71,7 +70,7 @@ std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t account
         // not those who have blocked the player, or got a friend request from him
         " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
         " ORDER BY id LIMIT ?6",
-        {firstId, endId, accountId, hasRequestFromPlayer, hasBlockedPlayer, std::int64_t{maxCount}},
+        {firstId, endId, accountId, requestState, blockedState, std::int64_t{maxCount}},
         [&](const Database::Row& row) { players.push_back(row.Number(0)); });
     return players;
 }

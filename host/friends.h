@@ -30,7 +30,7 @@ public:
     int Count(std::int64_t accountId, State state);
     std::vector<Relation> RelationsTo(std::int64_t accountId);  // the state that others have for this player
 
-    // Whether `otherId` can be recommended as a friend.
+    // Whether `otherId` can be recommended as a friend. A player is never recommended to himself.
     bool CanRecommend(std::int64_t accountId, std::int64_t otherId);
     std::vector<std::int64_t> RandomRecommendablePlayers(std::int64_t accountId, int maxCount);
 

@@ -126,9 +126,9 @@ SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permissionType, bool 
     return push;
 }
 
-// Whether somebody besides `player` waits for others. `deadlines` has the time until which each player waits.
+// Whether a deadline of another player than this one is still to come.
 template <class Map>
-bool IsAnyoneElseWaiting(const Map& deadlines, const Player& player, double now) {
+bool HasOpenDeadlineOfOthers(const Map& deadlines, const Player& player, double now) {
     return std::ranges::any_of(
         deadlines, [&](const auto& entry) { return entry.first != &player && entry.second > now; });
 }
@@ -165,23 +165,24 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- the list of rooms ----
 
-// Clients ask for the list of rooms regularly, which shows that the player is still there. Therefore the
-// others go on waiting for him to return to his match, and he for others while he trains against bots.
-void GameService::ExtendDeadlinesOfPresentPlayer(Player& player, Room* roomToRejoin) {
+// Gives a player more time to return to the match that he was disconnected from, and lets him wait longer for
+// others while he trains against bots.
+void GameService::ExtendWaitingTimes(Player& player, Room* roomToRejoin) {
     if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
     const auto trainingWait = trainingWaitDeadlines_.find(&player);
     if (trainingWait != trainingWaitDeadlines_.end())
         trainingWait->second = realm_.timers.Now() + kTrainingPresenceTimeout;
 }
 
-// Describes a room for the list, and how this player can join it. `canRejoin` says that the player was
-// disconnected from the room's match.
-RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool canRejoin) const {
+// Describes a room for the list, and how this player can join it. `hasReservedSeat` says that the player was
+// disconnected from the room's match, and can return to it.
+RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, const Room& room,
+                                               bool hasReservedSeat) const {
     RoomSimpleInfo listed;
-    listed.Set(room.UpdateAndGetInfo());
-    if (canRejoin) {
+    listed.Set(room.info);
+    if (hasReservedSeat) {
         listed.AI = true;        // can join the running match
-        listed.HasPW = false;    // needs no password, because his place is kept
+        listed.HasPW = false;    // needs no password
         listed.GST = CanRejoin;  // how to join
         return listed;
     }
@@ -195,12 +196,13 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     std::vector<RoomSimpleInfo> listedRooms;
     Room* const roomToRejoin = RoomToRejoin(player);
     for (auto& [number, room] : rooms_) {
-        const bool canRejoin = &room == roomToRejoin;
+        const bool hasReservedSeat = &room == roomToRejoin;
         // An empty room only exists for the disconnected players of its match.
-        if (room.seats.empty() && !canRejoin) continue;
-        listedRooms.push_back(DescribeListedRoom(player, room, canRejoin));
+        if (room.seats.empty() && !hasReservedSeat) continue;
+        room.UpdateInfo();
+        listedRooms.push_back(DescribeListedRoom(player, room, hasReservedSeat));
     }
-    ExtendDeadlinesOfPresentPlayer(player, roomToRejoin);
+    ExtendWaitingTimes(player, roomToRejoin);  // this request shows that the player is still there
     ANS_ROOM_LIST answer;
     answer.RC = static_cast<int>(listedRooms.size());  // number of rooms
     answer.RIL = std::move(listedRooms);               // the rooms
@@ -231,7 +233,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     info = NewRoomInfo(number, password);
     SetInitialRules(player, info);
     room.wantsObservers = request.AO != 0;
-    info.AO = room.wantsObservers && CanBeObserved(room.Mode());  // whether observers are allowed
+    info.AO = AllowsObservers(room);  // whether observers are allowed
     constexpr int kFirstTeam = 0;
     room.Add(player, kFirstTeam, realm_.timers.Now());  // the first player becomes the owner
 
@@ -316,7 +318,8 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     CheckCanEnter(player, room, isRejoining, password);
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
-    answer.RI = room.UpdateAndGetInfo();    // the room
+    room.UpdateInfo();
+    answer.RI = room.info;                  // the room
     answer.UL = room.UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -455,30 +458,43 @@ double GameService::StartOrContinueSearch(Player& player) {
     return search->second;
 }
 
+bool GameService::IsAnyoneElseSearching(const Player& player) const {
+    return HasOpenDeadlineOfOthers(quickJoinDeadlines_, player, realm_.timers.Now());
+}
+
+bool GameService::IsAnyoneElseWaitingInTraining(const Player& player) const {
+    return HasOpenDeadlineOfOthers(trainingWaitDeadlines_, player, realm_.timers.Now());
+}
+
+// Ends the player's search, because nobody else is there. His client starts a training match against bots,
+// from which others can still call him back.
+void GameService::SendToTraining(Player& player) {
+    StopWaitingForOthers(player);
+    trainingWaitDeadlines_[&player] = realm_.timers.Now() + kTrainingPresenceTimeout;
+    throw Refusal{eRtn_Room_User_Go_To_Training};
+}
+
 // Leads a player who has pressed the button for a quick join to a room with others, or to a new one if others
 // can come to it. If there is nobody, his client starts a training match against bots.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
-    const double now = realm_.timers.Now(), searchDeadline = StartOrContinueSearch(player);
-    const bool isSearchOver = now >= searchDeadline;
+    const double searchDeadline = StartOrContinueSearch(player);
+    const bool isSearchOver = realm_.timers.Now() >= searchDeadline;
     if (Room* const room = FindRoomForQuickJoin(player)) {
         StopWaitingForOthers(player);
         const bool isAlreadyThere = room == player.room;  // he waits there to join the running match
         if (!isAlreadyThere) EnterRoom(player, *room);
     } else if (IsPartyInLobby(player)) {
         CreateRoomForParty(player);
-    } else if (IsAnyoneElseWaiting(quickJoinDeadlines_, player, now)) {
+    } else if (IsAnyoneElseSearching(player) || (isSearchOver && IsAnyoneElseWaitingInTraining(player))) {
         CreateRoomForStrangers(player);
-    } else if (!isSearchOver) {
-        throw RetryLater();  // the server repeats this call, because a friend may press the button now, too
-    } else if (IsAnyoneElseWaiting(trainingWaitDeadlines_, player, now)) {
-        CreateRoomForStrangers(player);
+    } else if (isSearchOver) {
+        SendToTraining(player);
     } else {
-        StopWaitingForOthers(player);
-        trainingWaitDeadlines_[&player] = now + kTrainingPresenceTimeout;  // others can still call him back
-        throw Refusal{eRtn_Room_User_Go_To_Training};
+        throw RetryLater();  // the server repeats this call, because others may press the button now, too
     }
     ANS_QUICK_JOIN answer;
-    answer.RI = player.room->UpdateAndGetInfo();    // the room
+    player.room->UpdateInfo();
+    answer.RI = player.room->info;                  // the room
     answer.UL = player.room->UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -525,7 +541,7 @@ void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
     const double joinedAt = room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
     room.Remove(player);  // if he was the owner, chooses another one
-    if (!hasLostConnection) CountVisitForQuickJoin(player, room, joinedAt);
+    if (!hasLostConnection) CountUnsuccessfulWait(player, room, joinedAt);
     if (room.seats.empty()) return RemoveEmptyRoom(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
     BroadcastDeparture(room, player);
@@ -542,7 +558,7 @@ void GameService::CancelCountdownBecauseOf(const Player& leaver, Room& room) {
 // Counts how often a player has left a room after waiting in vain for the owner to start the match: see
 // IsOpenForQuickJoin(). If he leaves after a short time, the owner isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
-void GameService::CountVisitForQuickJoin(const Player& player, Room& room, double joinedAt) const {
+void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double joinedAt) const {
     constexpr double kMinWaitingTime = 8;  // seconds
     int& unsuccessfulWaits = room.unsuccessfulWaits[player.account.id];
     if (realm_.timers.Now() - joinedAt > kMinWaitingTime) ++unsuccessfulWaits;
@@ -600,19 +616,24 @@ bool GameService::CanBeObserved(int modeIndex) const {
     return mode && mode->CanObserver;
 }
 
+// Whether the owner wants observers, and the room's game mode supports them.
+bool GameService::AllowsObservers(const Room& room) const {
+    return room.wantsObservers && CanBeObserved(room.Mode());
+}
+
 // Throws if the new game mode allows no observers but the room has some, or if it is a raid and the room has
 // too many players for it.
-void GameService::RequireEverybodyFitsMode(const Room& room, int newMode) const {
+void GameService::CheckEverybodyCanStay(const Room& room, int newMode) const {
     if (!CanBeObserved(newMode) && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
     const bool becomesRaid = newMode == ModeIndex_AIRaid && !room.IsRaid();
     if (becomesRaid && room.PlayerCount() > kMaxRaidPlayers)
         throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
 }
 
-// Allows observers if the owner wants them and the room's game mode supports them. Only the owner's client is
-// notified here: the others learn it from RulesMessage().
+// Allows or forbids observers after the game mode has changed. Only the owner's client is notified here: the
+// others learn it from RulesMessage().
 void GameService::UpdateObserverPermission(Player& owner, Room& room) const {
-    const std::uint8_t allowsObservers = room.wantsObservers && CanBeObserved(room.Mode());
+    const bool allowsObservers = AllowsObservers(room);
     if (room.info.AO == allowsObservers) return;  // whether observers are allowed
     room.info.AO = allowsObservers;
     owner.Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
@@ -624,13 +645,13 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     Room& room = RequireRoomAsOwner(player, request.RN);  // room number
     const int newMode = request.eMI, newMap = request.MI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
-    RequireEverybodyFitsMode(room, newMode);
+    CheckEverybodyCanStay(room, newMode);
 
     const bool wasRaid = room.IsRaid();
     SetMode(room.info, newMode);
     room.info.MI = newMap;
     room.info.RO = request.RO;  // goal, time and other options
-    room.info.RO.TB = false;    // marks a training match, which has no room on the server
+    room.info.RO.TB = false;    // never a training match: those have no room on the server
     UpdateObserverPermission(player, room);
     room.Broadcast(room.RulesMessage(), &player);
     const bool hasTeamCountChanged = room.IsRaid() != wasRaid;  // a raid has only one team
@@ -749,8 +770,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     }
     room.phase = Room::Phase::Countdown;
     for (Seat& seat : room.seats) seat.isCountdownOver = false;
-    // The first client that reports the end of its countdown replaces this timer: see FinishCountdown(). If
-    // none does, the players get back to the waiting room.
+    // If no client reports the end of its countdown, the players get back to the waiting room.
     room.countdownTimer =
         realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimedOut); });
     const SYNC_GAME_START_GAME_COUNT countdownStartedMessage;
@@ -887,9 +907,9 @@ game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
 
 // Uses up one of the player's supply items. Returns false if he has none, if it doesn't have this effect, or
 // if it can't help the target player now.
-bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex) {
-    int& remaining = player.account.counts[supplyIndex];  // how many of these items he has
-    const auto* supply = FindSupply(supplyIndex);
+bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex) {
+    int& remaining = player.account.counts[counterIndex];  // how many of these items he has
+    const auto* supply = FindSupply(counterIndex);
     Fighter* const fighter = FighterOf(player);
     if (!fighter || !supply || supply->FuncType != effect || remaining <= 0) return false;
     if (!MatchOf(player)->UseSupplyItem(*fighter, targetIndex, *supply)) return false;
@@ -897,33 +917,29 @@ bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int 
     return true;
 }
 
-// Uses a supply item, for example a first aid kit. The answer always has the number of those that are left,
-// because the client takes it over even if the use is refused.
+// Uses a supply item, for example a first aid kit. The answer has the number of those that are left even if
+// the use is refused, because the client takes it over.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
-    const int effect = request.T, supplyIndex = request.GI, targetIndex = request.CI;
+    const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
+    const bool isValidIndex = counterIndex >= 0 && counterIndex < kCounterCount;
+    const bool isUsed = isValidIndex && TryUseSupply(player, counterIndex, effect, targetIndex);
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
     answer.T = request.T;
-    answer.GI = supplyIndex;
-    answer.CI = targetIndex;  // the player whom the item helps
-    answer.C = request.C;     // how many the client believes to have
-    const bool isValidIndex = supplyIndex >= 0 && supplyIndex < kCounterCount;
-    if (!isValidIndex) return answer;
-
-    if (TryUseSupply(player, supplyIndex, effect, targetIndex)) {
-        answer.RS = eRtn_Success;
-        answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
-    }
-    answer.C = player.account.counts[supplyIndex];  // how many are left
+    answer.GI = counterIndex;
+    answer.CI = targetIndex;                                        // the player whom the item helps
+    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
+    // How many are left. For an invalid index, that is the number that the client believes to have.
+    answer.C = isValidIndex ? player.account.counts[counterIndex] : request.C;
     return answer;
 }
 
-// Returns the effect of the supply item whose number is in Account::counts[supplyIndex]. Returns null if
+// Returns the effect of the supply item whose number is in Account::counts[counterIndex]. Returns null if
 // that counter is for something else, for example gold.
-const QivData::ConsumableInfo::Info* GameService::FindSupply(int supplyIndex) const {
+const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) const {
     const auto& counters = realm_.tables.fixedItems.Infos.Info;
-    const auto counter = std::ranges::find(counters, supplyIndex, &QivData::FixedItemTable::Info::Index);
+    const auto counter = std::ranges::find(counters, counterIndex, &QivData::FixedItemTable::Info::Index);
     if (counter == counters.end()) return nullptr;
     const auto* item = realm_.tables.items.GetItem(counter->ItemID);
     return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;  // the table of effects
@@ -1019,7 +1035,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
     const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     const int deaths = std::max(request.Death, 0);
-    player.hasUncountedTraining = duration >= kMinDurationForMissions;
+    player.hasTrainingToCountForMissions = duration >= kMinDurationForMissions;
 
     const Bonus todaysEventBonus(realm_.LocalTime());
     const TrainingReward reward = RewardForTraining(duration, kills, todaysEventBonus);

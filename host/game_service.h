@@ -71,7 +71,7 @@ private:
     void RemoveFromRoom(Player& player, bool hasLostConnection = false);
     void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
     void CancelCountdownBecauseOf(const Player& leaver, Room& room);
-    void CountVisitForQuickJoin(const Player& player, Room& room, double joinedAt) const;
+    void CountUnsuccessfulWait(const Player& player, Room& room, double joinedAt) const;
     void RemoveEmptyRoom(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
@@ -87,14 +87,16 @@ private:
     void SetLateJoinAllowed(Room& room, bool isAllowed) const;   // throws if that isn't possible
     bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;
     bool CanBeObserved(int modeIndex) const;
-    void RequireEverybodyFitsMode(const Room& room, int newMode) const;
+    bool AllowsObservers(const Room& room) const;
+    void CheckEverybodyCanStay(const Room& room, int newMode) const;
     void UpdateObserverPermission(Player& owner, Room& room) const;
     static void DistributeTeams(Room& room);
     void SetInitialRules(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
-    void ExtendDeadlinesOfPresentPlayer(Player& player, Room* roomToRejoin);
-    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool canRejoin) const;
+    void ExtendWaitingTimes(Player& player, Room* roomToRejoin);
+    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, const Room& room,
+                                             bool hasReservedSeat) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     // Whether the player has never left the room, whether its owner is online, whether friends or members of
     // the player's party are in it, and the number of players.
@@ -104,6 +106,9 @@ private:
     std::set<std::int64_t> FriendsOf(const Player& player) const;
     Room* FindRoomForQuickJoin(const Player& player);
     double StartOrContinueSearch(Player& player);
+    bool IsAnyoneElseSearching(const Player& player) const;
+    bool IsAnyoneElseWaitingInTraining(const Player& player) const;
+    [[noreturn]] void SendToTraining(Player& player);
     void StopWaitingForOthers(Player& player);
     void CreateRoomForParty(Player& player);
     void CreateRoomForStrangers(Player& player);
@@ -118,8 +123,8 @@ private:
     void CloseRoom(Room& room);                // after its match
     Room* RoomToRejoin(const Player& player);  // after a disconnect; null if there is none
     void DeclineReturnToMatches(Player& player, const Room* except = nullptr);
-    bool TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex);
-    const QivData::ConsumableInfo::Info* FindSupply(int supplyIndex) const;
+    bool TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex);
+    const QivData::ConsumableInfo::Info* FindSupply(int counterIndex) const;
     std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
     struct TrainingReward {

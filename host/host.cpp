@@ -88,7 +88,7 @@ void Host::SetFrozen(bool isFrozen) {
     impl_->hubs->isFrozen = isFrozen;
     impl_->hubs->isFrozen.notify_all();
 }
-void Host::SetDateOffset(double ahead) { impl_->httpServer.testDateOffset = ahead; }
+void Host::SetDateOffset(double ahead) { impl_->httpServer.SetTestDateOffset(ahead); }
 const std::string& Host::Address() const { return impl_->address; }
 
 }  // namespace host

@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <atomic>
 #include <charconv>
 #include <list>
 #include <map>
@@ -34,20 +35,22 @@ void RaiseConnectionLimit() {
     setrlimit(RLIMIT_NOFILE, &files);
 }
 
+std::string_view HeaderOrEmpty(const HttpServerConnection::Request& request, const std::string& name) {
+    const auto header = request.headers.find(name);
+    return header == request.headers.end() ? std::string_view() : header->second;
+}
+
 // Returns the first byte that a client needs after a broken download, or 0 if the whole file has to be sent,
 // for example because it has changed since.
 std::size_t ResumeOffset(const HttpServerConnection::Request& request, std::size_t fileSize,
                          const std::string& etag) {
     constexpr std::string_view kUnit = "bytes=";
-    const auto range = request.headers.find("range"), ifRange = request.headers.find("if-range");
-    if (range == request.headers.end() || ifRange == request.headers.end()) return 0;
-    const std::string& requestedRange = range->second;
-    const bool asksForRest = requestedRange.starts_with(kUnit) && requestedRange.ends_with('-');
-    const bool isSameFile = ifRange->second == etag;
+    const std::string_view range = HeaderOrEmpty(request, "range");  // for example "bytes=500-"
+    const bool asksForRest = range.starts_with(kUnit) && range.ends_with('-');
+    const bool isSameFile = HeaderOrEmpty(request, "if-range") == etag;
     if (!asksForRest || !isSameFile) return 0;
-    std::size_t firstByte = 0;
-    std::from_chars(requestedRange.data() + kUnit.size(), requestedRange.data() + requestedRange.size(),
-                    firstByte);
+    std::size_t firstByte = 0;  // stays 0 if the range has no number
+    std::from_chars(range.data() + kUnit.size(), range.data() + range.size(), firstByte);
     return firstByte < fileSize ? firstByte : 0;
 }
 
@@ -86,7 +89,7 @@ public:
     using Seconds = std::chrono::duration<double>;
 
     // To be called regularly: a long pause between two calls means that the machine was suspended.
-    Seconds Update() {
+    Seconds UpdateAndGetRunTime() {
         constexpr Seconds kLongestPause{2};
         const auto now = SteadyClock::now();
         const auto pause = now - lastUpdate_;
@@ -121,7 +124,7 @@ struct HttpServer::Impl {
         : httpListener(io, port, certificate, kTimeout) {}
 
     // Runs the timers that are due at that time. If one of them fails, the others run in the next tick.
-    void AdvanceTimers(Timers& timers, double time) {
+    void AdvanceTimersTo(Timers& timers, double time) {
         try {
             timers.AdvanceTo(time);
         } catch (const std::exception& error) {
@@ -132,17 +135,17 @@ struct HttpServer::Impl {
     // Advances the servers' timers and their date. While the machine is suspended, only the date goes on,
     // because clients can't be answered then, and all of them would time out. Tests can speed up the timers
     // by `timeScale`, and shift the date by some seconds.
-    Task<> RunTimers(Timers* timers, double timeScale, const std::atomic<double>* testDateOffset) {
+    Task<> RunTimers(Timers* timers, double timeScale) {
         using SystemClock = std::chrono::system_clock;
         const auto startDate = SystemClock::now();
         AwakeClock awakeClock;
         for (;;) {
             co_await Pause(kTickInterval);
-            const AwakeClock::Seconds awakeTime = awakeClock.Update();
-            const AwakeClock::Seconds totalTime = SystemClock::now() - startDate;
-            const AwakeClock::Seconds suspendedTime = totalTime - awakeTime;
-            timers->calendarOffset = suspendedTime.count() + *testDateOffset;
-            AdvanceTimers(*timers, awakeTime.count() * timeScale);
+            const AwakeClock::Seconds awakeTime = awakeClock.UpdateAndGetRunTime();
+            const AwakeClock::Seconds timeSinceStart = SystemClock::now() - startDate;
+            const AwakeClock::Seconds suspendedTime = timeSinceStart - awakeTime;
+            timers->calendarOffset = suspendedTime.count() + testDateOffset;
+            AdvanceTimersTo(*timers, awakeTime.count() * timeScale);
         }
     }
 
@@ -185,28 +188,39 @@ struct HttpServer::Impl {
         co_return request;
     }
 
+    static std::string PathOf(const Request& request) {
+        return UnescapeUrl(request.target.substr(0, request.target.find('?')));
+    }
+
     // Answers the requests of a connection one after the other: sends files, and leaves the requests below
-    // "/hub/" to the hub server, to which clients send their calls. A client first negotiates with it by
-    // normal requests. Then it opens a WebSocket, and the hub server takes over the connection.
+    // "/hub/" to the hub server. A client first negotiates with it by normal requests, and then opens a
+    // WebSocket for its calls.
     Task<> HandleRequests(ConnectionPtr connection) {
         while (const auto request = co_await ReadRequest(connection)) {
-            const std::string path = UnescapeUrl(request->target.substr(0, request->target.find('?')));
-            const bool isForHub = path.starts_with(kHubUrlPrefix);
-            const std::string hubEndpoint = isForHub ? path.substr(kHubUrlPrefix.size()) : "";
-            const UrlQuery query = ParseQuery(request->target);
-            if (request->isWebSocketUpgrade) {
-                if (isForHub && hubServer->CanServeWebSocket(hubEndpoint, query))
-                    co_return co_await hubServer->ServeWebSocket(connection, query);
-                co_return co_await SendResponse(connection, *request, kNotFound, "");
-            }
-            if (isForHub) {
-                const HttpResponse response = hubServer->HandleRequest(hubEndpoint, query);
+            if (request->isWebSocketUpgrade) co_return co_await HandleWebSocketUpgrade(connection, *request);
+            const std::string path = PathOf(*request);
+            if (path.starts_with(kHubUrlPrefix)) {
+                const std::string hubEndpoint = path.substr(kHubUrlPrefix.size());
+                const HttpResponse response =
+                    hubServer->HandleRequest(hubEndpoint, ParseQuery(request->target));
                 co_await SendResponse(connection, *request, response.status, response.body);
             } else {
                 co_await SendFile(connection, *request, path);
             }
             if (!request->keepsAlive) co_return;
         }
+    }
+
+    // Leaves the connection to the hub server until the WebSocket is closed.
+    Task<> HandleWebSocketUpgrade(ConnectionPtr connection, Request request) {
+        const std::string path = PathOf(request);
+        const UrlQuery query = ParseQuery(request.target);
+        const bool isForHub = path.starts_with(kHubUrlPrefix) &&
+                              hubServer->CanServeWebSocket(path.substr(kHubUrlPrefix.size()), query);
+        if (isForHub)
+            co_await hubServer->ServeWebSocket(connection, query);
+        else
+            co_await SendResponse(connection, std::move(request), kNotFound, "");
     }
 
     // ---- responses ----
@@ -270,6 +284,7 @@ struct HttpServer::Impl {
     std::unique_ptr<HubServer> hubServer;
     Log log;
     std::thread thread;
+    std::atomic<double> testDateOffset = 0;  // see SetTestDateOffset()
 
     // Tests simulate a slow network: see ServerSettings.
     double simulatedBytesPerSecond = 0;  // 0: no limit
@@ -291,18 +306,21 @@ unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
 // Returns the IP address and port at which clients reach the server, for example "127.0.0.1:8400".
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
+void HttpServer::SetTestDateOffset(double seconds) { impl_->testDateOffset = seconds; }
+
 // Starts the thread that accepts connections, answers requests and runs the timers. `files`, `handler` and
 // `timers` must outlive the server, because that thread uses them.
 void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
                        const ServerSettings& settings, Log log) {
     impl_->files = &files;
     impl_->log = log;
-    impl_->simulatedBytesPerSecond = settings.fileBytesPerSecond;
-    impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.latency * 1000));
     impl_->hubServer =
         std::make_unique<HubServer>(std::string(kHubPath), handler, timers, settings, std::move(log));
+    // Tests simulate a slow network.
+    impl_->simulatedBytesPerSecond = settings.fileBytesPerSecond;
+    impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.latency * 1000));
     // Both coroutines begin when the thread runs `io`.
-    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale, &testDateOffset), asio::detached);
+    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
     impl_->thread = std::thread([io = &impl_->io] { io->run(); });
 }

@@ -2,7 +2,6 @@
 // also runs the game's rules and their timers.
 #pragma once
 
-#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -28,9 +27,9 @@ public:
     ~HttpServer();
     unsigned short Port() const;
     std::string Address() const;  // "127.0.0.1:8400"
-    // How many seconds the servers' date is ahead of the machine's. Tests change it on their own thread, to
-    // see other days.
-    std::atomic<double> testDateOffset = 0;
+    // Sets how many seconds the servers' date is ahead of the machine's. Tests call this on their own thread,
+    // to see other days.
+    void SetTestDateOffset(double seconds);
 
     // The first three arguments must outlive the server.
     void Start(const Files& files, HubHandler& handler, Timers& timers, const ServerSettings& settings,

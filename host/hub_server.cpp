@@ -117,14 +117,11 @@ public:
 
     // Sends a message that isn't an answer. While the handler of this client's call runs, messages to the
     // client are held back, so that the call's answer comes first. Messages with Delivery::BeforeAnswer are
-    // not held back. Unreliable messages are dropped while the client reads slowly.
+    // not held back. Unreliable messages are dropped while the client is disconnected or reads slowly.
     void Push(std::string_view hub, std::string_view method, std::string_view argumentJson,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
-        // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
-        const std::size_t maxQueuedBytesForUnreliable = server_.settings_.maxUnsentBytes / 4;
-        const bool cannotSendNow = !socket || resendBuffer_.QueuedBytes() > maxQueuedBytesForUnreliable;
-        if (isUnreliable && cannotSendNow) return;
+        if (isUnreliable && !CanSendUnreliable()) return;
         Message message{.json = PushToJson(hub, method, argumentJson), .isUnreliable = isUnreliable};
         if (holdsPushes_ && delivery != Delivery::BeforeAnswer)
             heldPushes_.push_back(std::move(message));
@@ -223,6 +220,11 @@ public:
     bool isHandlingMessage = false;   // the client's next message waits, so that calls run in order
 
 private:
+    // Unreliable messages use only a quarter of the buffer, because a full one ends the connection.
+    bool CanSendUnreliable() const {
+        return socket && resendBuffer_.QueuedBytes() <= server_.settings_.maxUnsentBytes / 4;
+    }
+
     // Queues a message. If the client reads so slowly that too many are waiting, its connection is closed,
     // because they would fill the memory.
     void Send(Message message) {
@@ -380,14 +382,14 @@ Task<> HubServer::ServeWebSocket(std::shared_ptr<HttpServerConnection> connectio
     const int socketNumber = ++client->newestSocketNumber;
     if (isReconnect && !ResumeOrRemove(client, ReadNumber(query["messageId"]))) co_return;
 
-    co_await ReadMessagesUntilClosed(client, connection, socketNumber);
+    co_await UpgradeAndReadMessages(client, connection, socketNumber);
     const bool hasNewerSocket = socketNumber != client->newestSocketNumber;
     if (!hasNewerSocket) RemoveUnlessReconnected(client);
 }
 
 // Upgrades an HTTP connection to a WebSocket, and handles its messages.
-Task<> HubServer::ReadMessagesUntilClosed(ClientPtr client, std::shared_ptr<HttpServerConnection> connection,
-                                          int socketNumber) {
+Task<> HubServer::UpgradeAndReadMessages(ClientPtr client, std::shared_ptr<HttpServerConnection> connection,
+                                         int socketNumber) {
     try {
         const auto socket = co_await connection->UpgradeToWebSocket(SocketOptions(settings_));
         // The client may have opened a newer socket during the upgrade.
@@ -395,7 +397,7 @@ Task<> HubServer::ReadMessagesUntilClosed(ClientPtr client, std::shared_ptr<Http
         if (isNewestSocket) co_await ReadMessages(client, socket);
     } catch (const WebSocket::MessageTooLong&) {
         log_("a client sent a message of more than " + std::to_string(settings_.maxMessageSize) + " bytes");
-        client->isClosed = true;  // the client can't reconnect
+        client->isClosed = true;  // otherwise the client would reconnect and send the same message again
     } catch (const std::exception&) {
         // The socket broke. The client can reconnect.
     }
@@ -521,7 +523,7 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
             case CallOutcome::RunAgainAfterWork: {
                 const bool hasWorkRun =
                     co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
-                // The client has disconnected, and repeats the call after a reconnect, as a new one.
+                // The client has disconnected. When it repeats the call, the call has to run.
                 if (!hasWorkRun) co_return client->ForgetCall(call.id);
                 break;
             }
@@ -529,8 +531,8 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
     }
 }
 
-// Runs the handler of a call once, and sends its answer if there is one already. All exceptions of handlers
-// but these two are turned into answers by Methods::Call().
+// Runs the handler of a call once, and sends its answer. There is no answer yet if the handler throws
+// NeedsBackgroundWork or RetryLater, because it has to run again.
 HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     client.StartHoldingPushes();  // the client gets the answer before the handler's other messages

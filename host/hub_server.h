@@ -60,9 +60,9 @@ private:
     void StartUsingSocket(const ClientPtr& client, const std::shared_ptr<engine::WebSocket>& socket);
     engine::Task<> ReadMessages(ClientPtr client, std::shared_ptr<engine::WebSocket> socket);
     bool ResumeOrRemove(const ClientPtr& client, std::uint64_t lastReceivedMessage);
-    engine::Task<> ReadMessagesUntilClosed(ClientPtr client,
-                                           std::shared_ptr<engine::HttpServerConnection> connection,
-                                           int socketNumber);
+    engine::Task<> UpgradeAndReadMessages(ClientPtr client,
+                                          std::shared_ptr<engine::HttpServerConnection> connection,
+                                          int socketNumber);
     void RemoveUnlessReconnected(const ClientPtr& client);
 
     // What RunHandlerOnce() has achieved. If the call isn't answered yet, its handler has to run again.

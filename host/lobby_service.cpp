@@ -133,7 +133,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     player.isVip = HasPremiumItemEquipped(player);
 
     ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
-    realm_.missions.RenewMissions(player);  // can send a mail with rewards of yesterday's missions
+    realm_.missions.RenewMissions(player);  // before HasUnreadMail(), because it can send a mail
     realm_.missions.ListMissions(player, answer);
     answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);  // whether there is new mail
     realm_.announcements.WarnIfServersClose(player);
@@ -297,11 +297,12 @@ void LobbyService::ReplaceExpiredCharacter(Account& account) {
 
 // Takes the player's expired items away, and returns their uids. They stay in an archive, in case the
 // server's clock was wrong. Makes sure that he still has a character, and a weapon in each slot of his
-// loadouts that had one. The caller saves the account.
+// loadouts that had one. To be called inside ChangeAccount().
 std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     std::vector<std::int64_t> removedUids;
     Account& account = player.account;
     const std::int64_t now = realm_.UnixTime();
+    // Read first, because archived items are removed from the loadouts.
     const Loadouts loadoutsBeforeExpiry = realm_.accounts.FindLoadouts(account.id);
     for (Item& item : realm_.accounts.LoadItems(account.id)) {
         // An item that was first used while the clock was behind would expire too early.
@@ -342,10 +343,10 @@ void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts
     const Loadouts loadouts = realm_.accounts.FindLoadouts(accountId);
     std::vector<Item> spareItems = SpareStarterItems(accountId, loadouts);
     for (int loadoutIndex = 0; loadoutIndex < kLoadoutCount; ++loadoutIndex) {
-        const std::vector<std::int64_t>& itemsBySlot = loadouts[loadoutIndex].UID;
+        const std::vector<std::int64_t>& itemsNow = loadouts[loadoutIndex].UID;
         const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            if (!NeedsReplacement(slot, itemsBefore[slot], itemsBySlot[slot])) continue;
+            if (!NeedsReplacement(slot, itemsBefore[slot], itemsNow[slot])) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
             if (replacement) realm_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }
@@ -396,7 +397,8 @@ ANS_INVETORY_NEW_ITEM LobbyService::NewItems(Player& player, const REQ_INVENTORY
 }
 
 void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW_ITEM& update) {
-    realm_.accounts.UpdateNewItemFlags(player.account.id, update.NewItemList);
+    const auto& newItemUids = update.NewItemList;
+    realm_.accounts.UpdateNewItemFlags(player.account.id, {newItemUids.begin(), newItemUids.end()});
 }
 
 // Changes the player's loadouts. Makes all changes of the request, or none if one of them isn't valid. The
@@ -515,7 +517,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // Replaces the item in this copy of a mail by gold if the player owns it forever, because another one would
 // be worth nothing to him. The mail's text then explains that.
-void LobbyService::OfferGoldIfItemIsOwned(const Player& player, MailMessage& mail) {
+void LobbyService::ReplaceOwnedItemByGold(const Player& player, MailMessage& mail) {
     if (!HasGiftToTake(mail)) return;
     const Gift attached = GiftIn(mail);
     const Gift replacement = realm_.ReplaceDuplicate(player, attached);
@@ -536,7 +538,7 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
         *text = realm_.tables.LocalisedText(*text, language);
 }
 
-// Returns one page of a mail box, in the player's language. The listed mails then count as read.
+// Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.MT;
     const int lastListedUid = request.LUID;  // the last mail of the previous page; 0 for the first page
@@ -545,10 +547,10 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     // Before the mails count as read, so that the client still shows the box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    RememberListedMails(player, box, mails, isFirstPage);
-    if (isFirstPage) MarkBoxAsRead(player, box, mails);
+    if (isFirstPage) BeginMailList(player, box, mails);
+    AddToListedMails(player, box, mails);
     for (MailMessage& mail : mails) {
-        OfferGoldIfItemIsOwned(player, mail);
+        ReplaceOwnedItemByGold(player, mail);
         TranslateMail(mail, player.language);
     }
     ANS_MAILBOX_LIST answer;
@@ -557,7 +559,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     return answer;
 }
 
-// Returns one page of the notes that other players have sent. The listed notes then count as read.
+// Returns one page of the notes that other players have sent. Listing the first page marks them as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
     const int lastListedUid = request.LUID;  // the last note of the previous page; 0 for the first page
     std::vector<NoteMessage> notes =
@@ -565,8 +567,8 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     // Before the notes count as read, so that the client still shows their box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    RememberListedMails(player, kNotes, notes, isFirstPage);
-    if (isFirstPage) MarkBoxAsRead(player, kNotes, notes);
+    if (isFirstPage) BeginMailList(player, kNotes, notes);
+    AddToListedMails(player, kNotes, notes);
     ANS_NOTEBOX_LIST answer;
     answer.ML = std::move(notes);
     answer.NB = unreadBoxes;
@@ -585,14 +587,18 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vec
                                 [&] { newestReadUids[box] = newestUid; });
 }
 
+// To be called when the client gets the first page of a box, which replaces the list that it has shown.
+template <class Mail>
+void LobbyService::BeginMailList(Player& player, int box, const std::vector<Mail>& firstPage) {
+    player.listedMails[box].clear();
+    MarkBoxAsRead(player, box, firstPage);
+}
+
 // Remembers which mails or notes the client shows. When the player deletes all mails of a box, DeleteMails()
 // deletes only those, because he hasn't seen the others yet.
 template <class Mail>
-void LobbyService::RememberListedMails(Player& player, int box, const std::vector<Mail>& mails,
-                                       bool isFirstPage) {
-    std::set<int>& listedUids = player.listedMails[box];
-    if (isFirstPage) listedUids.clear();
-    for (const Mail& mail : mails) listedUids.insert(mail.UID);
+void LobbyService::AddToListedMails(Player& player, int box, const std::vector<Mail>& mails) {
+    for (const Mail& mail : mails) player.listedMails[box].insert(mail.UID);
 }
 
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
@@ -603,13 +609,13 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
     auto mail = realm_.accounts.FindMail(accountId, box, realm_.UnixTime(), uid);
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
     if (!HasGiftToTake(*mail)) throw Refusal{eRtn_MailBox_Already_Take};
-    OfferGoldIfItemIsOwned(player, *mail);
+    ReplaceOwnedItemByGold(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;  // number of the mail
     answer.ERT = mail->ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
-        realm_.accounts.MarkMailTaken(accountId, *mail);  // from now on, the mail shows what he has got
+        realm_.accounts.MarkMailTaken(accountId, *mail);  // also saves that gold has replaced the item
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) {
             answer.II = granted.item->ToMessage(realm_.UnixTime());
@@ -644,8 +650,8 @@ Account LobbyService::RequireNoteReceiver(const Player& sender, const std::strin
 // Sends a note, which is a text that one player writes to another. If the receiver has blocked the sender,
 // there is no error, so that the sender doesn't notice it.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
-    // SN is the sender's name in a note that was received, but the receiver's in this request.
-    const std::string &receiverName = request.SN, &text = request.DES;
+    const std::string& receiverName = request.SN;
+    const std::string& text = request.DES;
     const Account receiver = RequireNoteReceiver(player, receiverName);
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.HasBlocked(receiver.id, player.account.id)) return {};

@@ -71,11 +71,13 @@ private:
     void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
     std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
-    void OfferGoldIfItemIsOwned(const Player& player, MailMessage& mail);
+    void ReplaceOwnedItemByGold(const Player& player, MailMessage& mail);
     template <class Mail>
     void MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage);
     template <class Mail>
-    void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails, bool isFirstPage);
+    void BeginMailList(Player& player, int box, const std::vector<Mail>& firstPage);
+    template <class Mail>
+    void AddToListedMails(Player& player, int box, const std::vector<Mail>& mails);
     Account RequireNoteReceiver(const Player& sender, const std::string& receiverName);
 
     Realm& realm_;

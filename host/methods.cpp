@@ -22,27 +22,44 @@ PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::
     return connection.player;
 }
 
+namespace {
+
+// Returns what the log says about a refusal that a correct client never causes, or null for all others.
+const char* FaultOfClient(int refusalCode) {
+    switch (refusalCode) {
+        case eRtn_Req_UKey_OutUKey_Not_Same:
+            return " has another player's key";
+        case eRtn_Req_Invalid_Message:
+            return " can't be read";
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
 // Finds the handler of a method, runs it, and turns exceptions into result codes. Returns the answer as JSON,
-// or null if the method sends none. Messages that can't be read, or that contain another player's key, are
-// logged once for each connection, so that they can't fill the log.
+// or null if the method sends none.
 std::optional<std::string> Methods::Call(Connection& connection, std::string_view hub,
                                          std::string_view method, std::string_view json,
                                          const Log& logError) const {
     const auto found = methods_.find(FullName(hub, method));
     if (found == methods_.end()) return Refuse(method, eRtn_UnKnown_Protocol);
-    const auto logOncePerConnection = [&](const char* error) {
-        const bool isFirst = !std::exchange(connection.hasLoggedError, true);
-        if (isFirst) logError(std::string(method) + error);
+    // Only the first fault of each connection is logged, so that clients can't fill the log.
+    const auto logAndRefuse = [&](int code) {
+        const char* const fault = FaultOfClient(code);
+        if (fault && !connection.hasLoggedError) {
+            connection.hasLoggedError = true;
+            logError(std::string(method) + fault);
+        }
+        return Refuse(method, code);
     };
     try {
         return found->second.call(connection, json);
     } catch (const Refusal& refusal) {
-        if (refusal.code == eRtn_Req_UKey_OutUKey_Not_Same) logOncePerConnection(" has another player's key");
-        if (refusal.code == eRtn_Req_Invalid_Message) logOncePerConnection(" can't be read");
-        return Refuse(method, refusal.code);
+        return logAndRefuse(refusal.code);
     } catch (const engine::JsonError&) {
-        logOncePerConnection(" can't be read");
-        return Refuse(method, eRtn_Req_Invalid_Message);
+        return logAndRefuse(eRtn_Req_Invalid_Message);
     } catch (const std::exception& error) {
         logError(std::string(method) + " failed: " + error.what());
         return Refuse(method, eRtn_Server_Exception);

@@ -106,18 +106,22 @@ void BackUpDatabase(Database& database, const std::filesystem::path& backupFile)
                                  std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 }
 
+// Throws if a newer version of the game has written the database, because its structure is unknown here.
+void RefuseNewerDatabase(std::int64_t databaseVersion, const std::filesystem::path& file) {
+    if (databaseVersion <= kNewestVersion) return;
+    throw NewerData(file.string() + " comes from a newer version of the game (" +
+                    std::to_string(databaseVersion) + ", this one knows " + std::to_string(kNewestVersion) +
+                    "). Start that one, or choose another data folder.");
+}
+
 }  // namespace
 
 // Brings a database from an older version of the game to the newest structure. Keeps a copy of the old file
-// until all migrations have succeeded. A database from a newer version is refused, because its structure is
-// unknown here. Each migration ends with a statement that stores its own number as the database's version.
+// until all migrations have succeeded.
 void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     // How many migrations the database has had already.
     const std::int64_t databaseVersion = QueryNumber(database, "PRAGMA user_version");
-    if (databaseVersion > kNewestVersion)
-        throw NewerData(file.string() + " comes from a newer version of the game (" +
-                        std::to_string(databaseVersion) + ", this one knows " +
-                        std::to_string(kNewestVersion) + "). Start that one, or choose another data folder.");
+    RefuseNewerDatabase(databaseVersion, file);
     if (databaseVersion == kNewestVersion) return;
 
     const std::filesystem::path backupFile = file.string() + ".old";

@@ -92,7 +92,7 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     Account& account = player.account;
     const std::int64_t lastMissionReset = std::exchange(account.missionDay, realm_.LocalDayNumber());
     // Comes before the mails, because it can complete further missions that have expired.
-    AddProgressForUnclaimedMissions(player, lastMissionReset);
+    CountExpiredUnclaimedMissions(player, lastMissionReset);
     MailUnclaimedRewards(player, lastMissionReset);
     std::erase_if(account.missions,
                   [&](const Mission& mission) { return HasExpired(mission, lastMissionReset); });
@@ -114,9 +114,9 @@ bool Missions::AddProgressForCompletedMissions(Mission& mission, int completedCo
     return true;
 }
 
-// Some missions ask to complete other missions, which count when the player claims their rewards. This counts
-// those that have expired before he did that.
-void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
+// Missions that ask to complete other missions count each of those when its reward is claimed. This counts
+// the completed missions that have expired before the player claimed their rewards.
+void Missions::CountExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
     const auto unclaimedCount = static_cast<int>(std::ranges::count_if(
         missions, [&](const Mission& mission) { return HasExpiredUnclaimed(mission, lastMissionReset); }));
@@ -124,6 +124,7 @@ void Missions::AddProgressForUnclaimedMissions(Player& player, std::int64_t last
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
+        // Also for expired missions, because their rewards are mailed if this completes them.
         const bool hasProgress = AddProgressForCompletedMissions(mission, unclaimedCount);
         const bool isShownByClient = !HasExpired(mission, lastMissionReset);
         if (hasProgress && isShownByClient) update.MD.push_back(mission);  // missions with progress
@@ -228,10 +229,11 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
 }
 
 // Counts a match against bots for the player's missions. The server ignores the number of matches that the
-// client reports, and counts one each time after such a match has ended: see Player::hasUncountedTraining.
+// client reports, and counts one each time after such a match has ended: see
+// Player::hasTrainingToCountForMissions.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
-    if (!player.hasUncountedTraining) return;
-    player.hasUncountedTraining = false;
+    if (!player.hasTrainingToCountForMissions) return;
+    player.hasTrainingToCountForMissions = false;
     AddProgress(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
 }
 
@@ -248,25 +250,29 @@ int Missions::ReasonToRefuseReward(const Mission& mission, const MissionDefiniti
     return isCounter ? 0 : eRtn_Mission_RewardItem_Error;
 }
 
+// The player must have the mission.
+Missions::Mission& Missions::MissionOf(Player& player, int missionId) {
+    return *std::ranges::find(player.account.missions, missionId, &Mission::ID);
+}
+
 // Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
 // one. The answer contains the mission that the client shows from now on.
 ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const MissionDefinition& definition) {
-    std::vector<Mission>& missions = player.account.missions;
     const MissionDefinition* const next = realm_.tables.missions.GetItem(definition.Link);
     ANS_MISSION_REWARD answer;
     realm_.ChangeAccount(player, [&] {
-        std::ranges::find(missions, definition.ID, &Mission::ID)->IC = true;  // the reward was claimed
+        MissionOf(player, definition.ID).IC = true;  // the reward was claimed
         const auto granted = realm_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
         answer.GI = granted.currency;   // rewards of missions are always gold or the like
         answer.C = granted.newBalance;  // how much of it the player has now
-        if (next) missions.push_back({.ID = next->ID});
+        if (next) player.account.missions.push_back({.ID = next->ID});
     });
     // The progress of missions that ask to complete missions is saved after the reward, so that an error here
     // doesn't cost the player the reward.
-    AddProgress(player,
-                {{eMissionConditionType::eMission, eMissionConditionDetailType::eCompleteMissionCount}});
-    const int shownMissionId = next ? next->ID : definition.ID;
-    answer.MI = *std::ranges::find(missions, shownMissionId, &Mission::ID);
+    const MissionEvent missionCompleted{eMissionConditionType::eMission,
+                                        eMissionConditionDetailType::eCompleteMissionCount};
+    AddProgress(player, {missionCompleted});
+    answer.MI = MissionOf(player, next ? next->ID : definition.ID);
     return answer;
 }
 

@@ -47,13 +47,14 @@ private:
     void OnTrainingReported(Player& player, const QivServerCommon::BaseProtocol::UPDATE_MISSION_DATA& update);
 
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
-    void AddProgressForUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
+    void CountExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
     bool AddProgressForCompletedMissions(Mission& mission, int completedCount) const;
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();
     void RenewForOnlinePlayers();
 
+    static Mission& MissionOf(Player& player, int missionId);
     const MissionDefinition* DefinitionOf(const Mission& mission) const;
     bool HasExpired(const Mission& mission, std::int64_t lastMissionReset) const;
     bool HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const;

@@ -68,8 +68,9 @@ public:
     bool isReplaced = false;                   // the player has signed in again, on another connection
     bool isVip = false;                        // wears a premium item
     std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by mailbox
-    bool hasUncountedTraining = false;         // a match against bots has ended, which missions will count
-    std::string lastSaveError;                 // empty if the last change of the account was saved
+    // A match against bots has ended. Missions count it when the client reports it to them.
+    bool hasTrainingToCountForMissions = false;
+    std::string lastSaveError;  // empty if the last change of the account was saved
 
     // ---- rooms ----
 

@@ -35,6 +35,7 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::PublicProfileOf(const Account
     profile.NN = account.name;
     profile.userweaponlog = account.weaponLog;  // hits and shots
     profile.userbaselog = account.baseLog;      // general statistics
+    // The account keeps the experience as a counter, but clients look for it among the statistics.
     profile.userbaselog[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
     if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->CN;    // name of the clan
@@ -140,18 +141,25 @@ Item Realm::GiveItem(Player& player, const Gift& gift) {
     return accounts.AddItem(player.account.id, gift);
 }
 
-// Gives the player pieces of an item, which are collected in one stack. When the stack is complete, he gets
-// the item itself by mail. Returns the stack, which has the count 0 if it was used up and deleted.
-Item Realm::GivePieces(Player& player, const Gift& newPieces) {
-    const auto& pieceInfo = *tables.itemPieces.GetByItemID(newPieces.item);
+// Takes each full set of pieces out of the stack, and sends the player the complete item for it by mail.
+void Realm::ExchangeCompleteSets(Player& player, const QivData::ItemPieceInfoTable::Info& pieceInfo,
+                                 Item& stack) {
     const bool canBeExchanged = pieceInfo.Use && pieceInfo.NeedCount > 0;
-    Item stack = accounts.AddToStack(player.account.id, newPieces);
-    while (canBeExchanged && stack.count >= pieceInfo.NeedCount) {
+    if (!canBeExchanged) return;
+    while (stack.count >= pieceInfo.NeedCount) {
         SendMail(player, {.title = text_id::kPiecesCompleteTitle,
                           .text = text_id::kPiecesComplete,
                           .gift = CompleteItemOf(pieceInfo)});
         stack.count -= pieceInfo.NeedCount;
     }
+}
+
+// Gives the player pieces of an item, which are collected in one stack. When the stack is complete, he gets
+// the item itself by mail. Returns the stack, which has the count 0 if it was used up and deleted.
+Item Realm::GivePieces(Player& player, const Gift& newPieces) {
+    const auto& pieceInfo = *tables.itemPieces.GetByItemID(newPieces.item);
+    Item stack = accounts.AddToStack(player.account.id, newPieces);
+    ExchangeCompleteSets(player, pieceInfo, stack);
     if (stack.count > 0)
         accounts.SetItemCount(stack.uid, stack.count);
     else

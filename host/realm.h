@@ -92,6 +92,8 @@ struct Realm {
 private:
     bool TryConsumeNewPlayerLimits(const std::string& address, const RateLimit& limit,
                                    const std::string& action, const std::string& recipient);
+    void ExchangeCompleteSets(Player& player, const QivData::ItemPieceInfoTable::Info& pieceInfo,
+                              Item& stack);
     Item GivePieces(Player& player, const Gift& newPieces);
 };
 

@@ -97,10 +97,9 @@ void Room::UpdatePlayerCounts() {
     info.MC = TeamSize(0) + TeamSize(1);  // number of players
 }
 
-const QivRoomInfo& Room::UpdateAndGetInfo() {
+void Room::UpdateInfo() {
     UpdatePlayerCounts();
     info.PV = match ? match->Progress() : 0;  // the round, or the seconds played
-    return info;
 }
 
 // The message that tells clients the room's title, game mode, map and rules.

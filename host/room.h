@@ -40,7 +40,8 @@ public:
     enum class Phase { Waiting, Countdown, Playing };
 
     QivServerCommon::LobbyProtocol::QivRoomInfo info;
-    bool wantsObservers = false;  // observers are wanted; the game mode has to allow them as well
+    // The owner's wish, which is kept while the room has a game mode without observers.
+    bool wantsObservers = false;
     Phase phase = Phase::Waiting;
     Player* owner = nullptr;
     std::vector<Seat> seats;  // sorted by number
@@ -78,8 +79,7 @@ public:
     // The team for a new player, or null if the room is full. If both teams are equal, it is the preferred
     // one.
     std::optional<int> TeamWithSpace(int preferredTeam = 0) const;
-    // Updates the numbers of players and the progress of the match in `info`, and returns it.
-    const QivServerCommon::LobbyProtocol::QivRoomInfo& UpdateAndGetInfo();
+    void UpdateInfo();  // updates the numbers of players and the progress of the match in `info`
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO RulesMessage() const;
     void SetOwner(Player& player);  // the room gets his name as its title
 

@@ -22,14 +22,14 @@ constexpr int kCalendarEvent = 1;  // EventDataTable::Info::EventType: see Shop:
 constexpr int kAttendToday = 1;
 constexpr RateLimit kCouponLimit{.burst = 10, .secondsPerUse = 30};  // keeps players from guessing codes
 
-// Messages contain dates as ticks: see engine::Date.
+// Converts seconds since 1970 to the ticks of engine::Date, which messages contain.
 std::int64_t UnixTimeToTicks(std::int64_t unixTime) { return Date::FromUnixTime(unixTime).ticks; }
 
 // Returns the hours that an item lasts, for an Item or Gift. In the table, 0 means that the item lasts
 // forever.
 int ItemHoursFromTable(int tableHours) { return tableHours > 0 ? tableHours : kUnlimitedHours; }
 
-// Returns how often the player has bought a package of that group.
+// Returns the counter of how often the player has bought a package of that group. Adds it if he has none yet.
 int& PurchaseCount(Account& account, int packageGroup) {
     auto& purchases = account.bought;
     auto purchase = std::ranges::find(purchases, packageGroup, &PurchasedPackageInfo::GID);
@@ -72,6 +72,26 @@ bool IsMonthlyPackage(const std::vector<const QivData::PackageInfoTable::Info*>&
 // Removes the package of that group, of which a player has only one at a time.
 void RemovePackage(Account& account, int group) {
     std::erase_if(account.packages, [group](const PackageInfo& owned) { return owned.GID == group; });
+}
+
+// Creates the answer for a reward of a package that the player doesn't have. The client takes the package for
+// completed, because packages are removed when all their rewards were claimed.
+ANS_PACKAGE_REWARD AnswerForMissingPackage(int group) {
+    ANS_PACKAGE_REWARD answer;
+    answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
+    answer.PI.GID = group;
+    answer.PI.IC = true;  // whether all rewards were claimed
+    return answer;
+}
+
+// Creates the answer for a reward that the player can't claim. It also tells the client the state of the
+// package, so that its page is right again.
+ANS_PACKAGE_REWARD RefusedClaim(const PackageInfo& package, int error) {
+    ANS_PACKAGE_REWARD answer;
+    answer.RS = error;  // result code
+    answer.PI = package;
+    answer.PI.LSL.clear();  // the client knows the earlier claims
+    return answer;
 }
 
 // A coupon whose date can't be read counts as expired.
@@ -147,7 +167,21 @@ void Shop::ReportPurchaseToMissions(Player& player, int item) {
     realm_.missions.AddProgress(player, events);
 }
 
-// Opens the boxes or the package that the player has bought. The client gets their content in other messages.
+// Gives the player what he has bought. The result is empty for boxes and packages: the client gets their
+// content in other messages.
+Realm::Granted Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType) {
+    const int itemId = offer.GetItemCode;
+    const int count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);  // the table can have 0
+    const bool isContainer = itemType == eItemCode::RandomBox || itemType == eItemCode::Package;
+    if (isContainer) {
+        OpenBoughtContainer(player, itemId, itemType, count);
+        return {};
+    }
+    return realm_.GrantGift(player,
+                            {.item = itemId, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
+}
+
+// Opens the boxes or the package that the player has bought.
 void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count) {
     const int contentId = realm_.tables.items.GetItem(container)->LinkID;  // a row of boxes or packages
     if (containerType == eItemCode::RandomBox) return OpenLootBoxes(player, contentId, count);
@@ -161,7 +195,6 @@ void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containe
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     const Offer& offer = FindOffer(request.ID);
     const int itemId = offer.GetItemCode;
-    const int count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);
     const auto itemType = realm_.tables.ItemType(itemId);
     if (!itemType) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
     if (realm_.OwnsForever(player, itemId)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
@@ -173,12 +206,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
         // The balance before a bought box is opened, because the client itself adds the gold from the box
         // when it gets SYNC_OPEN_RANDOMBOX.
         answer.C = player.account.counts[answer.GI];
-        const bool isContainer = itemType == eItemCode::RandomBox || itemType == eItemCode::Package;
-        if (isContainer)
-            OpenBoughtContainer(player, itemId, *itemType, count);
-        else
-            granted = realm_.GrantGift(
-                player, {.item = itemId, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
+        granted = DeliverPurchase(player, offer, *itemType);
     });
     answer.PGI = granted.currency;   // if the player has bought gold or the like
     answer.PC = granted.newBalance;  // how much of it he has now
@@ -250,8 +278,8 @@ const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& 
     return drawn;
 }
 
-// Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare` is
-// counted on, or set back if the content is rare.
+// Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
+// grows by 1, or becomes 0 if the content is rare.
 void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
                        int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& openedBoxes) {
     const BoxContent& drawn = DrawContent(possibleContents, drawsSinceRare);
@@ -325,27 +353,43 @@ void Shop::AddPackage(Player& player, const PackageRow& package) {
     int& purchaseCount = PurchaseCount(player.account, package.PackageGroup);
     if (isSoldOnce && purchaseCount > 0) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
     ++purchaseCount;
-    if (isForLevels || isMonthly)
-        AddRewardPackage(player, package, isMonthly);
+    if (isForLevels)
+        AddLevelPackage(player, package.PackageGroup);
+    else if (isMonthly)
+        AddMonthlyPackage(player, package);
     else
         MailPackageItems(player, package.ID);
 }
 
-// Adds a package whose rewards the player claims one after the other: see ClaimPackageReward(). Throws if he
-// still has an earlier package of the same group. The caller saves the account.
-void Shop::AddRewardPackage(Player& player, const PackageRow& package, bool isMonthly) {
-    const int group = package.PackageGroup;
-    auto& packages = player.account.packages;
-    if (std::ranges::count(packages, group, &PackageInfo::GID) > 0)
+// Throws if the player still has rewards to claim from an earlier package of the same group.
+void Shop::CheckHasNoOpenPackage(const Account& account, int group) {
+    if (std::ranges::count(account.packages, group, &PackageInfo::GID) > 0)
         throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
+}
+
+// Adds a package with a reward for each level that the player reaches.
+void Shop::AddLevelPackage(Player& player, int group) {
+    CheckHasNoOpenPackage(player.account, group);
     PackageInfo newPackage;
-    newPackage.GID = group;  // package group
-    if (isMonthly) {
-        MailPackageItems(player, package.ID);  // the reward of the first day
-        newPackage.LSL = {1};                  // the days whose reward was claimed
-    }
-    newPackage.LD = UnixTimeToTicks(isMonthly ? realm_.UnixTime() : 0);  // date of the last reward; 0: never
-    packages.push_back(newPackage);
+    newPackage.GID = group;              // package group
+    newPackage.LD = UnixTimeToTicks(0);  // date of the last reward: never
+    AddOpenPackage(player, newPackage);
+}
+
+// Adds a package with a reward for each day of a month, and sends the player the first one.
+void Shop::AddMonthlyPackage(Player& player, const PackageRow& package) {
+    CheckHasNoOpenPackage(player.account, package.PackageGroup);
+    MailPackageItems(player, package.ID);
+    PackageInfo newPackage;
+    newPackage.GID = package.PackageGroup;               // package group
+    newPackage.LSL = {1};                                // the days whose reward was claimed
+    newPackage.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward
+    AddOpenPackage(player, newPackage);
+}
+
+// Adds a package whose rewards the player claims one after the other: see ClaimPackageReward().
+void Shop::AddOpenPackage(Player& player, const PackageInfo& newPackage) {
+    player.account.packages.push_back(newPackage);
     SYNC_PACKAGE_REWARD push;
     push.PI = newPackage;
     realm_.SendAfterCommit(player, push);
@@ -373,52 +417,48 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
 }
 
 // Sends a reward of a package by mail, and marks it as claimed. Removes the package from the account after
-// its last reward. Returns the package as the client needs it.
-PackageInfo Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
-                                    int levelOrDay, std::size_t totalRewardCount) {
-    PackageInfo packageForClient;
+// its last reward.
+ANS_PACKAGE_REWARD Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
+                                           int levelOrDay, std::size_t rewardCount) {
+    ANS_PACKAGE_REWARD answer;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        package.LSL.push_back(levelOrDay);                    // claimed rewards
-        package.LD = UnixTimeToTicks(realm_.UnixTime());      // date of the last reward
-        package.IC = package.LSL.size() >= totalRewardCount;  // whether all rewards were claimed
-        packageForClient = package;
-        packageForClient.LSL = {levelOrDay};  // the client adds it to the claims that it knows
-        if (packageForClient.IC) RemovePackage(player.account, packageForClient.GID);
+        package.LSL.push_back(levelOrDay);                // claimed rewards
+        package.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward
+        package.IC = package.LSL.size() >= rewardCount;   // whether all rewards were claimed
+        answer.PI = package;
+        answer.PI.LSL = {levelOrDay};  // the client knows the earlier claims
+        if (answer.PI.IC) RemovePackage(player.account, answer.PI.GID);  // destroys `package`
     });
-    return packageForClient;
+    return answer;
+}
+
+ANS_PACKAGE_REWARD Shop::ClaimDailyReward(Player& player, PackageInfo& package, const PackageRow* reward) {
+    if (const int error = DailyClaimError(package, reward)) return RefusedClaim(package, error);
+    const int day = static_cast<int>(package.LSL.size()) + 1;  // missed days don't count
+    return GivePackageReward(player, package, *reward, day, kMonthlyRewards);
+}
+
+ANS_PACKAGE_REWARD Shop::ClaimLevelReward(Player& player, PackageInfo& package, const PackageRow* reward,
+                                          int level, std::size_t rewardCount) {
+    if (const int error = LevelClaimError(player, package, reward, level))
+        return RefusedClaim(package, error);
+    return GivePackageReward(player, package, *reward, level, rewardCount);
 }
 
 // Gives the player the reward of a package that he claims: the one for a level that he has reached, or
-// today's of a monthly package. A refusal also tells the client the state of the package, so that its page is
-// right again.
+// today's of a monthly package.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
     const int group = request.GID;
     const int level = request.LV;  // -1 for a monthly package, which has a reward for each day
     auto& ownedPackages = player.account.packages;
     const auto package = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
-    ANS_PACKAGE_REWARD answer;
-    if (package == ownedPackages.end()) {
-        answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
-        answer.PI.GID = group;
-        answer.PI.IC = true;  // a package is removed when all its rewards were claimed
-        return answer;
-    }
+    if (package == ownedPackages.end()) return AnswerForMissingPackage(group);
 
     const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
     const PackageRow* const reward = FindPackageReward(rewards, level);
-    const bool isMonthly = IsMonthlyPackage(rewards);
-    answer.RS =
-        isMonthly ? DailyClaimError(*package, reward) : LevelClaimError(player, *package, reward, level);
-    if (answer.RS != 0) {
-        answer.PI = *package;
-        answer.PI.LSL.clear();  // the client knows the earlier claims
-        return answer;
-    }
-    const int nextDay = static_cast<int>(package->LSL.size()) + 1;
-    answer.PI = isMonthly ? GivePackageReward(player, *package, *reward, nextDay, kMonthlyRewards)
-                          : GivePackageReward(player, *package, *reward, level, rewards.size());
-    return answer;
+    if (IsMonthlyPackage(rewards)) return ClaimDailyReward(player, *package, reward);
+    return ClaimLevelReward(player, *package, reward, level, rewards.size());
 }
 
 // ---- attendance events: daily login rewards ----
@@ -476,6 +516,7 @@ ANS_ATTENDANCE_EVENT_LIST Shop::BeginAndListEvents(Player& player, const REQ_ATT
         for (const AttendanceEvent& event : realm_.tables.events.Infos.Info) {
             if (!IsOpen(event)) continue;
             const AttendanceProgress& progress = FindOrBeginProgress(player, event);
+            // `al` has the open events, and `cal` the days whose reward the player has.
             answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
             for (const int claimedDay : progress.turns)
                 answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = claimedDay});
@@ -499,14 +540,6 @@ const Shop::AttendanceReward& Shop::RequireClaimableReward(const AttendanceProgr
     return **found;
 }
 
-// Takes the price for the reward of a missed day. The table calls that an extra attendance.
-void Shop::PayForMissedDay(Player& player, const AttendanceReward& reward,
-                           ANS_CHECK_ATTENDANCE_EVENT& answer) {
-    const int currencyIndex = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-    answer.GI = currencyIndex;                        // which currency was paid
-    answer.C = player.account.counts[currencyIndex];  // the new balance
-}
-
 void Shop::MailAttendanceReward(Player& player, int day, const AttendanceReward& reward) {
     const int dayOnScreen = day + 1;  // `day` is counted from 0
     realm_.SendMail(
@@ -528,9 +561,13 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
     realm_.ChangeAccount(player, [&] {
         AttendanceProgress& progress = FindOrBeginProgress(player, *event);
         const AttendanceReward& reward = RequireClaimableReward(progress, *event, day, isToday);
-        if (!isToday) PayForMissedDay(player, reward, answer);
+        if (isToday) {
+            progress.last = realm_.LocalDayNumber();
+        } else {  // the table calls the reward of a missed day an extra attendance
+            answer.GI = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
+            answer.C = player.account.counts[answer.GI];  // the new balance of the currency GI
+        }
         progress.turns.push_back(day);
-        if (isToday) progress.last = realm_.LocalDayNumber();
         MailAttendanceReward(player, day, reward);
     });
     // Missions count only calendar events, so that a visit counts once even if several events are running.

@@ -42,6 +42,7 @@ private:
                                                          const lobby::REQ_PRE_REGISTER_REWARD& request);
 
     const Offer& FindOffer(int id) const;
+    Realm::Granted DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType);
     void OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count);
     int Pay(Player& player, int currencyItem, int price);
     void ReportSpendingToMissions(Player& player, int currencyIndex, int price);
@@ -59,10 +60,17 @@ private:
     std::vector<Gift> ItemsOfPackage(int packageId) const;
     void MailPackageItems(Player& player, int packageId);
     void AddPackage(Player& player, const PackageRow& package);
-    void AddRewardPackage(Player& player, const PackageRow& package, bool isMonthly);
-    lobby::PackageInfo GivePackageReward(Player& player, lobby::PackageInfo& package,
-                                         const PackageRow& reward, int levelOrDay,
-                                         std::size_t totalRewardCount);
+    static void CheckHasNoOpenPackage(const Account& account, int group);
+    void AddLevelPackage(Player& player, int group);
+    void AddMonthlyPackage(Player& player, const PackageRow& package);
+    void AddOpenPackage(Player& player, const lobby::PackageInfo& newPackage);
+    lobby::ANS_PACKAGE_REWARD ClaimDailyReward(Player& player, lobby::PackageInfo& package,
+                                               const PackageRow* reward);
+    lobby::ANS_PACKAGE_REWARD ClaimLevelReward(Player& player, lobby::PackageInfo& package,
+                                               const PackageRow* reward, int level, std::size_t rewardCount);
+    lobby::ANS_PACKAGE_REWARD GivePackageReward(Player& player, lobby::PackageInfo& package,
+                                                const PackageRow& reward, int levelOrDay,
+                                                std::size_t rewardCount);
     int DailyClaimError(const lobby::PackageInfo& package, const PackageRow* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const PackageRow* reward,
                         int level) const;
@@ -72,8 +80,6 @@ private:
     AttendanceProgress& FindOrBeginProgress(Player& player, const AttendanceEvent& event) const;
     int CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const;
     void MailAttendanceReward(Player& player, int day, const AttendanceReward& reward);
-    void PayForMissedDay(Player& player, const AttendanceReward& reward,
-                         lobby::ANS_CHECK_ATTENDANCE_EVENT& answer);
     const AttendanceReward& RequireClaimableReward(const AttendanceProgress& progress,
                                                    const AttendanceEvent& event, int day, bool isToday) const;
 

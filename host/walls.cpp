@@ -50,8 +50,9 @@ const std::vector<Walls::WallShape>& Walls::WallsOf(int map) const {
     return found == walls_.end() ? kEmpty : found->second;
 }
 
-// Returns how far a ray gets before it enters the wall, as a fraction of the ray's length. Clips the ray
-// against the two planes of each axis. What is left of the ray lies inside the wall.
+// Returns how far a ray gets before it enters the wall, as a fraction of the ray's length, or 1 if it misses
+// the wall. A wall is a box: clips the ray against the two planes of each axis, so that what is left of it
+// lies inside the box.
 float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
     const glm::vec3 start = toLocal * (from - centre), ray = toLocal * (to - from);
     float entryFraction = 0, exitFraction = 1;  // fractions of the ray
@@ -126,7 +127,7 @@ Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> e
             boxMax = glm::max(boxMax, position);
         }
     }
-    boxMax.y += kBodyHeight;  // IsNearBox() adds the width
+    boxMax.y += kBodyHeight;  // IsNearBox() allows for the width of a body
 
     NearbyWalls nearbyWalls;
     for (const WallShape& wall : WallsOf(map))
@@ -173,7 +174,9 @@ std::vector<Walls::WallShape> Walls::ShrunkWallsOf(int map, float margin) const 
 // fuse, because slow clients notice that late.
 std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& trajectory) const {
     constexpr float kMaxFlightTime = QivData::Trajectory::kFuseTime + 0.5f;  // seconds
-    constexpr float kWallTolerance = 0.02f;  // metres by which it may have missed a wall on its client
+    // Walls are smaller by this many metres, because the projectile may just have missed them on the
+    // shooter's client.
+    constexpr float kWallTolerance = 0.02f;
     const std::vector<WallShape> walls = ShrunkWallsOf(map, kWallTolerance);
 
     std::vector<glm::vec3> path{trajectory.start};

@@ -92,7 +92,7 @@ void Fighter::RefillAmmo() {
 
 // Returns whether the player can attack with that weapon, and takes a round out of its magazine. Knives need
 // no rounds. The server counts the rounds itself, because a manipulated client could shoot without end.
-bool Fighter::TrySpendRound(int weaponId, const WeaponData& weapon) {
+bool Fighter::TrySpendAmmo(int weaponId, const WeaponData& weapon) {
     if (!isAlive || !FindWeapon(weaponId)) return false;
     if (weapon.Class == WEAPON_CLASS_STRIKE) return true;
     int& rounds = ammo[weaponId];  // with those in the magazine
@@ -122,14 +122,14 @@ void Fighter::DelayAttackAfterWeaponChange(WeaponState& state, int weaponId) {
 }
 
 // Reserves the next time at which the weapon can attack, and returns the seconds until then. After a network
-// delay, many attacks arrive together, and each gets a time of its own.
+// delay, many attacks arrive together, and each gets a time of its own. Returns null if that is too late.
 std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
-                                                 double visibleAt, double now) {
+                                                 double visibleToEnemiesAt, double now) {
     constexpr double kMaxDelay = 5;  // seconds; otherwise a client could queue attacks without end
     WeaponState& weaponState = weaponStates[weaponId];
     ReloadIfDue(weaponState, weapon, magazineSize, now);
     DelayAttackAfterWeaponChange(weaponState, weaponId);
-    const double delay = std::max({weaponState.nextAttackAt - now, visibleAt - now, 0.0});
+    const double delay = std::max({weaponState.nextAttackAt - now, visibleToEnemiesAt - now, 0.0});
     if (delay > kMaxDelay) return std::nullopt;
 
     lastAttackAt = now + delay;
@@ -223,20 +223,20 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
 // position before is preferred to one that hasn't exploded yet.
 Projectile* Fighter::FindProjectileForHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
                                           double now) {
-    constexpr float kTolerance = 0.1f;
-    Projectile* firstUnreported = nullptr;
+    constexpr float kTolerance = 0.1f;  // between two reports of the same explosion
+    Projectile* firstUnexploded = nullptr;
     for (Projectile& projectile : projectiles) {
         const bool canDamageVictim = projectile.weaponId == weaponId &&
                                      !projectile.damagedVictims.contains(victimIndex) &&
                                      projectile.CanExplodeAt(explosionPosition, now);
         if (!canDamageVictim) continue;
-        if (!projectile.reportedExplosion) {
-            if (!firstUnreported) firstUnreported = &projectile;
-        } else if (glm::distance(*projectile.reportedExplosion, explosionPosition) <= kTolerance) {
-            return &projectile;
-        }
+        const bool hasExplodedHere =
+            projectile.reportedExplosion &&
+            glm::distance(*projectile.reportedExplosion, explosionPosition) <= kTolerance;
+        if (hasExplodedHere) return &projectile;
+        if (!projectile.reportedExplosion && !firstUnexploded) firstUnexploded = &projectile;
     }
-    return firstUnreported;
+    return firstUnexploded;
 }
 
 // Finds the projectile whose explosion at that position can damage the victim, and records him as damaged by
@@ -260,7 +260,7 @@ Projectile* Fighter::FindProjectileToExplode(int weaponId, const glm::vec3& expl
 
 // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. Reports
 // about monsters don't contain the position of the explosion, so that the victim's own position is used.
-Projectile* Fighter::FindProjectileThatCanHit(const glm::vec3& victimPosition, int victim, double now) {
+Projectile* Fighter::FindExplodedProjectileNear(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles)
         if (projectile.CanExplodeAt(victimPosition, now, kTolerance) &&

@@ -148,16 +148,16 @@ struct Fighter : PlayerMovement {
     int ActiveWeaponId() const;                             // 0 if the slot in use is empty
     void SetWeapon(const EquipWeaponInfo& weapon);          // replaces the old weapon in that slot
     void RefillAmmo();                                      // fills all weapons
-    bool TrySpendRound(int weaponId, const WeaponData& weapon);  // false if the player can't attack with it
+    bool TrySpendAmmo(int weaponId, const WeaponData& weapon);  // false if the player can't attack with it
     void StartReload(const WeaponData& activeWeapon, double now);
     void FinishReload(const WeaponData& activeWeapon);
     // Returns the time of the weapon's last shot. That can be in the future, because the server delays some
     // shots: see ReserveAttackTime().
     double LastScheduledShotTime(int weaponId, const WeaponData& weapon) const;
     // Reserves the next time at which the weapon can attack. Returns the seconds until then, or null if the
-    // attack must be ignored. The enemies see the attacker at his current position from `visibleAt`.
+    // attack must be ignored. The enemies see the attacker at his current position from `visibleToEnemiesAt`.
     std::optional<double> ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
-                                            double visibleAt, double now);
+                                            double visibleToEnemiesAt, double now);
 
     // ---- functions for projectiles; `victim` is a fighter's index or a monster's number ----
     // Both remember a projectile, to check the explosion that the client reports later.
@@ -168,7 +168,7 @@ struct Fighter : PlayerMovement {
     bool TryRecordExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex, double now);
     // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
     // reports that don't contain the position of the explosion.
-    Projectile* FindProjectileThatCanHit(const glm::vec3& victimPosition, int victim, double now);
+    Projectile* FindExplodedProjectileNear(const glm::vec3& victimPosition, int victim, double now);
     // Returns a projectile that can explode at that position, and whose explosion the other clients haven't
     // shown yet, or null.
     Projectile* FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now);

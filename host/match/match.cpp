@@ -1,6 +1,7 @@
 #include "host/match/match.h"
 
 #include <glm/geometric.hpp>
+#include <limits>
 
 #include "client/net/protocol/action_protocol.h"
 #include "client/net/protocol/game_define.h"
@@ -133,11 +134,11 @@ int Match::CountAlive(int team) const {
 // Spawns everybody. Players can't attack before a short preparation time is over.
 void Match::StartRound() {
     ++round_;
-    if (round_ == 1) startedAt_ = Now();
+    if (round_ == 1) matchStartedAt_ = Now();
     phase_ = Phase::Ready;
     phaseEndsAt_ = Now() + kPreparationTime;
     BroadcastScores();
-    droppedWeapons_.clear();
+    droppedWeapons_.clear();  // as on the clients
     nextDropId_ = 1;
     RespawnAll();
     PlaceRoundItems();
@@ -219,12 +220,11 @@ void Match::BroadcastTimeLeft() {
     Broadcast(time, nullptr, Connection::Delivery::Unreliable);
 }
 
-// Returns the distance from a spawn point to the nearest enemy, at most `maxDistance`. A team mate is treated
-// like an enemy if he stands so near to the spawn point that there is no space for another player.
-float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point,
-                                    float maxDistance) const {
+// Returns the distance from a spawn point to the nearest enemy. A team mate is treated like an enemy if he
+// stands so near to the spawn point that there is no space for another player.
+float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point) const {
     constexpr float kPlayerSpace = 3;
-    float nearest = maxDistance;
+    float nearest = std::numeric_limits<float>::infinity();
     for (const auto& other : fighters_) {
         if (!other->isAlive || other.get() == &fighter) continue;
         const float distance = glm::distance(other->position, point.Position());
@@ -237,19 +237,19 @@ float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& po
 // nearby. If there are enemies near all of them, returns the one whose nearest enemy is farthest away.
 // `spawnPointKind` says for whom the points are, for example for a team. The map must have such points.
 const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind) {
-    constexpr float kSafeDistance = 45;
+    constexpr float kSafeDistance = 45;  // between a spawn point and the nearest enemy
     const auto& points = realm_.tables.SpawnPoints(MapId(), spawnPointKind);
     const std::size_t first = nextSpawnPoint_[spawnPointKind];
     std::size_t best = first % points.size();
     float bestDistance = -1;
-    for (std::size_t i = 0; i < points.size() && bestDistance < kSafeDistance; ++i) {
+    for (std::size_t i = 0; i < points.size(); ++i) {
         const std::size_t candidate = (first + i) % points.size();
-        // All distances above kSafeDistance are equally good, so that DistanceToNearestEnemy() returns at
-        // most that.
-        const float distance = DistanceToNearestEnemy(fighter, points[candidate], kSafeDistance);
-        if (distance <= bestDistance) continue;
-        best = candidate;
-        bestDistance = distance;
+        const float distance = DistanceToNearestEnemy(fighter, points[candidate]);
+        if (distance > bestDistance) {
+            best = candidate;
+            bestDistance = distance;
+        }
+        if (distance >= kSafeDistance) break;
     }
     nextSpawnPoint_[spawnPointKind] = best + 1;
     return points[best];
@@ -332,10 +332,10 @@ void Match::ContinueAfterRound() {
 
 // ---- the end of the match ----
 
-double Match::Duration() const { return HasStarted() ? Now() - startedAt_ : 0; }
+double Match::Duration() const { return HasStarted() ? Now() - matchStartedAt_ : 0; }
 
-// Collects what the players' rewards and statistics depend on. The result calls the match back for the
-// prizes.
+// Collects what the players' rewards and statistics depend on. The result must not outlive the match, because
+// it asks the match for the prizes.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     const bool hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored);
@@ -365,7 +365,7 @@ void Match::SendResults(const MatchResults& results, Winner winner) {
 }
 
 // Tells the players if the match doesn't count for their statistics, because their opponents have left early.
-void Match::NotifyIfMatchDoesNotCount(const MatchResults& results, const std::vector<Fighter*>& contestants) {
+void Match::NotifyIfNotInStatistics(const MatchResults& results, const std::vector<Fighter*>& contestants) {
     constexpr const char* kDoesNotCountTextId = "#110742";
     if (!HasStarted() || results.CountsForStatistics()) return;
     for (const Fighter* fighter : contestants)
@@ -384,8 +384,8 @@ Outcome Match::OutcomeFor(const Fighter& fighter, Winner winner) const {
     return HasWon(fighter, winner) ? Outcome::Won : Outcome::Lost;
 }
 
-// Ends the match: rewards all players, sends them the list of results, and counts the match for their
-// missions.
+// Ends the match: rewards all players, also disconnected ones, sends the list of results, and reports the
+// match to the players' missions.
 void Match::EndMatch(Winner winner) {
     if (phase_ == Phase::Over) return;
     phase_ = Phase::Over;
@@ -397,9 +397,9 @@ void Match::EndMatch(Winner winner) {
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, OutcomeFor(*fighter, winner));
     SendResults(results, winner);
-    NotifyIfMatchDoesNotCount(results, contestants);
+    NotifyIfNotInStatistics(results, contestants);
     for (const Fighter* fighter : contestants)
-        results.CountForMissions(*fighter->player, *fighter, OutcomeFor(*fighter, winner));
+        results.ReportToMissions(*fighter->player, *fighter, OutcomeFor(*fighter, winner));
     for (const auto& [account, fighter] : disconnected_)
         results.RewardDisconnected(account, *fighter, OutcomeFor(*fighter, winner));
 }
@@ -432,28 +432,29 @@ void Match::BroadcastMovement(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& 
 // Tries a rejected position again after a second, unless the client has reported a newer position by then. A
 // player who stands still doesn't report his position again, and has had more time to get there after that
 // second.
-void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report, int updateNumber) {
+void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     constexpr double kRetryDelay = 1;  // seconds
-    ScheduleIfAlive(kRetryDelay, fighter, [this, report, updateNumber](Fighter& mover) {
+    const auto retry = [this, report, updateNumber = fighter.lastUpdateNumber](Fighter& mover) {
         const bool isNewestPosition = mover.lastUpdateNumber == updateNumber;
         if (isNewestPosition) Move(mover, report);
-    });
+    };
+    ScheduleIfAlive(kRetryDelay, fighter, retry);
 }
 
 // Handles the position that a fighter's client reports. If the fighter can have reached it since his last
 // report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
-    const int updateNumber = ++fighter.lastUpdateNumber;  // lets RetryMove() notice a newer position
+    ++fighter.lastUpdateNumber;
     const glm::vec3 oldPosition = fighter.position;
     const auto move = MoveIfReachable(fighter, report.vPos);
-    if (!move.isAccepted) return RetryMove(fighter, report, updateNumber);
+    if (!move.isAccepted) return RetryMove(fighter, report);
 
-    const bool hasMoved = fighter.isMoving || fighter.position != oldPosition;
+    const bool wasMoving = fighter.isMoving;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
     // The position where a player stops has to arrive, because no newer one follows soon.
-    const bool hasStopped = hasMoved && !fighter.isMoving;
+    const bool hasStopped = !fighter.isMoving && (wasMoving || fighter.position != oldPosition);
     const auto delivery = hasStopped ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
     // After a shot, the others see him go on a little later, so that he can be hit where he has fired.
     BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);

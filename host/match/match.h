@@ -222,7 +222,7 @@ protected:
         bool isLostOnDeath = false;  // no enemy has seen the attacker yet where he attacks
     };
     bool CanSee(const Fighter& attacker, const Fighter& victim) const;
-    bool TrySpendRound(Fighter& fighter, int weaponId);
+    bool TrySpendAmmo(Fighter& fighter, int weaponId);
     bool HasEnemies(const Fighter& fighter) const;
     std::optional<AttackTime> ReserveAttackTime(Fighter& attacker, int weaponId);
     void RunAtAttackTime(AttackTime attackTime, Fighter& attacker, FighterAction action);
@@ -249,7 +249,7 @@ protected:
     bool isMatchDecided_ = false;  // the last round has ended, but clients still show its result
     int score_[2] = {};            // by team
     int attackingTeam_ = 0;        // in bomb matches
-    double startedAt_ = 0;         // when the first round started
+    double matchStartedAt_ = 0;    // when the first round started
     double phaseEndsAt_ = 0;       // when the next round starts or the current one ends
     int pausedTimeLeft_ = 0;       // seconds that were left of the round when the match was paused
     std::map<int, DroppedWeapon> droppedWeapons_;  // by the id that messages contain
@@ -261,11 +261,11 @@ private:
     void Initialise(std::function<void()> onEnd);
     MatchResults CreateResults();
     void SendResults(const MatchResults& results, Winner winner);
-    void NotifyIfMatchDoesNotCount(const MatchResults& results, const std::vector<Fighter*>& contestants);
+    void NotifyIfNotInStatistics(const MatchResults& results, const std::vector<Fighter*>& contestants);
     std::vector<Fighter*> Contestants() const;  // all players but observers and disconnected ones
     Outcome OutcomeFor(const Fighter& fighter, Winner winner) const;
     PlayerMovement::MoveResult MoveIfReachable(Fighter& fighter, const glm::vec3& position) const;
-    void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, int updateNumber);
+    void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report);
     void BroadcastMovement(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report, double delay,
                            Connection::Delivery delivery);
 
@@ -277,7 +277,7 @@ private:
     void StartPlaying();
     void ContinueAfterRound();
     void RepeatTimeLeft();
-    float DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point, float maxDistance) const;
+    float DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& point) const;
     const SpawnPoint& ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind);
     void MoveToSpawnPoint(Fighter& fighter);
     bool IsValidPosition(const glm::vec3& position) const;
@@ -326,6 +326,8 @@ private:
     struct DroppedAmmo {
         int magazine = 0, reserve = 0;  // rounds
     };
+    std::set<const Fighter*> FindVisibleVictims(const Fighter& shooter,
+                                                const game::UPDATE_FIRE& report) const;
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
     void CarryOutShot(Fighter& shooter, const game::UPDATE_FIRE& report, const std::vector<BulletHit>& hits);
@@ -336,10 +338,12 @@ private:
     void CarryOutKnifeAttack(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report,
                              std::optional<double> damage);
     int CharacterOf(const Account& account, const std::vector<Item>& ownedItems) const;
-    int ItemForSlot(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
-                    const std::vector<int>& itemsBySlot) const;
+    int ItemOrUnusedStarterItem(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
+                                const std::vector<int>& itemsBySlot) const;
     int ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,
                          const std::function<bool(int starter)>& canReplace) const;
+    bool IsOfClass(int item, int weaponClass) const;
+    std::optional<int> FirstWeaponOfClass(int weaponClass) const;
     void EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool IsLauncher(int weaponId) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;

@@ -39,16 +39,16 @@ std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, in
 // Adds a player to the match, with an index by which messages identify him. A player who returns after a
 // disconnect gets his old fighter back, with its score and statistics.
 Fighter& Match::AddFighter(Player& player, int team) {
-    std::unique_ptr<Fighter> returning = TakeDisconnectedFighter(player, team);  // null for a new player
-    const int index = ChooseIndex(team, returning.get());
-    fighters_.push_back(returning ? std::move(returning) : std::make_unique<Fighter>());
-    Fighter& fighter = *fighters_.back();
+    std::unique_ptr<Fighter> added = TakeDisconnectedFighter(player, team);
+    const int index = ChooseIndex(team, added.get());
+    if (!added) added = std::make_unique<Fighter>();
+    Fighter& fighter = *fighters_.emplace_back(std::move(added));
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
     fighter.joinedAt = Now();
     fighter.hasDeclinedReturn = false;  // the player may have declined to return before
-    fighter.ClearPositionHistory();
+    fighter.ClearPositionHistory();     // a returning player hasn't spawned yet: see HasSpawned()
     Equip(fighter);
     return fighter;
 }
@@ -456,7 +456,7 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     snapshot.PWI = fighter.weapons;
     snapshot.CWID = itemInHand;
     snapshot.CWS = slotInHand;
-    snapshot.RT = kRespawnMilliseconds;
+    snapshot.RT = kRespawnMilliseconds;  // the whole time, not what is left of it
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
     snapshot.state = static_cast<std::int16_t>(fighter.pose);
@@ -480,11 +480,11 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // Made before the joiner spawns, because his client gets the message about the spawn after the answer.
+    // Shows the joiner as not spawned yet, because his client gets the message about the spawn after it.
     const ANS_INTRUSION_LOADING_END answer = JoinAnswerFor(player);
     AnnounceJoiner(joiner);
     const bool canSpawnNow = phase_ == Phase::Ready && !joiner.IsObserver();
-    if (canSpawnNow) Spawn(joiner);
+    if (canSpawnNow) Spawn(joiner);  // otherwise later: see OnLateJoin() and RespawnAll()
     OnLateJoin(joiner);
     SendTimeLeft(player);
     const bool isPaused = phase_ == Phase::Waiting;  // until the match has opponents again

@@ -14,6 +14,20 @@ constexpr double kFullVictoryTime = 120;
 void AddEach(std::vector<int>& totals, const std::vector<int>& values) {
     std::ranges::transform(totals, values, totals.begin(), std::plus());
 }
+
+// Describes a prize for the list of results, which only shows the item and how many of it the player has won.
+// So the message needs neither the uid nor the date of an item in the inventory.
+QivServerCommon::LobbyProtocol::InventoryItem PrizeMessage(const Gift& prize) {
+    constexpr std::int64_t kNoUid = 0, kNoDate = 0;
+    return Item{kNoUid, prize.item, prize.count, prize.hours}.ToMessage(kNoDate);
+}
+
+// Counts a victory or defeat in one pair of statistics. `victoryIndex` is the index of the victories.
+void CountOutcome(std::vector<int>& statistics, int victoryIndex, Outcome outcome) {
+    const int defeatIndex = victoryIndex + 1;  // see StatisticIndex
+    if (outcome == Outcome::Won) ++statistics[victoryIndex];
+    if (outcome == Outcome::Lost) ++statistics[defeatIndex];
+}
 }  // namespace
 
 bool MatchResults::CountsForStatistics() const {
@@ -90,11 +104,7 @@ MatchResults::GrantedPrizes MatchResults::GivePrizes(Player& player, const std::
     GrantedPrizes result;
     for (const Gift& prize : prizes) {
         const auto granted = realm_.GrantGift(player, prize);
-        const Gift& gift = granted.gift;
-        // The list of results only shows which item was won, and how many. So the message needs neither the
-        // uid nor the date of an item in the inventory.
-        constexpr std::int64_t kNoUid = 0, kNoDate = 0;
-        result.prizes.push_back(Item{kNoUid, gift.item, gift.count, gift.hours}.ToMessage(kNoDate));
+        result.prizes.push_back(PrizeMessage(granted.gift));  // can be gold if he owns the item already
         if (granted.item) result.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     }
     return result;
@@ -139,7 +149,7 @@ void MatchResults::MailRewards(Player& player, std::vector<Gift> prizes, int gol
 }
 
 // Rewards a player who has lost his connection, or closed his game, and adds the match to his statistics. He
-// gets gold and prizes by mail, because he doesn't see the list of results.
+// gets gold and prizes by mail, because he misses the end of the match.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
     const bool hasNeverPlayed = PlayTime(fighter) == 0;
     if (hasNeverPlayed) return;
@@ -154,7 +164,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         player->account.Counter(eFixedItem::Exp) += earnings.experience;
         AddToStatistics(*player, fighter, outcome);
     });
-    CountForMissions(*player, fighter, outcome);  // the progress of missions is saved separately
+    ReportToMissions(*player, fighter, outcome);  // the progress of missions is saved separately
     ShowRewardInLobby(*player, ResultRowFor(*player, fighter, earnings, previousLevel));
 }
 
@@ -205,25 +215,24 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
     matchStats[kAssists] = fighter.assists;
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
     // A player who had left, and has joined the same match again, already has a defeat for it.
-    const bool hasEarlierDefeat = !match_.accountsWithRecordedOutcome->insert(player.account.id).second;
+    const bool hasEarlierDefeat = match_.accountsWithRecordedOutcome->contains(player.account.id);
+    match_.accountsWithRecordedOutcome->insert(player.account.id);
     for (const int victoryIndex : match_.victoryStatistics) {
-        const int defeatIndex = victoryIndex + 1;  // see StatisticIndex
-        if (outcome == Outcome::Won) ++matchStats[victoryIndex];
-        if (outcome == Outcome::Lost) ++matchStats[defeatIndex];
-        if (hasEarlierDefeat) --matchStats[defeatIndex];  // only the outcome at the end counts
+        CountOutcome(matchStats, victoryIndex, outcome);
+        if (hasEarlierDefeat) --matchStats[victoryIndex + 1];  // only the outcome at the end counts
     }
     AddEach(player.account.baseLog, matchStats);
     AddEach(player.account.weaponLog, fighter.attackStats);
 }
 
 // Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.
-void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
+void MatchResults::ReportToMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
     // A match doesn't count if it never began, or if all opponents left early.
     if (!match_.hasStarted || !CountsForStatistics()) return;
     const std::vector<int>& stats = fighter.stats;
-    const int killedPlayers = IsRaid() ? 0 : fighter.kills;  // in a raid, these are monsters
+    const int killedPlayers = IsRaid() ? 0 : fighter.kills;  // in a raid, only monsters are killed
     const auto killsWith = [&](eEquipSlot slot) { return fighter.killsBySlot[static_cast<int>(slot)]; };
     std::vector<MissionEvent> events{{eKillCount, eTotalKill, killedPlayers},
                                      {eKillCount, eHeadShot, stats[kHeadShots]},
@@ -234,12 +243,12 @@ void MatchResults::CountForMissions(Player& player, const Fighter& fighter, Outc
                                      {eKillCount, eSubWeaponKill, killsWith(eEquipSlot::WEAPONSLOT_PISTOL)},
                                      {eKillCount, eKnifeKill, killsWith(eEquipSlot::WEAPONSLOT_MELEE)},
                                      {eKillCount, eThrowKill, killsWith(eEquipSlot::WEAPONSLOT_THROWN)}};
-    std::ranges::copy(MissionEventsByMode(fighter, outcome), std::back_inserter(events));
+    std::ranges::copy(OutcomeEvents(fighter, outcome), std::back_inserter(events));
     realm_.missions.AddProgress(player, events);
 }
 
 // Returns the events for missions that ask to play, win or lose matches in a certain game mode.
-std::vector<MissionEvent> MatchResults::MissionEventsByMode(const Fighter& fighter, Outcome outcome) const {
+std::vector<MissionEvent> MatchResults::OutcomeEvents(const Fighter& fighter, Outcome outcome) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
     const bool hasWon = outcome == Outcome::Won, hasLost = outcome == Outcome::Lost;

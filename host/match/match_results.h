@@ -38,7 +38,7 @@ public:
     void Reward(Fighter& fighter, Outcome outcome);  // and adds the player to the list of results
     void RewardDisconnected(std::int64_t account, Fighter& fighter, Outcome outcome) const;
     void RecordDefeat(Player& player, Fighter& fighter) const;  // without any reward
-    void CountForMissions(Player& player, const Fighter& fighter, Outcome outcome) const;
+    void ReportToMissions(Player& player, const Fighter& fighter, Outcome outcome) const;
 
     game::SYNC_GAME_END MessageFor(const Player& viewer) const;  // with the list of results
     // Whether statistics and missions count the match. A match isn't counted if all opponents have left
@@ -74,7 +74,7 @@ private:
     void MailRewards(Player& player, std::vector<Gift> prizes, int gold) const;
     GrantedPrizes GivePrizes(Player& player, const std::vector<Gift>& prizes) const;
     static void ShowRewardInLobby(Player& player, game::UserGameResult resultRow);
-    std::vector<MissionEvent> MissionEventsByMode(const Fighter& fighter, Outcome outcome) const;
+    std::vector<MissionEvent> OutcomeEvents(const Fighter& fighter, Outcome outcome) const;
     void AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const;
 
     Realm& realm_;

@@ -53,7 +53,8 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 // ---- loadouts ----
 
 // Returns the player's character and the items of his active loadout. Items whose time has run out are
-// replaced by starter items, which every player has.
+// replaced by starter items, which every player has. If the room allows only one class of weapons, he gets
+// one of that class.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
     const std::vector<Item> ownedItems = realm_.accounts.LoadItems(account.id);
@@ -63,11 +64,11 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     UserEquipData loadout;
     loadout.CID = CharacterOf(account, ownedItems);
     std::vector<int>& itemsBySlot = loadout.BID;
-    // Goes through the items, not the slots, because the oldest expired item gets the first starter item.
+    // Goes through the items from old to new, because the oldest expired item gets the first starter item.
     for (const Item& item : ownedItems)
         for (int slot = 0; slot < kSlotsPerLoadout; ++slot)
             if (chosenUidsBySlot[slot] == item.uid)
-                itemsBySlot[slot] = ItemForSlot(slot, item, ownedItems, itemsBySlot);
+                itemsBySlot[slot] = ItemOrUnusedStarterItem(slot, item, ownedItems, itemsBySlot);
     if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
     return loadout;
 }
@@ -83,8 +84,8 @@ int Match::CharacterOf(const Account& account, const std::vector<Item>& ownedIte
 
 // Returns the id of the item that the player has chosen for the slot. If the item has expired, returns a
 // starter item that fits into the slot and isn't in another one, or 0 if there is none.
-int Match::ItemForSlot(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
-                       const std::vector<int>& itemsBySlot) const {
+int Match::ItemOrUnusedStarterItem(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
+                                   const std::vector<int>& itemsBySlot) const {
     return ReplaceIfExpired(chosenItem, ownedItems, [&](int starter) {
         const bool isInOtherSlot = std::ranges::count(itemsBySlot, starter) > 0;
         return realm_.tables.FitsSlot(starter, slot) && !isInOtherSlot;
@@ -100,25 +101,29 @@ int Match::ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItem
     return 0;
 }
 
+bool Match::IsOfClass(int item, int weaponClass) const {
+    const WeaponData* weapon = FindWeaponData(item);
+    return weapon && weapon->Class == weaponClass;
+}
+
+// Returns the first weapon of that class in the item table, or null if there is none.
+std::optional<int> Match::FirstWeaponOfClass(int weaponClass) const {
+    for (const auto& row : realm_.tables.items.Infos.Info)
+        if (IsOfClass(row.ID, weaponClass)) return row.ID;
+    return std::nullopt;
+}
+
 // In a room that allows only one class of weapons, gives a player who has none of that class the first one of
 // the item table. Otherwise he would have only a knife. The weapon replaces the one in its slot, which the
 // room doesn't allow anyway.
 void Match::EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const {
-    const auto isOfClass = [&](int item) {
-        const WeaponData* weapon = FindWeaponData(item);
-        return weapon && weapon->Class == weaponClass;
-    };
+    const auto isOfClass = [&](int item) { return IsOfClass(item, weaponClass); };
     if (std::ranges::any_of(itemsBySlot, isOfClass)) return;
-    const auto& allItems = realm_.tables.items.Infos.Info;
-    for (const auto& row : allItems) {
-        const int item = row.ID;
-        if (!isOfClass(item)) continue;
-        const int targetSlot = FindWeaponData(item)->TargetSlot;
-        // A valid slot even if the weapon table contains a wrong one.
-        const int slot = std::clamp(targetSlot, 0, kWeaponSlotCount - 1);
-        itemsBySlot.at(slot) = item;
-        return;
-    }
+    const std::optional<int> weapon = FirstWeaponOfClass(weaponClass);
+    if (!weapon) return;
+    // A valid slot even if the weapon table contains a wrong one.
+    const int slot = std::clamp(FindWeaponData(*weapon)->TargetSlot, 0, kWeaponSlotCount - 1);
+    itemsBySlot.at(slot) = *weapon;
 }
 
 std::vector<UserEquipData> Match::Loadouts() const {
@@ -213,10 +218,10 @@ Fighter* Match::FindEnemy(const Fighter& attacker, int index) const {
 
 // Takes a round out of the weapon, unless it is a knife. Returns false if the fighter can't attack with the
 // weapon now.
-bool Match::TrySpendRound(Fighter& fighter, int weaponId) {
+bool Match::TrySpendAmmo(Fighter& fighter, int weaponId) {
     if (phase_ != Phase::Playing) return false;
     const WeaponData* weapon = FindWeaponData(weaponId);
-    return weapon && fighter.TrySpendRound(weaponId, *weapon);
+    return weapon && fighter.TrySpendAmmo(weaponId, *weapon);
 }
 
 // Whether another player can be hurt by this one. In a raid, there are only monsters.
@@ -228,13 +233,13 @@ bool Match::HasEnemies(const Fighter& fighter) const {
 // movements late, so the attack waits until enemies see the attacker where he attacks, and can hit him there.
 std::optional<Match::AttackTime> Match::ReserveAttackTime(Fighter& attacker, int weaponId) {
     const bool hasEnemies = HasEnemies(attacker);
-    const double visibleAt = hasEnemies ? attacker.positionOnOtherClients.ArrivalTime() : 0;
+    const double visibleToEnemiesAt = hasEnemies ? attacker.positionOnOtherClients.ArrivalTime() : 0;
     const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
-    const auto delay =
-        attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize, visibleAt, Now());
+    const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
+                                                  visibleToEnemiesAt, Now());
     if (!delay) return std::nullopt;
     if (hasEnemies) attacker.positionOnOtherClients.StayForShot(Now() + *delay, Now());
-    return AttackTime{.delay = *delay, .isLostOnDeath = visibleAt > Now()};
+    return AttackTime{.delay = *delay, .isLostOnDeath = visibleToEnemiesAt > Now()};
 }
 
 // Runs an action when an attack takes effect. An attacker who is killed before that still attacks, because on
@@ -266,7 +271,7 @@ bool Match::IsValidShot(const UPDATE_FIRE& report) const {
 void Match::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
     const int weaponId = report.weaponIndex;  // as in all reports of attacks, this is the weapon's item id
     if (!IsValidShot(report)) return;
-    if (!TrySpendRound(shooter, weaponId)) return;
+    if (!TrySpendAmmo(shooter, weaponId)) return;
     const auto attackTime = ReserveAttackTime(shooter, weaponId);
     if (!attackTime) return;
     const std::vector<BulletHit> hits = FindValidHits(shooter, *FindWeaponData(weaponId), report);
@@ -286,23 +291,27 @@ void Match::CarryOutShot(Fighter& shooter, const UPDATE_FIRE& report, const std:
     }
 }
 
+// Returns the enemies whom the reported shot has hit, and whom the shooter can see. Each of them is tested
+// only once, because the search for walls is slow, and most pellets of a shotgun hit the same enemy.
+std::set<const Fighter*> Match::FindVisibleVictims(const Fighter& shooter, const UPDATE_FIRE& report) const {
+    std::set<const Fighter*> victims;
+    for (const auto& bullet : report.bulletList)
+        if (const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex)) victims.insert(victim);
+    std::erase_if(victims, [&](const Fighter* victim) { return !CanSee(shooter, *victim); });
+    return victims;
+}
+
 // Returns the reported hits that are possible: of enemies in range who aren't behind a wall. `hitCharIndex`
 // is the victim's index, and `hitNodeType` his hit box.
 std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                                    const UPDATE_FIRE& report) const {
-    std::map<int, bool> visibility;  // by victim, because most pellets of a shotgun hit the same one
-    const auto isVisible = [&](const Fighter& victim) {
-        const auto [entry, isNewVictim] = visibility.try_emplace(victim.index);
-        if (isNewVictim) entry->second = CanSee(shooter, victim);
-        return entry->second;
-    };
+    const std::set<const Fighter*> visibleVictims = FindVisibleVictims(shooter, report);
     std::vector<BulletHit> hits;
     for (const auto& bullet : report.bulletList) {
-        const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex);
-        if (!victim) continue;
+        const Fighter* victim = FindByIndex(bullet.hitCharIndex);
+        if (!visibleVictims.contains(victim)) continue;
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
-        if (!isVisible(*victim)) continue;
         const int hitBox = bullet.hitNodeType;
         hits.push_back({victim->index, hitBox, weapon.BulletDamage(distance, hitBox)});
     }
@@ -342,7 +351,7 @@ void Match::CarryOutKnifeAttack(Fighter& attacker, const UPDATE_KNIFE_ATTACK& re
 // Handles a melee attack. Whether it hits is decided at once, as for shots.
 void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report) {
     const int weaponId = report.weaponIndex;
-    if (!TrySpendRound(attacker, weaponId)) return;
+    if (!TrySpendAmmo(attacker, weaponId)) return;
     const WeaponData& weapon = *FindWeaponData(weaponId);
     if (weapon.Class != WEAPON_CLASS_STRIKE) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
@@ -368,8 +377,8 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
     const int grenadeId = report.weaponIndex;  // item id
     const WeaponData* grenade = FindWeaponData(grenadeId);
     if (!grenade || grenade->Class != WEAPON_CLASS_THROWN) return;
-    if (!TrySpendRound(thrower, grenadeId)) return;
-    if (!CanFireFrom(thrower, report.shotPos)) return;  // the grenade is used up all the same
+    if (!TrySpendAmmo(thrower, grenadeId)) return;
+    if (!CanFireFrom(thrower, report.shotPos)) return;  // checked last, because the search for walls is slow
 
     thrower.RememberThrownGrenade(grenadeId, *grenade, report.shotVel, Now());
     ++thrower.attackStats[kThrownGrenades];
@@ -390,7 +399,7 @@ void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 start = report.SP, target = report.DP;
     if (!IsLauncher(weaponId)) return;
-    if (!TrySpendRound(shooter, weaponId)) return;
+    if (!TrySpendAmmo(shooter, weaponId)) return;
     const auto attackTime = ReserveAttackTime(shooter, weaponId);
     if (!attackTime) return;
     if (!CanFireFrom(shooter, start)) return;  // checked last, because the search for walls is slow
@@ -444,11 +453,11 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     const int weaponId = report.WI;
     const glm::vec3 explosionPosition = report.EP;
     const std::vector<std::int16_t>& reportedVictims = report.CIL;
-    const bool wasFired = shooter.weaponStates.contains(weaponId);
-    if (!IsLauncher(weaponId) || !wasFired) return;
+    const bool hasFiredWeapon = shooter.weaponStates.contains(weaponId);
+    if (!IsLauncher(weaponId) || !hasFiredWeapon) return;
 
-    // The shot can still be waiting for its time: see ReserveAttackTime(). The explosion has to come after
-    // it.
+    // The server delays shots that arrive too early. Then the explosion waits, too, so that it comes after
+    // its shot.
     const double secondsUntilShot =
         shooter.LastScheduledShotTime(weaponId, *FindWeaponData(weaponId)) - Now();
     if (secondsUntilShot > 0)
@@ -721,7 +730,8 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     SYNC_USE_OBJECT push;
     push.ON = object;
     push.S = isOn ? 1 : 0;
-    // Also to the sender: an older message about another player's switch may still be on its way to him.
+    // Also to the sender: an older message about another player's switch may still be on its way to him, and
+    // would otherwise be the last one that he gets.
     Broadcast(push);
 }
 
@@ -783,14 +793,15 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
     if (weapon == fighter.weapons.end()) return;
-    const int item = weapon->WID, dropId = nextDropId_++;
-    int& rounds = fighter.ammo[item];  // shared with the same weapon in another slot
-    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, rounds);
-    rounds -= magazineAmmo + reserveAmmo;
-    Broadcast(WeaponDroppedMessage(fighter, report, dropId, item));
+    const int weaponId = weapon->WID;
+    int& remainingRounds = fighter.ammo[weaponId];  // shared with the same weapon in another slot
+    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, remainingRounds);
+    remainingRounds -= magazineAmmo + reserveAmmo;
+    const int dropId = nextDropId_++;
+    Broadcast(WeaponDroppedMessage(fighter, report, dropId, weaponId));
     AddDroppedWeapon(
         dropId,
-        {.item = item, .magazine = magazineAmmo, .reserve = reserveAmmo, .position = fighter.position});
+        {.item = weaponId, .magazine = magazineAmmo, .reserve = reserveAmmo, .position = fighter.position});
     fighter.weapons.erase(weapon);
     fighter.activeSlot = newSlot;  // if the slot is empty, the fighter has no weapon in hand
 }
@@ -826,7 +837,8 @@ EquipWeaponInfo Match::ReplaceWeapon(Fighter& fighter, int slot, const DroppedWe
     return weapon;
 }
 
-// Gives the fighter a weapon from the ground, and removes it there on all clients.
+// Gives the fighter a weapon from the ground, in place of the old one in that slot, and removes it from the
+// ground on all clients.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int dropId = request.GUID, slot = request.WS;
     const bool isTakenInHand = request.ISCW;

@@ -90,7 +90,7 @@ glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
 
 // In a raid, the players fight together against monsters, one stage of the map after the other. All stages
 // are created before the raid starts, because clients load them at once.
-RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextId_(kFirstId) {
+RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextMonsterOrBoxId_(kFirstId) {
     const auto& maps = realm_.tables.raidMaps._dataList;
     const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
@@ -139,18 +139,17 @@ std::vector<int> RaidMatch::MainWeaponsThatNobodyBrought() const {
     return mainWeapons;
 }
 
-// Fills the stage's spawn points with boxes and monsters.
+// Fills the stage's spawn points with boxes and monsters. If there are few players, only a part of the
+// monsters appears, spread evenly over the stage.
 void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
     stage.info.ID = static_cast<std::int16_t>(data._id);  // the stage's id
-    FractionSelector selector(setup.monsterFraction);
+    FractionSelector monsterSelector(setup.monsterFraction);
     for (const auto& point : data._spawnPointDataList) {
         if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, setup);
         const MonsterData* monster = MonsterAt(point);
-        if (!monster) continue;
-        const bool appears = selector.SelectNext();
-        if (appears) AddMonster(*monster, point, stage, setup);
+        if (monster && monsterSelector.SelectNext()) AddMonster(*monster, point, stage, setup);
     }
 }
 
@@ -176,7 +175,7 @@ void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, con
 int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage,
                             const StageSetup& setup) {
     constexpr int kFirstConsumableItem = 1'000'000'000;  // item id = this + the row's id
-    const int boxId = nextId_++;
+    const int boxId = nextMonsterOrBoxId_++;
     const Supply* supply = setup.supplies[boxId % setup.supplies.size()];
     const int item = kFirstConsumableItem + supply->ID;
     stage.info.bil.push_back(BoxDescription(boxId, item, spawnPoint));  // all boxes of the stage
@@ -187,7 +186,7 @@ int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& st
 // Puts a random gun that none of the players has brought into a box of the first stage. Every other box
 // contains a launcher. Returns the box's id.
 int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup) {
-    const int boxId = nextId_++;
+    const int boxId = nextMonsterOrBoxId_++;
     const bool hasLauncher = boxId % 2 != 0 && !setup.launchers.empty();
     const std::vector<int>& choices = hasLauncher ? setup.launchers : setup.guns;
     const int item = choices[random_.NextInt(0, static_cast<int>(choices.size()))];
@@ -205,7 +204,7 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
 
 // Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
 // monster dies: see PlaceDroppedBox().
-void RaidMatch::PrepareDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup) {
+void RaidMatch::AddBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
@@ -215,7 +214,7 @@ void RaidMatch::PrepareDroppedBox(Monster& monster, Stage& stage, const StageSet
 // Adds a monster to the stage, with the health and damage for the room's difficulty.
 void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                            const StageSetup& setup) {
-    const int monsterId = nextId_++;
+    const int monsterId = nextMonsterOrBoxId_++;
     const int health = FullHealthOf(data, setup);
     const int damage = static_cast<int>(data.Damage * setup.monsterDamageFactor);
     Monster& monster = stage.monsters[monsterId];
@@ -225,8 +224,8 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .walkStart = SpawnPosition(point),  // the monster stands still at first
                .walkEnd = SpawnPosition(point)};
     stage.info.mil.push_back(MonsterDescription(monsterId, data.ID, point._index, health));  // all monsters
-    stage.info.sml.push_back(monsterId);  // monsters that are there from the start: also all
-    PrepareDroppedBox(monster, stage, setup);
+    stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins; none come later
+    AddBoxToEveryThirdMonster(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -246,12 +245,13 @@ void RaidMatch::ShowHealthBarIfObjective(int monsterId, const MonsterData& data,
 
 void RaidMatch::SendPreloadInfo() {
     monsterControllerIndex_ = fighters_.front()->index;
-    for (const auto& fighter : fighters_) fighter->player->Send(Hub::Game, StageListFor(*fighter->player));
+    for (const auto& fighter : fighters_)
+        fighter->player->Send(Hub::Game, StagesAndPlayersFor(*fighter->player));
 }
 
 // Lists all stages, with their monsters and boxes, and all players. Clients load all of that before the raid
 // starts.
-SYNC_STAGE_LIST_INFO RaidMatch::StageListFor(const Player& viewer) {
+SYNC_STAGE_LIST_INFO RaidMatch::StagesAndPlayersFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
     for (const Stage& stage : stages_) list.SI.push_back(stage.info);  // the stages
     list.hostIndex = monsterControllerIndex_;  // the player whose client moves the monsters
@@ -273,7 +273,7 @@ void RaidMatch::StartMatch() {
     if (stages_.empty()) return EndMatch(kMonstersWin);
     phase_ = Phase::Ready;
     round_ = 1;
-    startedAt_ = Now();
+    matchStartedAt_ = Now();
     for (const auto& fighter : fighters_) SpawnAtStageStart(*fighter);
     SYNC_STAGE_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
@@ -290,7 +290,7 @@ void RaidMatch::StartMatch() {
 }
 
 int RaidMatch::Progress() const {
-    return phase_ == Phase::Playing ? static_cast<int>(Now() - startedAt_) : 0;
+    return phase_ == Phase::Playing ? static_cast<int>(Now() - matchStartedAt_) : 0;
 }
 
 // The raid goes on as long as a player is alive, can still pay for his revival, or is disconnected and may
@@ -324,23 +324,26 @@ double RaidMatch::LoserRewardFraction() const {
     return static_cast<double>(stageIndex_) / static_cast<double>(stages_.size());
 }
 
-// Returns the fighter's rank in the list of results, from 1. Connected players are ranked among each other. A
-// disconnected player is ranked among all players, also the other disconnected ones, so that players who
-// close their games can't all be the first.
-int RaidMatch::RankOf(const Fighter& fighter) const {
+// Returns the players among whom the fighter is ranked. For a connected player, these are all connected ones.
+// A disconnected player is ranked among all players, so that players who close their games can't all be the
+// first.
+std::vector<const Fighter*> RaidMatch::PlayersToRankAmong(const Fighter& fighter) const {
     std::vector<const Fighter*> players;
     for (const auto& other : fighters_) players.push_back(other.get());
     const bool isDisconnected = std::ranges::count(players, &fighter) == 0;
     if (isDisconnected)
         for (const auto& [account, other] : disconnected_) players.push_back(other.get());
+    return players;
+}
 
-    // Of two players with equal results, the one who comes first in the match is ranked before the other.
-    const auto self = std::ranges::find(players, &fighter);
-    const auto isNotBehind = [&](const Fighter* other) { return !fighter.IsRankedBefore(*other); };
-    const auto isAhead = [&](const Fighter* other) { return other->IsRankedBefore(fighter); };
-    const auto playersAhead =
-        std::count_if(players.begin(), self, isNotBehind) + std::count_if(self, players.end(), isAhead);
-    return static_cast<int>(playersAhead) + 1;
+// Returns the fighter's rank in the list of results, from 1.
+int RaidMatch::RankOf(const Fighter& fighter) const {
+    const auto isRankedBefore = [](const Fighter* a, const Fighter* b) { return a->IsRankedBefore(*b); };
+    std::vector<const Fighter*> ranking;
+    for (const Fighter* player : PlayersToRankAmong(fighter))  // players with equal results keep their order
+        ranking.insert(std::ranges::upper_bound(ranking, player, isRankedBefore), player);
+    const auto position = std::ranges::find(ranking, &fighter) - ranking.begin();
+    return static_cast<int>(position) + 1;
 }
 
 // Whether the raid was shorter than is possible without cheating: four stages take 64 seconds even if every
@@ -381,7 +384,7 @@ double RaidMatch::StageTime() const { return (IsStageClockPaused() ? emptySince_
 // up. In a stage with a time limit (limitTime), they lose if they haven't cleared it by then.
 void RaidMatch::CheckTimeConditions() {
     constexpr double kRoundingError = 0.01;  // seconds
-    if (IsStageClockPaused()) return;
+    if (IsStageClockPaused()) return;        // ResumeStageClock() checks again
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const bool isSurvivalStage = condition._scc == eStageClearCondition::outTime;
         const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
@@ -389,9 +392,9 @@ void RaidMatch::CheckTimeConditions() {
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
-        if (isTimeUp && isSurvivalStage) return EndSurvivalStage();
-        if (isTimeUp) return EndMatch(kMonstersWin);
-        // The timer only checks again, because the stage's clock may be paused meanwhile.
+        if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
+        // The timer only checks again, because the stage's clock may be paused meanwhile, or the timer of an
+        // earlier check may still run.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -433,22 +436,28 @@ void RaidMatch::EndStage() {
     StartStage();
 }
 
+// Whether the kill of this monster meets one of the conditions for the end of the stage.
+bool RaidMatch::IsMetByKill(const MapTool::StageClearConditionInfo& condition, int killedMonsterId) const {
+    const Stage& stage = CurrentStage();
+    const int targetMonsterId = stage.info.TGMUID;
+    switch (condition._scc) {
+        case eStageClearCondition::monsterKillCount:
+            return stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
+        case eStageClearCondition::tagetMonsterKill:
+            return killedMonsterId == targetMonsterId;
+        default:
+            return false;  // the other conditions are about time: see CheckTimeConditions()
+    }
+}
+
 // Whether the stage ends with this kill: all monsters, enough of them, or a certain one are dead.
 bool RaidMatch::DoesKillClearStage(int killedMonsterId) const {
     const Stage& stage = CurrentStage();
-    const int targetMonsterId = stage.info.TGMUID;
     const auto isDead = [](const auto& entry) { return entry.second.health <= 0; };
-    if (std::ranges::all_of(stage.monsters, isDead)) return true;  // in a survival stage, too
-    for (const auto& condition : stage.data->_stageClearCondList) {
-        const eStageClearCondition kind = condition._scc;
-        const bool hasEnoughKills =
-            kind == eStageClearCondition::monsterKillCount &&
-            stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
-        const bool wasTargetKilled =
-            kind == eStageClearCondition::tagetMonsterKill && killedMonsterId == targetMonsterId;
-        if (hasEnoughKills || wasTargetKilled) return true;
-    }
-    return false;
+    if (std::ranges::all_of(stage.monsters, isDead)) return true;
+    return std::ranges::any_of(stage.data->_stageClearCondList, [&](const auto& condition) {
+        return IsMetByKill(condition, killedMonsterId);
+    });
 }
 
 // ---- health and positions of players ----
@@ -557,8 +566,7 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
 }
 
 // Handles a monster's new walk. Only the monster controller may report it: that is the player whose client
-// moves the monsters for everybody. He gets the message, too, because his client moves the monster only when
-// it arrives.
+// decides where the monsters walk.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
     const int monsterId = report.UID;
     Monster* const monster = FindLivingMonster(monsterId);
@@ -570,7 +578,7 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
     push.UID = monsterId;  // id of the monster
     push.vFromPos = report.vFromPos;
     push.vToPos = report.vToPos;
-    Broadcast(push);
+    Broadcast(push);  // also to the sender, whose client moves the monster only when this arrives
 }
 
 // Passes on what a monster does. A boss can whirl around, which hurts everybody near it.
@@ -611,7 +619,16 @@ void RaidMatch::HandleMonsterAttack(Fighter& sender, const UPDATE_MONSTER_ATTACK
                     });
 }
 
-// Whether no wall is between a monster and its victim. Monsters can reach up to a victim who stands higher.
+// Whether a monster at that position can hit the victim: he is near enough, and not behind a wall.
+bool RaidMatch::CanReach(const Monster& monster, const glm::vec3& monsterPosition,
+                         const Fighter& victim) const {
+    glm::vec3 horizontalOffset = victim.position - monsterPosition;
+    horizontalOffset.y = 0;  // monsters can reach up to a victim who stands higher
+    const bool isTooFar = glm::length(horizontalOffset) > monster.data->MaxHitDistance();
+    return !isTooFar && HasClearPath(monsterPosition, victim.position);
+}
+
+// Whether no wall is between a monster, which can reach up, and its victim.
 bool RaidMatch::HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const {
     const glm::vec3 raisedArm(monster.x, std::max(monster.y, victim.y), monster.z);
     return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
@@ -624,10 +641,7 @@ void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition,
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
     double& nextAttackAt = monster->nextAttackAt[victim.index];
-    glm::vec3 horizontalOffset = victim.position - monsterPosition;
-    horizontalOffset.y = 0;
-    const bool isTooFar = glm::length(horizontalOffset) > monster->data->MaxHitDistance();
-    if (Now() < nextAttackAt || isTooFar || !HasClearPath(monsterPosition, victim.position)) return;
+    if (Now() < nextAttackAt || !CanReach(*monster, monsterPosition, victim)) return;
 
     const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
     const double attackInterval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
@@ -799,25 +813,30 @@ float RaidMatch::DistanceToNearestMonster(const glm::vec3& position) const {
     return nearest;
 }
 
-// Returns a safe position for a revived player: his own, if it is far enough from all monsters. Otherwise the
-// first spawn point that is far enough from them, or, if there is none, the spawn point farthest from them.
-// Avoids positions where another player stands.
+// Returns where a player can be revived, in order of preference: at his own position, or at a spawn point of
+// the stage.
+std::vector<glm::vec3> RaidMatch::PossibleRevivalPositions(const Fighter& fighter) const {
+    std::vector<glm::vec3> positions{fighter.position};
+    for (const auto& point : CurrentStage().data->_spawnPointDataList) {
+        const bool isForBox = point._type == eSpawnType::staticItem;  // not for players or monsters
+        if (!isForBox) positions.push_back(SpawnPosition(point));
+    }
+    return positions;
+}
+
+// Returns the first possible position that is far enough from all monsters. If there is none, returns the one
+// that is farthest from them. Avoids positions where another player stands.
 glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
     constexpr float kSafeDistance = 60;  // monsters need some seconds to walk that far
-    // The distance to the nearest monster, or 0 where another player stands.
-    const auto safetyOf = [&](const glm::vec3& position) {
-        return IsOccupied(position, fighter) ? 0 : DistanceToNearestMonster(position);
-    };
     glm::vec3 best = fighter.position;
-    float bestSafety = safetyOf(best);
-    for (const auto& point : CurrentStage().data->_spawnPointDataList) {
-        if (bestSafety >= kSafeDistance) break;
-        const bool isForBox = point._type == eSpawnType::staticItem;  // not for players or monsters
-        if (isForBox) continue;
-        const float safety = safetyOf(SpawnPosition(point));
-        if (safety <= bestSafety) continue;
-        best = SpawnPosition(point);
-        bestSafety = safety;
+    float bestDistance = 0;  // between `best` and the nearest monster
+    for (const glm::vec3& position : PossibleRevivalPositions(fighter)) {
+        if (IsOccupied(position, fighter)) continue;
+        const float distance = DistanceToNearestMonster(position);
+        if (distance >= kSafeDistance) return position;
+        if (distance <= bestDistance) continue;
+        best = position;
+        bestDistance = distance;
     }
     return best;
 }
@@ -845,7 +864,7 @@ void RaidMatch::Equip(Fighter& fighter) {
 
 // Returns the loadouts of all players, and sends the list of stages before them.
 std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
-    joiner.Send(Hub::Game, StageListFor(joiner), Connection::Delivery::BeforeAnswer);
+    joiner.Send(Hub::Game, StagesAndPlayersFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
     for (const auto& [accountId, fighter] : AllFighters()) {
         const int characterId = fighter->loadout.CID;
@@ -855,12 +874,12 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     return infos;
 }
 
-// Lets a player return to the raid after he has lost his connection. New players can't join it: see
-// EndsSoon(). The answer contains the state of the raid.
+// Lets a player return to the raid after he has lost his connection. New players can't join a raid. The
+// answer contains the state of the raid.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
-    const bool wasPaused = IsStageClockPaused();
+    const bool wasPaused = IsStageClockPaused();     // the clock stands still while nobody is in the match
     Fighter& fighter = AddFighter(player, team);
     if (wasPaused) ResumeStageClock();
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
@@ -1000,7 +1019,7 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
     const auto reportedHits = std::ssize(report.ml);
     if (reportedHits > pelletsPerShot) return;  // a manipulated client
-    if (!TrySpendRound(attacker, weaponId)) return;
+    if (!TrySpendAmmo(attacker, weaponId)) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
     if (!attackTime) return;
     const std::map<int, MonsterHit> hitsByMonster = SumHitsByMonster(attacker, *weapon, report);
@@ -1046,7 +1065,7 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumHitsByMonster(const Fighter& 
 void RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return;
-    Projectile* const projectile = thrower.FindProjectileThatCanHit(PositionOf(*monster), monsterId, Now());
+    Projectile* const projectile = thrower.FindExplodedProjectileNear(PositionOf(*monster), monsterId, Now());
     if (!projectile)
         return RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
             DamageMonsterByExplosion(currentThrower, monsterId);
@@ -1155,7 +1174,7 @@ void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report
     Broadcast(push);
     if (!IsBoxOfMap(boxId)) return;  // a box that a monster has left behind stays empty
     PayPointsForFirstOpening(boxId, fighter);
-    RefillBoxLater(boxId, [box] { box->isFull = true; });  // boxes are never removed
+    ScheduleRefill(boxId, [box] { box->isFull = true; });  // boxes are never removed
 }
 
 // Tells a client whether the box that its player couldn't open is still there, because the client waits for
@@ -1175,7 +1194,7 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if he can't take it
     if (IsBoxOfMap(boxId)) {
         PayPointsForFirstOpening(boxId, fighter);
-        RefillBoxLater(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
+        ScheduleRefill(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
     }
     return answer;
 }
@@ -1190,7 +1209,7 @@ void RaidMatch::PayPointsForFirstOpening(int boxId, Fighter& finder) {
 
 // Refills a box of the map after a while, and tells all clients. `refill` puts the content back, because
 // boxes with supplies and boxes with guns are stored differently.
-void RaidMatch::RefillBoxLater(int boxId, std::function<void()> refill) {
+void RaidMatch::ScheduleRefill(int boxId, std::function<void()> refill) {
     constexpr double kRefillTime = 30;  // seconds
     ScheduleInRound(kRefillTime, [this, boxId, refill = std::move(refill)] {
         refill();

@@ -80,6 +80,7 @@ private:
     int ScorePerExperiencePoint() const override { return kRaidScorePerExperiencePoint; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
+    std::vector<const Fighter*> PlayersToRankAmong(const Fighter& fighter) const;
     int RankOf(const Fighter& fighter) const;
     bool WasImpossiblyFast() const;
 
@@ -92,7 +93,7 @@ private:
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     const MonsterData* MonsterAt(const MapTool::SpawnPointData& point) const;
-    void PrepareDroppedBox(Monster& monster, Stage& stage, const StageSetup& setup);
+    void AddBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
@@ -105,12 +106,13 @@ private:
     bool IsStageClockPaused() const { return fighters_.empty(); }
     double StageTime() const;         // seconds since the stage began, without pauses
     double TimeLeftToRevive() const;  // infinite if the players needn't survive the stage for a certain time
+    bool IsMetByKill(const MapTool::StageClearConditionInfo& condition, int killedMonsterId) const;
     bool DoesKillClearStage(int killedMonsterId) const;
 
     // ---- players ----
     // Returns all fighters with their account ids, also the disconnected ones.
     std::vector<std::pair<std::int64_t, Fighter*>> AllFighters() const;
-    game::SYNC_STAGE_LIST_INFO StageListFor(const Player& viewer);
+    game::SYNC_STAGE_LIST_INFO StagesAndPlayersFor(const Player& viewer);
     static game::RaiderSnapshotInfo RaiderSnapshot(const Fighter& fighter);
     game::MonsterSnapshotInfo MonsterSnapshot(int monsterId, const Monster& monster) const;
     game::RaidSnapshotInfo RaidSnapshot() const;
@@ -137,12 +139,14 @@ private:
     void BroadcastRevival(const Fighter& fighter, const Player* excluded);
     bool IsOccupied(const glm::vec3& position, const Fighter& fighter) const;
     float DistanceToNearestMonster(const glm::vec3& position) const;
+    std::vector<glm::vec3> PossibleRevivalPositions(const Fighter& fighter) const;
     glm::vec3 RevivalPosition(const Fighter& fighter) const;
 
     // ---- monsters ----
     Monster* FindLivingMonster(int monsterId);  // in the current stage; null if it is dead
     glm::vec3 PositionOf(const Monster& monster) const;
     double SecondsToDodge(const Fighter& victim) const;
+    bool CanReach(const Monster& monster, const glm::vec3& monsterPosition, const Fighter& victim) const;
     bool HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const;
     void TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
     void DamagePlayer(int monsterId, int monsterDamage, Fighter& victim);
@@ -175,7 +179,7 @@ private:
     bool IsBoxOfMap(int boxId) const;  // not one that a monster has left
     bool IsBoxFull(int boxId) const;
     void PayPointsForFirstOpening(int boxId, Fighter& finder);
-    void RefillBoxLater(int boxId, std::function<void()> refill);
+    void ScheduleRefill(int boxId, std::function<void()> refill);
     game::SYNC_ITEM_RESPAWN RefillMessage(int boxId) const;
     void RejectPickUp(const Fighter& fighter, int boxId) const;
 
@@ -186,7 +190,7 @@ private:
     int stageKills_ = 0;              // in the current stage
     std::map<int, SupplyBox> boxes_;  // boxes with supplies, by id; those with guns are in droppedWeapons_
     std::set<int> openedBoxes_;       // boxes of the map that were opened at least once
-    int nextId_;                      // for the next monster or box
+    int nextMonsterOrBoxId_;
     int monsterControllerIndex_ = 0;  // index of the player whose client moves the monsters
 };
 

@@ -84,7 +84,7 @@ TEST_F(HostClans, AreRankedByTheVictoriesOfTheirMembers) {
         QivServerCommon::ClanProtocol::REQ_CLAN_CREATE request;
         request.CN = name;
         clanIds.push_back(clans.Create(request, 0));
-        clans.Add(players.back(), clanIds.back(), host::kLeader, 0);
+        clans.AddMember(players.back(), clanIds.back(), host::kLeader, 0);
     }
     host::Account joao = *accounts.FindById(players[1]);
     EXPECT_TRUE(accounts.TryRename(joao, "João"));
@@ -105,7 +105,7 @@ TEST_F(HostClans, AreRankedByTheVictoriesOfTheirMembers) {
     win(1, 2);
     EXPECT_EQ(ranks(), (std::vector{2, 1, 3}));
     clans.RemoveMember(players[0]);
-    clans.Add(players[0], clanIds[2], host::kMember, 0);
+    clans.AddMember(players[0], clanIds[2], host::kMember, 0);
     clans.Delete(clanIds[0]);
     clanIds.erase(clanIds.begin());
     EXPECT_EQ(clans.FindById(clanIds[1])->CCR.CC, 0) << "victories from before he joined are counted";
