@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
-#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -352,28 +351,19 @@ void HandleTerminationSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
-// Waits until the last of the other games has ended, or until a signal ends the program. Returns false if
-// that takes longer than `timeout`, which is in milliseconds.
-bool WaitForOtherGames(const Servers& servers, int timeout) {
-    constexpr int kInterval = 50;  // ms
-    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
-        if (waited >= timeout) return false;
-        SDL_Delay(kInterval);
-    }
-    return true;
-}
-
 // If this program runs the servers, keeps them running until the last of the other games has ended.
 void KeepServingOtherGames(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
+    constexpr int kInterval = 50;       // ms
     constexpr int kLeaveTime = 2000;    // ms; until then, the servers may still count this player
-    if (WaitForOtherGames(servers, kLeaveTime)) return;
-    std::fprintf(stderr,
-                 "Others still play on this program's servers. It ends with the last of them, "
-                 "or at once with Ctrl+C.\n");
-    constexpr int kNoTimeout = std::numeric_limits<int>::max();
-    WaitForOtherGames(servers, kNoTimeout);
+    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
+        if (waited == kLeaveTime)
+            std::fprintf(stderr,
+                         "Others still play on this program's servers. It ends with the last of them, "
+                         "or at once with Ctrl+C.\n");
+        SDL_Delay(kInterval);
+    }
 }
 
 // Starts the game in a window. If the game can't open one, mostly because the machine has no display, prints
