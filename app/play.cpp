@@ -390,11 +390,13 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
     }
 }
 
-// Plays a tour, because the game can't open a window.
-int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
+// Plays a tour, because the game can't open a window. Ends the game's servers, because the tour starts its own.
+int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder,
+                    std::optional<Servers>& servers) {
     const fs::path screenshots = dataFolder / "tour";
     std::fprintf(stderr, "The game plays by itself instead, and saves screenshots in %s.\n",
                  screenshots.c_str());
+    servers.reset();
     return PlayTour(options, packedContent, screenshots);
 }
 
@@ -408,10 +410,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     if (!options.Has("server")) servers.emplace(packedContent, dataFolder, Servers::UntilLastGameEnds);
     const std::string serverUrl = servers ? servers->address : options["server"];
     std::unique_ptr<GameSession> game = StartGameInWindow(packedContent, profileFolder, serverUrl);
-    if (!game) {
-        servers.reset();  // the tour starts its own
-        return PlayTourInstead(options, packedContent, dataFolder);
-    }
+    if (!game) return PlayTourInstead(options, packedContent, dataFolder, servers);
 
     RunGameLoop(*game, servers);
     game.reset();  // closes the window, and disconnects the player
