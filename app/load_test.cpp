@@ -210,7 +210,7 @@ struct ProcessUsage {
 };
 
 // Returns how much processor time a process has used, and how much memory it uses now. Both are 0 if the
-// process has ended.
+// system has no information about the process.
 ProcessUsage MeasureProcess(pid_t process) {
     constexpr std::size_t kUserTime = 13, kSystemTime = 14, kResidentPages = 23;  // indices of fields
     std::ifstream stat("/proc/" + std::to_string(process) + "/stat");
