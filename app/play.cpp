@@ -390,7 +390,7 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
     }
 }
 
-// Plays a tour, because the game can't open a window. Ends the game's servers, because the tour starts its own.
+// Plays a tour, because the game can't open a window. Ends `servers`, because the tour starts its own.
 int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder,
                     std::optional<Servers>& servers) {
     const fs::path screenshots = dataFolder / "tour";
