@@ -108,12 +108,15 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
 }  // namespace
 
 // Prints tables that show how long players work for what the shop sells, and how strong the weapons are.
-// Weapons are compared twice, because a vest changes how much damage they do. The content is packed first,
-// because the analyser reads the packed tables.
+// Weapons are compared twice, because a vest changes how much damage they do.
 int main(int argc, char** argv) {
-    if (argc < 2) return std::fprintf(stderr, "analyse_balance CONTENT\n"), 2;
+    if (argc < 2) {
+        std::fprintf(stderr, "analyse_balance CONTENT\n");
+        return 2;
+    }
     try {
-        const BalanceAnalyser analyser(PackContentForTools(argv[1]));
+        const std::filesystem::path packedContent = PackContentForTools(argv[1]);
+        const BalanceAnalyser analyser(packedContent);
         PrintIncome(analyser);
         PrintLevels(analyser);
         PrintMissions(analyser);
@@ -121,6 +124,7 @@ int main(int argc, char** argv) {
         PrintWeapons(analyser, BalanceAnalyser::Armour::NoVest);
         PrintWeapons(analyser, BalanceAnalyser::Armour::Vest);
     } catch (const std::exception& error) {
-        return std::fprintf(stderr, "%s\n", error.what()), 1;
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
     }
 }

@@ -53,7 +53,10 @@ void SaveVisibilityPicture(maps::MapPicture picture, const maps::MapReport& repo
 // Prints a report about each map, and saves a picture of which positions are easily seen. After each map, the
 // state of the process is reset, because the game's global objects would still refer to that map.
 int main(int argc, char** argv) {
-    if (argc < 4) return std::fprintf(stderr, "analyse_map CONTENT PICTURES MAP...\n"), 2;
+    if (argc < 4) {
+        std::fprintf(stderr, "analyse_map CONTENT PICTURES MAP...\n");
+        return 2;
+    }
     try {
         const std::filesystem::path pictureFolder = argv[2];
         const std::filesystem::path packedContent = PackContentForTools(argv[1]);
@@ -66,6 +69,7 @@ int main(int argc, char** argv) {
             engine::ProcessState::ResetAll();
         }
     } catch (const std::exception& error) {
-        return std::fprintf(stderr, "%s\n", error.what()), 1;
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
     }
 }

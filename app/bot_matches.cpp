@@ -168,13 +168,13 @@ private:
     // Adds a bot with a weapon. The bots join the two teams in turn, and both teams get the same weapons.
     void AddBot(int index) {
         constexpr int kRifle = 1110000005, kSmg = 1110000011, kSniperRifle = 1110000009;  // item ids
-        constexpr int kWeapons[] = {kRifle, kSmg, kRifle, kSniperRifle, kSmg};
+        constexpr int kTeamWeapons[kBots / 2] = {kRifle, kSmg, kRifle, kSniperRifle, kSmg};
         constexpr int kFullHealth = 100;
         constexpr glm::quat kNoRotation{1, 0, 0, 0};
         const int team = index % 2;
-        const int indexInTeam = (index - 1) / 2;  // from 0 to 4, because the bots' indices begin with 1
+        const int indexInTeam = (index - 1) / 2;  // the bots' indices begin with 1
         const Ref<Bot> bot = CreateBot(index, team);
-        bot->ChangeWeapon(kWeapons[indexInTeam]);
+        bot->ChangeWeapon(kTeamWeapons[indexInTeam]);
         bot->replicationData._hp = kFullHealth;
         const glm::vec3 spawnPoint = server_->GetSpawnPos(team);
         bot->OnRespawn(spawnPoint, kNoRotation);
@@ -251,8 +251,7 @@ private:
         constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
         if (now - record.stuckTimerStart <= kStuckTime) return;
         result_.stuckPositions.push_back(record.lastMovePosition);
-        // Two of the three seconds have passed already, so that the position is added again in a second.
-        record.stuckTimerStart = now - (kStuckTime - kRepeatTime);
+        record.stuckTimerStart = now - (kStuckTime - kRepeatTime);  // is over after kRepeatTime
     }
 
     // Drops the log, because it would list all models and sounds that are missing here.
@@ -340,11 +339,15 @@ void PlayMatches(const fs::path& packedContent, const std::string& map, int matc
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 5) return std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n"), 2;
+    if (argc < 5) {
+        std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n");
+        return 2;
+    }
     try {
         const fs::path packedContent = PackContentForTools(argv[1]);
         for (int i = 4; i < argc; ++i) PlayMatches(packedContent, argv[i], std::atoi(argv[3]), argv[2]);
     } catch (const std::exception& error) {
-        return std::fprintf(stderr, "%s\n", error.what()), 1;
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
     }
 }

@@ -78,17 +78,25 @@ public:
 class WalkingControls : public Component {
 public:
     float yaw = 0, pitch = 0;  // degrees
-    // The mouse turns the view while its cursor is locked, and W A S D walk.
+    // A click locks the cursor, and Escape frees it. The player only turns and walks while it is locked.
     void OnFrame() override {
         Controls& controls = Controls::Instance();
         if (controls.WasPressed(keys::Mouse0)) controls.isCursorLocked = true;
         if (controls.WasPressed(keys::Escape)) controls.isCursorLocked = false;
         if (!controls.isCursorLocked) return;
+        TurnWithMouse(controls);
+        WalkWithKeys(controls);
+    }
+
+private:
+    void TurnWithMouse(const Controls& controls) {
         constexpr float kSensitivity = 0.15f;
         yaw += controls.Axis("Mouse X") * kSensitivity;
         pitch = std::clamp(pitch - controls.Axis("Mouse Y") * kSensitivity, -85.0f, 85.0f);
         Owner().SetRotation(FromEuler({pitch, yaw, 0}));
+    }
 
+    void WalkWithKeys(const Controls& controls) {
         const auto keyAxis = [&](int positiveKey, int negativeKey) {
             return static_cast<float>(controls.IsHeld(positiveKey)) -
                    static_cast<float>(controls.IsHeld(negativeKey));
@@ -161,16 +169,14 @@ private:
     // Returns the texture of the smoke and the sparks: a white disc with soft edges.
     static std::shared_ptr<Texture> CreateSoftDisc() {
         constexpr int kSize = 64;
+        constexpr float kRadius = kSize / 2.0f;
         auto texture = std::make_shared<Texture>(glm::ivec2(kSize));
         std::vector<std::uint8_t> pixels;
         for (int y = 0; y < kSize; ++y)
             for (int x = 0; x < kSize; ++x) {
-                const float distanceFromCentre =
-                    glm::length((glm::vec2(x, y) + 0.5f) / (kSize / 2.0f) - 1.0f);
-                // 0 at the edge, 1 in the centre
-                const float distanceFromEdge = Clamp01(1 - distanceFromCentre);
-                // smoothstep
-                const float alpha = distanceFromEdge * distanceFromEdge * (3 - 2 * distanceFromEdge);
+                const glm::vec2 pixelCentre = glm::vec2(x, y) + 0.5f;
+                const float distanceFromCentre = glm::distance(pixelCentre, glm::vec2(kRadius)) / kRadius;
+                const float alpha = glm::smoothstep(0.0f, 1.0f, 1 - distanceFromCentre);
                 pixels.insert(pixels.end(), {255, 255, 255, static_cast<std::uint8_t>(255 * alpha)});
             }
         texture->WritePixels({0, 0}, glm::ivec2(kSize), pixels);
@@ -382,7 +388,7 @@ void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::
     Save(screenshotFolder / "yard.png", *program.Screenshot());
 
     PlaceDemoCamera(*scene.camera, {-11, 5.5f, -2}, {2, 0.5f, 9});
-    RunDemoFor(program, 0.5);  // because Screenshot() returns the last frame
+    RunDemoFor(program, 0.5);  // draws frames with the moved camera: Screenshot() returns the last one
     Save(screenshotFolder / "above.png", *program.Screenshot());
 
     PlaceDemoCamera(*scene.camera, {0.2f, 1.5f, 2.6f}, {1.7f, 1.15f, 5.2f});
@@ -404,10 +410,14 @@ void Run(const std::filesystem::path& contentFolder, const std::filesystem::path
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 2) return std::fprintf(stderr, "demo CONTENT [FOLDER]\n"), 1;
+    if (argc < 2) {
+        std::fprintf(stderr, "demo CONTENT [FOLDER]\n");
+        return 1;
+    }
     try {
         Run(argv[1], argc > 2 ? argv[2] : "");
     } catch (const std::exception& error) {
-        return std::fprintf(stderr, "%s\n", error.what()), 1;
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
     }
 }

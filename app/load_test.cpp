@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cstdio>
 #include <fstream>
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <thread>
@@ -148,11 +149,11 @@ struct Client : Object {
         const auto storeAnswer = [answer](HubProxy&, const HubMessage&, const std::string& text) {
             *answer = FromJson<Answer>(text);
         };
-        const auto logError = [](HubProxy&, const HubMessage&, const std::string& error) {
+        const auto throwError = [](HubProxy&, const HubMessage&, const std::string& error) {
             throw std::runtime_error(error);  // the hub logs what its handlers throw
         };
-        const auto sendIfConnected = [&] {
-            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, storeAnswer}, {this, logError});
+        const auto sendIfConnected = [&] {  // returns whether the message was sent
+            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, storeAnswer}, {this, throwError});
         };
         test.WaitUntil(sendIfConnected);
         test.WaitUntil([&] { return answer->has_value(); });
@@ -208,19 +209,18 @@ struct ProcessUsage {
     long memoryInKilobytes = 0;
 };
 
-// Returns how much processor time a process has used, and how much memory it uses now.
+// Returns how much processor time a process has used, and how much memory it uses now. Both are 0 if the
+// system has no information about the process.
 ProcessUsage MeasureProcess(pid_t process) {
-    constexpr int kUserTime = 14, kSystemTime = 15, kResidentPages = 24;  // fields of /proc/PID/stat
-    ProcessUsage usage;
+    constexpr std::size_t kUserTime = 13, kSystemTime = 14, kResidentPages = 23;  // indices of fields
     std::ifstream stat("/proc/" + std::to_string(process) + "/stat");
-    std::string value;
-    for (int field = 1; field <= kResidentPages && stat >> value; ++field) {
-        if (field == kUserTime || field == kSystemTime)
-            usage.cpuSeconds += std::stod(value) / static_cast<double>(sysconf(_SC_CLK_TCK));
-        if (field == kResidentPages)
-            usage.memoryInKilobytes = std::stol(value) * (sysconf(_SC_PAGESIZE) / 1024);
-    }
-    return usage;
+    const std::vector<std::string> fields(std::istream_iterator<std::string>(stat), {});
+    if (fields.size() <= kResidentPages) return {};
+    const auto ticksPerSecond = static_cast<double>(sysconf(_SC_CLK_TCK));
+    const long kilobytesPerPage = sysconf(_SC_PAGESIZE) / 1024;
+    return {.cpuSeconds = std::stod(fields[kUserTime]) / ticksPerSecond +
+                          std::stod(fields[kSystemTime]) / ticksPerSecond,
+            .memoryInKilobytes = std::stol(fields[kResidentPages]) * kilobytesPerPage};
 }
 
 // Creates a room, and returns its number.
@@ -300,15 +300,15 @@ private:
 // Lets all clients send and receive positions. Prints how much memory the servers use meanwhile.
 void ExchangePositions(LoadTest& test, const Clients& clients, double duration, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
-    const double start = SecondsSinceStart();
-    double nextPrint = start + kPrintInterval;
+    const double playStart = SecondsSinceStart();
+    double nextPrint = playStart + kPrintInterval;
     UpdateSender sender(clients);
-    while (SecondsSinceStart() < start + duration) {
+    while (SecondsSinceStart() < playStart + duration) {
         sender.SendDueUpdates();
         test.world.RunFrame(SecondsSinceStart());  // in which the clients receive the positions of the others
         if (SecondsSinceStart() >= nextPrint) {
             nextPrint += kPrintInterval;
-            std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - start,
+            std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - playStart,
                         MeasureProcess(serverProcess).memoryInKilobytes / 1024);
         }
     }
@@ -355,11 +355,11 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
     FillRooms(clients);
     StartMatches(test, clients);
 
-    const double start = SecondsSinceStart();
+    const double playStart = SecondsSinceStart();
     const ProcessUsage before = MeasureProcess(serverProcess);
     ExchangePositions(test, clients, seconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
-    const double duration = SecondsSinceStart() - start;
+    const double duration = SecondsSinceStart() - playStart;
 
     constexpr double kDeliveryTime = 1;  // seconds until the last messages have arrived
     test.Wait(kDeliveryTime);

@@ -4,13 +4,17 @@
 #include <cstdio>
 
 int main(int argc, char** argv) {
-    if (argc != 3) return std::fprintf(stderr, "pack CONTENT OUT\n"), 2;
+    if (argc != 3) {
+        std::fprintf(stderr, "pack CONTENT OUT\n");
+        return 2;
+    }
     try {
         const tools::PackReport report = tools::Pack(argv[1], argv[2]);
         for (const auto& line : report.missing) std::fprintf(stderr, "%s\n", line.c_str());
         for (const auto& line : report.errors) std::fprintf(stderr, "%s\n", line.c_str());
         return report.errors.empty() ? 0 : 1;
     } catch (const std::exception& error) {
-        return std::fprintf(stderr, "%s\n", error.what()), 1;
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
     }
 }

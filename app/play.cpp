@@ -115,7 +115,7 @@ bool PackContent(const fs::path& content, const fs::path& packedContent, bool ha
 
 // Creates an empty folder for a tour's screenshots. Deletes the files in it only if an earlier tour has left
 // its mark there, because the user may have named a folder with other files by mistake.
-void PrepareTourFolder(const fs::path& folder) {
+void CreateEmptyTourFolder(const fs::path& folder) {
     constexpr const char* kMark = "This folder is emptied when the next tour begins.\n";
     const fs::path markFile = folder / "tour";
     const bool isFromTour = fs::is_regular_file(markFile) && ReadFile(markFile) == kMark;
@@ -234,7 +234,7 @@ bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
 // screenshots. Returns the exit code.
 int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
     const fs::path dataFolder = tourFolder / "data";
-    PrepareTourFolder(tourFolder);
+    CreateEmptyTourFolder(tourFolder);
     Date::SetTimeZoneToNoon();  // keeps the date from changing during the tour
     tools::Tour tour(tourFolder);
     // The servers and the games run as long as these objects exist. All games end before their servers.
@@ -276,6 +276,7 @@ void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     tools::Tour tour(tourFolder);
     const fs::path sourceContent = options.Path("content");
     const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
+    // The game runs as long as this object exists.
     const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
     SimulatedFreeze freeze(tour);
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
@@ -324,6 +325,7 @@ int RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     // Otherwise SIGPIPE would end the servers when the program that reads their output, like `tee`, ends.
     std::signal(SIGPIPE, SIG_IGN);
     const sigset_t terminationSignals = BlockTerminationSignals();  // before the servers start their threads
+    // If another program runs the servers already, this only finds their address.
     const Servers servers(packedContent, dataFolder, Servers::Permanent);
     if (!servers.AreInThisProcess())
         throw std::runtime_error("The servers run already, at " + servers.address);
@@ -352,11 +354,11 @@ void HandleTerminationSignals() {
 // If this program runs the servers, keeps them running until the last of the other games has ended.
 void KeepServingOtherGames(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);   // otherwise the display keeps sending events that nobody reads
-    constexpr int kInterval = 50;        // ms
-    constexpr int kMessageDelay = 2000;  // ms, after which the servers know that this player has left
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
+    constexpr int kInterval = 50;       // ms
+    constexpr int kLeaveTime = 2000;    // ms; until then, the servers may still count this player
     for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
-        if (waited == kMessageDelay)
+        if (waited == kLeaveTime)
             std::fprintf(stderr,
                          "Others still play on this program's servers. It ends with the last of them, "
                          "or at once with Ctrl+C.\n");
@@ -388,23 +390,27 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
     }
 }
 
+// Plays a tour, because the game can't open a window. Ends `servers`, because the tour starts its own.
+int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder,
+                    std::optional<Servers>& servers) {
+    const fs::path screenshots = dataFolder / "tour";
+    std::fprintf(stderr, "The game plays by itself instead, and saves screenshots in %s.\n",
+                 screenshots.c_str());
+    servers.reset();
+    return PlayTour(options, packedContent, screenshots);
+}
+
 // Plays in a window until the player closes it. Without a window, plays a tour instead.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
-// runs them. If it ends early, another one takes over.
+// runs them until the last game has ended. If the first game is killed, another one takes over.
 int Play(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
     const fs::path profileFolder = dataFolder / "players" / ProfileName(options);
     std::optional<Servers> servers;
     if (!options.Has("server")) servers.emplace(packedContent, dataFolder, Servers::UntilLastGameEnds);
     const std::string serverUrl = servers ? servers->address : options["server"];
     std::unique_ptr<GameSession> game = StartGameInWindow(packedContent, profileFolder, serverUrl);
-    if (!game) {
-        const fs::path screenshots = dataFolder / "tour";
-        std::fprintf(stderr, "The game plays by itself instead, and saves screenshots in %s.\n",
-                     screenshots.c_str());
-        servers.reset();  // the tour starts its own
-        return PlayTour(options, packedContent, screenshots);
-    }
+    if (!game) return PlayTourInstead(options, packedContent, dataFolder, servers);
 
     RunGameLoop(*game, servers);
     game.reset();  // closes the window, and disconnects the player
@@ -437,7 +443,7 @@ void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFold
 
 // Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
 // other players in a tour.
-int RunMode(const CommandLine& options, const fs::path& dataFolder, const fs::path& packedContent) {
+int RunSelectedMode(const CommandLine& options, const fs::path& dataFolder, const fs::path& packedContent) {
     if (IsOtherPlayerOfTour(options)) {
         RunOtherPlayer(options, packedContent);
         return 0;
@@ -450,11 +456,13 @@ int RunMode(const CommandLine& options, const fs::path& dataFolder, const fs::pa
                                : Play(options, packedContent, dataFolder);
 }
 
-// Returns the program's exit code.
+// Packs the content, and then runs the game or the mode that the options choose. Returns the exit code.
 int Run(const CommandLine& options) {
-    const fs::path dataFolder = options.Path("data"), packedContent = dataFolder / "packed";
+    const fs::path dataFolder = options.Path("data");
+    const fs::path packedContent = dataFolder / "packed";
     PrepareProcess(dataFolder);
-    const bool isFirstStart = IsFirstStart(packedContent), hasWindow = HasWindow(options);
+    const bool isFirstStart = IsFirstStart(packedContent);
+    const bool hasWindow = HasWindow(options);
     CheckDiskSpace(dataFolder, isFirstStart);
     if (isFirstStart)
         std::fprintf(stderr, "Creating textures and sounds. At the first start this takes a moment.\n");
@@ -466,7 +474,7 @@ int Run(const CommandLine& options) {
     // window's pipe, and keep the window open.
     if (isFirstStart && hasWindow) shaderWarmup.emplace();
     if (!PackContent(sourceContent, packedContent, hasWindow, shaderWarmup)) return 1;
-    return RunMode(options, dataFolder, packedContent);
+    return RunSelectedMode(options, dataFolder, packedContent);
 }
 
 // Makes the allocator return the memory of a match to the system when the match ends. By default it would

@@ -355,20 +355,19 @@ private:
     // messages about all players.
     void HandleMessageToPlayer(int receiver, const std::string& messageName, const std::string& json) {
         SimulatedPlayer& player = *players_[receiver];
-        const auto isAboutReceiver = [&](int affectedPlayer) { return affectedPlayer == receiver; };
         if (messageName == "SYNC_DAMAGE") {
             const auto damage = FromJson<SYNC_DAMAGE>(json);
-            if (isAboutReceiver(damage.victimCharIndex)) player.health = damage.health;
+            if (damage.victimCharIndex == receiver) player.health = damage.health;
         } else if (messageName == "SYNC_USER_REPLICATION_INFO") {  // a value of a player has changed
             const auto change = FromJson<SYNC_USER_REPLICATION_INFO>(json);
-            if (isAboutReceiver(change.charIndex) && change.type == Health) player.health = change.value;
+            if (change.charIndex == receiver && change.type == Health) player.health = change.value;
         } else if (messageName == "SYNC_DIE") {
-            if (isAboutReceiver(FromJson<SYNC_DIE>(json).charIndex)) Die(receiver);
+            if (FromJson<SYNC_DIE>(json).charIndex == receiver) Die(receiver);
         } else if (messageName == "SYNC_RESPAWN") {
             const auto respawn = FromJson<SYNC_RESPAWN>(json);
             const auto protectionSeconds = respawn.superModeTime;
-            if (isAboutReceiver(respawn.charIndex)) Spawn(receiver, respawn.vPos, protectionSeconds);
-        } else if (messageName == "SYNC_STAGE_GET_ITEM") {
+            if (respawn.charIndex == receiver) Spawn(receiver, respawn.vPos, protectionSeconds);
+        } else if (messageName == "SYNC_STAGE_GET_ITEM") {  // removes the pickup, whoever has taken it
             OnPickupTaken(receiver, FromJson<SYNC_STAGE_GET_ITEM>(json));
         }
     }
@@ -709,9 +708,9 @@ private:
         if (pickupPosition) return {.goal = pickupPosition, .speed = kRunSpeed};
         constexpr Movement kStandStill{.goal = std::nullopt, .speed = 0};
         constexpr float kShootingRange = 40;
-        const bool isAnyInRange =
+        const bool canShoot =
             nearestVisibleMonster && Distance(player, nearestVisibleMonster) <= kShootingRange;
-        if (isAnyInRange || !nearestMonster) return kStandStill;
+        if (canShoot || !nearestMonster) return kStandStill;
         return {.goal = nearestMonster->GetPos(), .speed = kRunSpeed};
     }
 
@@ -777,16 +776,16 @@ private:
         return position;
     }
 
-    // Returns a position to which the player can retreat from the monster at `monsterPosition`: the one
-    // whose nearest monster is farthest away. Returns null if it is best to stay. Tries positions in a
-    // circle around the player, and leaves out those that only a long detour leads to.
+    // Returns the position in a circle around the player whose nearest monster is farthest away. Leaves out
+    // positions that only a long detour leads to. Returns null if none of them is farther from the
+    // monsters than the player is from `threatPosition`.
     static std::optional<glm::vec3> FindRetreat(const glm::vec3& playerPosition,
-                                                const glm::vec3& monsterPosition) {
+                                                const glm::vec3& threatPosition) {
         constexpr int kDirectionCount = 12;
         constexpr float kCircleRadius = 10, kMaxPathLength = 1.4f * kCircleRadius, kTwoPi = 6.2832f;
         constexpr float kMaxGroundDistance = 2;
         std::optional<glm::vec3> best;
-        float bestMonsterDistance = glm::distance(playerPosition, monsterPosition);
+        float bestMonsterDistance = glm::distance(playerPosition, threatPosition);
         for (int i = 0; i < kDirectionCount; ++i) {
             const float angle = kTwoPi * static_cast<float>(i) / kDirectionCount;
             const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
@@ -909,24 +908,35 @@ void PlayRaids(const fs::path& packedContent, int raidCount, int playerCount, in
     std::fflush(stdout);
 }
 
+// Returns an argument of the command line as a number, or null if it is missing.
+std::optional<int> OptionalNumber(int argc, char** argv, int index) {
+    return argc > index ? std::optional(std::atoi(argv[index])) : std::nullopt;
+}
+
 }  // namespace
 
 // Plays raids with each number of players and each difficulty, or only with those that the command line
 // names. The results show whether raids are too easy or too hard.
 int main(int argc, char** argv) {
-    if (argc < 3) return std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n"), 2;
+    if (argc < 3) {
+        std::fprintf(stderr, "raid_matches CONTENT RAIDS [PLAYERS [DIFFICULTY]]\n");
+        return 2;
+    }
     try {
         const fs::path packedContent = PackContentForTools(argv[1]);
         const int raidCount = std::atoi(argv[2]);
-        const bool hasPlayerCount = argc > 3, hasDifficulty = argc > 4;
+        const std::optional<int> onlyPlayerCount = OptionalNumber(argc, argv, 3);
+        const std::optional<int> onlyDifficulty = OptionalNumber(argc, argv, 4);
         constexpr int kDifficultyCount = 3;
         for (int difficulty = 0; difficulty < kDifficultyCount; ++difficulty) {
-            if (hasDifficulty && difficulty != std::atoi(argv[4])) continue;
-            for (int playerCount = 1; playerCount <= kMaxPlayers; ++playerCount)
-                if (!hasPlayerCount || playerCount == std::atoi(argv[3]))
-                    PlayRaids(packedContent, raidCount, playerCount, difficulty);
+            if (onlyDifficulty && difficulty != onlyDifficulty) continue;
+            for (int playerCount = 1; playerCount <= kMaxPlayers; ++playerCount) {
+                if (onlyPlayerCount && playerCount != onlyPlayerCount) continue;
+                PlayRaids(packedContent, raidCount, playerCount, difficulty);
+            }
         }
     } catch (const std::exception& error) {
-        return std::fprintf(stderr, "%s\n", error.what()), 1;
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
     }
 }

@@ -11,30 +11,30 @@
 namespace {
 
 // Writes one sound into a WAV file.
-void WriteSoundAndPrintDuration(const std::filesystem::path& folder,
+void WriteSoundAndPrintDuration(const std::filesystem::path& outputFolder,
                                 const tools::SoundDefinition& definition) {
     const auto original =
         tools::MakeSounds(definition.synthesiserInput).at(0);  // a definition makes one sound
     // The file gets the compressed sound, so that it sounds as in the game.
     const std::string compressed = original->Write();
     const auto sound = engine::Sound::Read(compressed);
-    std::ofstream(folder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
+    std::ofstream(outputFolder / (sound->name + ".wav"), std::ios::binary) << sound->ToWav();
     std::printf("%-44s %6.2f s\n", sound->name.c_str(), sound->Seconds());
 }
 
-// Writes the sounds whose name starts with the prefix. Returns false if there are
-// none, or if one of them has errors.
-bool WriteSoundsWithPrefix(const std::filesystem::path& folder, const std::string& prefix) {
-    tools::ContentBuilder builder("content", folder);
-    // Creates the definitions of all weapons. This comes first, because weapons also define sounds.
-    builder.GenerateWeaponSources();
+// Writes a file for each sound whose name starts with the prefix. Returns false if there is none, or if one
+// of them has errors.
+bool WriteSoundsWithPrefix(const std::filesystem::path& outputFolder, const std::string& prefix) {
+    tools::ContentBuilder builder("content", outputFolder);
+    builder.GenerateWeaponSources();  // comes first, because weapons also define sounds
     bool hasMatch = false;
     for (const auto& definition : tools::ReadSoundDefinitions(builder)) {
         const std::string& name = definition.name.text;
         if (!name.starts_with(prefix)) continue;
         hasMatch = true;
         // If a sound has errors, the next one is written all the same.
-        builder.RunAndCollectErrors(definition.file, [&] { WriteSoundAndPrintDuration(folder, definition); });
+        builder.RunAndCollectErrors(definition.file,
+                                    [&] { WriteSoundAndPrintDuration(outputFolder, definition); });
     }
     for (const auto& line : builder.report.errors) std::fprintf(stderr, "%s\n", line.c_str());
     if (!hasMatch) std::fprintf(stderr, "no sound in ./content starts with \"%s\"\n", prefix.c_str());
@@ -44,7 +44,10 @@ bool WriteSoundsWithPrefix(const std::filesystem::path& folder, const std::strin
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc < 2) return std::fprintf(stderr, "write_sounds FOLDER [NAME]\n"), 2;
+    if (argc < 2) {
+        std::fprintf(stderr, "write_sounds FOLDER [NAME]\n");
+        return 2;
+    }
     std::filesystem::create_directories(argv[1]);
     return WriteSoundsWithPrefix(argv[1], argc > 2 ? argv[2] : "") ? 0 : 1;
 }

@@ -42,7 +42,7 @@ struct DecryptedTable {
 std::vector<DecryptedTable> PackAndDecryptTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
-    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // chooses the file of texts
+    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // for StartupFiles()
     std::vector<DecryptedTable> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
         const bool isTable = file.IsEncrypt;  // only tables are encrypted

@@ -173,9 +173,10 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
     drawList.Collect(*scene.camera);  // finds only the camera and the light
     float degrees = 0;
     for (auto _ : state) {
-        FillDrawList(scene, AxisAngle({0, 1, 0}, ++degrees), drawList);  // replaces the old meshes
+        const glm::quat partRotation = AxisAngle({0, 1, 0}, ++degrees);
+        FillDrawList(scene, partRotation, drawList);
         renderer.Draw(drawList, target);
-        glFinish();
+        glFinish();  // so that the GPU's time is measured, too
     }
 }
 BENCHMARK(DrawWithoutSceneObjects)

@@ -130,7 +130,8 @@ private:
             const auto point = world.Find(objectName);
             if (!point) return;
             const Pose& pose = point->WorldPose();
-            viewpoints_.push_back({pose.position + glm::vec3(0, height, 0), ToEuler(pose.rotation).y});
+            viewpoints_.push_back(
+                {.position = pose.position + glm::vec3(0, height, 0), .direction = ToEuler(pose.rotation).y});
         };
         // Names of objects in the maps' scenes. Each map has some of them.
         for (const char* spawnPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
@@ -195,11 +196,10 @@ private:
     double time_ = 0;
 };
 
-// Draws a map as players see it, at a quality level from 0 to 2. The match ends before the state of the
-// process is reset for the next measurement.
+// Measures how long a frame of a match takes, at a quality level from 0 to 2.
 void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
     GameOption::SetQualityLevel(qualityLevel);
-    GameOption::PostProcessingEnable(qualityLevel > 0);  // the default for each level
+    GameOption::PostProcessingEnable(qualityLevel > 0);  // SetQualityLevel() only sets this for a new level
     {
         MatchScene match(map);
         // Baking only begins when the scene has been at rest for some frames, so waiting once isn't enough.
@@ -208,7 +208,7 @@ void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
             match.window.WaitForBakedLight();
         }
         for (auto _ : state) match.Draw();
-    }
+    }  // ends the match, because ResetAll() destroys objects that the match uses
     ProcessState::ResetAll();
 }
 

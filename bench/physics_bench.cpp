@@ -189,7 +189,7 @@ std::vector<Walk> MakeWalks() {
     return walks;
 }
 
-// Adds players of the game's size at the start points of the first walks. There are more walks than players.
+// Adds players who are as large as in the game, each at the start of a different walk.
 std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
     std::vector<Ref<CharacterController>> players;
     for (std::size_t i = 0; i < kPlayerCount; ++i) {
@@ -204,8 +204,8 @@ std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks)
     return players;
 }
 
-// Returns in which direction a player walks in a frame. Players change their direction again and again,
-// because otherwise all of them would soon have left the map or stand at a box.
+// Returns in which direction a player walks in a frame. Players take the direction of another walk again and
+// again, because otherwise all of them would soon have left the map or stand at a box.
 glm::vec3 WalkDirection(const std::vector<Walk>& walks, std::size_t player, std::size_t frame) {
     constexpr std::size_t kFramesPerDirection = 50;
     const glm::vec3& direction = walks[(player + frame / kFramesPerDirection) % walks.size()].direction;

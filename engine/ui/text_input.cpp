@@ -224,7 +224,7 @@ TextInput::EditState TextInput::WithoutSelection() {
 // Inserts those of the typed letters that the field accepts, as long as there is space. Returns false if no
 // letter was inserted.
 bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const {
-    std::size_t freeUnits = FreeUtf16Units(edited.letters, maxLength);
+    std::size_t freeUnits = FreeUtf16Units(edited.letters, maxLength);  // servers count in UTF-16 units
     bool isAnyInserted = false;
     for (const char32_t typedLetter : typedLetters) {
         // Can be another letter than the typed one, or 0 if the field rejects it.
@@ -511,26 +511,26 @@ void TextInput::OnLateFrame() {
     if (label) UpdateLabel(isFocused);
 }
 
-// Lets the label show the placeholder, the text or, with the focus, the text with the caret.
+// Lets the label show the text or, if it is empty, the placeholder. With the focus, also shows the caret.
 void TextInput::UpdateLabel(bool isFocused) {
     constexpr float kPlaceholderAlpha = 0.6f;
     const std::u32string letters = MakeDisplayedText().letters;
     label->markup = false;  // otherwise the brackets that players type would disappear
     label->alpha = letters.empty() ? kPlaceholderAlpha : 1;  // also applies to the caret
     const float availableWidth = AvailableWidth();
-    if (letters.empty() && !placeholder.empty())
-        ShowUnscrolledText(placeholder, availableWidth, /*hasCaret=*/isFocused);
-    else if (isFocused)
+    if (letters.empty() && !placeholder.empty()) {
+        ShowUnscrolledText(placeholder, availableWidth);
+        if (isFocused) label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
+    } else if (isFocused) {
         ShowEditedText(availableWidth);
-    else
-        ShowUnscrolledText(ToText(letters), availableWidth, /*hasCaret=*/false);
+    } else {
+        ShowUnscrolledText(ToText(letters), availableWidth);
+    }
 }
 
-// Shows the start of a text that isn't edited. If `hasCaret` is true, the caret blinks before its first
-// letter.
-void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth, bool hasCaret) {
+// Shows the start of a text that isn't edited, without a caret.
+void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth) {
     label->caret.reset();
-    if (hasCaret) label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
     label->maxWidth = availableWidth;
     label->text = std::move(shownText);
     firstVisibleLetter_ = 0;
@@ -546,7 +546,7 @@ void TextInput::ShowEditedText(float availableWidth) {
     // The label only gets the visible letters, so that its positions are counted from the first of them.
     label->caret = Label::Caret{.position = caret - visible.first,
                                 .selectionAnchor = visibleAnchor - visible.first,
-                                .imeLetterCount = imeText_.size(),
+                                .imeLetterCount = imeText_.size(),  // underlined before the caret
                                 .isVisible = IsBlinkingCaretOn(caretMoveTime_)};
     label->maxWidth = 0;  // no limit, because the visible part fits already
     label->text = ToText(letters.substr(visible.first, visible.end - visible.first));
@@ -558,20 +558,20 @@ TextInput::LetterRange TextInput::FindVisibleRange(const std::u32string& letters
     const LetterRange rangeToTextEnd{.first = firstVisibleLetter_, .end = letters.size()};
     const bool isScrollable = availableWidth > 0;
     if (!isScrollable) return rangeToTextEnd;
-    const auto letterPoints = label->LetterPositions(ToText(letters));
-    const bool hasFont = !letterPoints.empty();
-    return hasFont ? ScrollToCaret(letterPoints, caret, availableWidth) : rangeToTextEnd;
+    const auto letterEdges = label->LetterPositions(ToText(letters));
+    const bool hasFont = !letterEdges.empty();
+    return hasFont ? FindRangeAroundCaret(letterEdges, caret, availableWidth) : rangeToTextEnd;
 }
 
 // Returns the letters of a single line that are visible after scrolling it as little as possible, so that the
-// caret is visible and no space behind the text is wasted. `letterPoints` says where each letter begins and
+// caret is visible and no space behind the text is wasted. `letterEdges` says where each letter begins and
 // where the last one ends.
-TextInput::LetterRange TextInput::ScrollToCaret(const std::vector<glm::vec2>& letterPoints, std::size_t caret,
-                                                float availableWidth) const {
+TextInput::LetterRange TextInput::FindRangeAroundCaret(const std::vector<glm::vec2>& letterEdges,
+                                                       std::size_t caret, float availableWidth) const {
     const auto fits = [&](std::size_t first, std::size_t end) {
-        return letterPoints[end].x - letterPoints[first].x <= availableWidth;
+        return letterEdges[end].x - letterEdges[first].x <= availableWidth;
     };
-    const std::size_t letterCount = letterPoints.size() - 1;
+    const std::size_t letterCount = letterEdges.size() - 1;
     std::size_t first = std::min(firstVisibleLetter_, caret);   // scrolls left until the caret is visible
     while (!fits(first, caret)) ++first;                        // scrolls right until the caret is visible
     while (first > 0 && fits(first - 1, letterCount)) --first;  // scrolls back if there is space at the end

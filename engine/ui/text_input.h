@@ -108,15 +108,15 @@ private:
     std::size_t DisplayedToTextPosition(std::size_t displayedPosition) const;
     float AvailableWidth() const;
     void UpdateLabel(bool isFocused);
-    void ShowUnscrolledText(std::string shownText, float availableWidth, bool hasCaret);
+    void ShowUnscrolledText(std::string shownText, float availableWidth);
     void ShowEditedText(float availableWidth);
     struct LetterRange {
         std::size_t first, end;
     };
     LetterRange FindVisibleRange(const std::u32string& letters, std::size_t caret,
                                  float availableWidth) const;
-    LetterRange ScrollToCaret(const std::vector<glm::vec2>& letterPoints, std::size_t caret,
-                              float availableWidth) const;
+    LetterRange FindRangeAroundCaret(const std::vector<glm::vec2>& letterEdges, std::size_t caret,
+                                     float availableWidth) const;
 
     // Positions are counted in letters.
     std::size_t caret_ = 0;

@@ -6,8 +6,8 @@ namespace engine {
 
 namespace {
 
-// The events whose handlers are running now, the innermost last. The first element is an empty event, which
-// is current outside of handlers, so that the list is never empty.
+// The events whose handlers are running now, the innermost last. The first element always stays: an empty
+// event, which is current outside of handlers.
 std::vector<UiEvent>& EventStack() {
     static std::vector<UiEvent> events(1);
     return events;
@@ -15,9 +15,10 @@ std::vector<UiEvent>& EventStack() {
 
 }  // namespace
 
-// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers get no
-// arguments instead, because layouts can also bind methods, whose arguments are written in the layout.
-const UiEvent& UiEvent::Current() { return EventStack().back(); }  // never empty
+// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers call this
+// instead of taking the event as an argument, because layouts can also bind methods, whose arguments are
+// written in the layout.
+const UiEvent& UiEvent::Current() { return EventStack().back(); }
 
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }
 UiEvent::CurrentEventScope::~CurrentEventScope() { EventStack().pop_back(); }

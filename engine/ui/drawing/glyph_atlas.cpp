@@ -64,12 +64,12 @@ struct GlyphAtlas::FreeType {
 // Returns the only atlas, which stays when the game restarts.
 GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::GetPersistent<GlyphAtlas>(); }
 
-GlyphAtlas::GlyphAtlas() : freeType_(new FreeType) { ResetAtlas(); }
+GlyphAtlas::GlyphAtlas() : freeType_(new FreeType) { StartNewTexture(); }
 GlyphAtlas::~GlyphAtlas() = default;
 
 // Starts an empty texture, and forgets all glyphs, which are rendered again when a label needs them. Labels
 // that were laid out before keep the old texture and stay readable.
-void GlyphAtlas::ResetAtlas() {
+void GlyphAtlas::StartNewTexture() {
     constexpr int kWhiteSquareSize = 3;  // pixels; kWhitePixel is the centre
     glyphs_.clear();
     texture_ =
@@ -157,7 +157,8 @@ HarfBuzzBuffer MakeBuffer(std::u32string_view text, std::size_t firstLetter, std
 
 }  // namespace
 
-// Converts some letters of a text to glyphs. Letters that no font has become question marks.
+// Converts `letterCount` letters from `firstLetter` on to glyphs. Letters that the face lacks become question
+// marks.
 std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontSizeInPixels,
                                                            std::u32string_view text, std::size_t firstLetter,
                                                            std::size_t letterCount) {
@@ -212,19 +213,21 @@ void AddOutline(FT_Glyph& glyph, FT_Stroker stroker, int width) {
     FT_Glyph_StrokeBorder(&glyph, stroker, /*inside=*/false, /*destroy=*/true);
 }
 
+using FreeTypeGlyph = std::unique_ptr<std::remove_pointer_t<FT_Glyph>, decltype(&FT_Done_Glyph)>;
+
 // Lets FreeType render a glyph, with an outline if `outlineWidth` isn't 0. Returns null if the glyph can't be
-// loaded. The caller has to free the result with FT_Done_Glyph().
-FT_Glyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontSizeInPixels, int outlineWidth,
-                            std::uint32_t glyphIndex) {
+// loaded.
+FreeTypeGlyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontSizeInPixels, int outlineWidth,
+                                 std::uint32_t glyphIndex) {
     face.SetSize(fontSizeInPixels);
     FT_Glyph glyph = nullptr;
     const bool isLoaded = FT_Load_Glyph(face.ftFace, glyphIndex, kLoadFlags) == FT_Err_Ok &&
                           FT_Get_Glyph(face.ftFace->glyph, &glyph) == FT_Err_Ok;
-    if (!isLoaded) return nullptr;
+    if (!isLoaded) return {nullptr, FT_Done_Glyph};
     if (face.thicken) Thicken(glyph, fontSizeInPixels);
     if (outlineWidth) AddOutline(glyph, stroker, outlineWidth);
     FT_Glyph_To_Bitmap(&glyph, FT_RENDER_MODE_NORMAL, nullptr, /*destroy=*/true);  // replaces the glyph
-    return glyph;
+    return {glyph, FT_Done_Glyph};
 }
 
 // Copies the bitmap into the texture row by row, because FreeType may leave unused bytes between the rows.
@@ -241,38 +244,41 @@ void CopyToTexture(const FT_Bitmap& bitmap, Texture& texture, const glm::ivec2& 
 // Renders a glyph, and copies it into the texture. Glyphs that are too large are left out, because a few of
 // them would fill the whole texture.
 Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex) {
-    const FT_Glyph rendered =
+    const FreeTypeGlyph rendered =
         RenderWithFreeType(face, freeType_->stroker, fontSizeInPixels, outlineWidth, glyphIndex);
     if (!rendered) return {};
-    const auto* image = reinterpret_cast<FT_BitmapGlyph>(rendered);
-    const FT_Bitmap& bitmap = image->bitmap;
-    const glm::ivec2 size(bitmap.width, bitmap.rows);
-    Glyph glyph;
+    const auto* image = reinterpret_cast<FT_BitmapGlyph>(rendered.get());
+    const glm::ivec2 size(image->bitmap.width, image->bitmap.rows);
     const bool isEmpty = size.x <= 0 || size.y <= 0;  // for example a blank
     const bool isTooLarge = size.x >= kTextureWidth || size.y >= kMaxTextureHeight / 4;
-    if (!isEmpty && !isTooLarge) {
-        const glm::ivec2 topLeft = ReserveSpace(size);
-        CopyToTexture(bitmap, *texture_, topLeft);
-        glyph = {.textureRect = {topLeft, topLeft + size}, .bearing = {image->left, image->top}};
+    if (isEmpty || isTooLarge) return {};
+    const glm::ivec2 topLeft = ReserveSpace(size);
+    CopyToTexture(image->bitmap, *texture_, topLeft);
+    return {.textureRect = {topLeft, topLeft + size}, .bearing = {image->left, image->top}};
+}
+
+// Makes the texture higher than `height` pixels. Returns false if it can't become that high. The glyphs stay
+// where they are.
+bool GlyphAtlas::GrowTextureAbove(int height) {
+    while (texture_->Size().y <= height) {
+        if (texture_->Size().y == kMaxTextureHeight) return false;
+        texture_->Resize({kTextureWidth, texture_->Size().y * 2});
     }
-    FT_Done_Glyph(rendered);
-    return glyph;
+    return true;
 }
 
 // Returns the position of free space for a glyph, which has to be smaller than an empty texture. The texture
-// is filled row by row, with a pixel between the glyphs. The texture grows until it has reached its largest
-// size. Then a new texture is started.
+// is filled row by row, with a pixel between the glyphs. If the texture is full, starts a new one, which
+// lacks all earlier glyphs.
 glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
     if (nextPosition_.x + size.x >= kTextureWidth) {
         nextPosition_ = {0, nextPosition_.y + rowHeight_};
         rowHeight_ = 0;
     }
-    while (nextPosition_.y + size.y >= texture_->Size().y) {
-        if (texture_->Size().y == kMaxTextureHeight) {
-            ResetAtlas();  // also forgets all glyphs
-            return ReserveSpace(size);
-        }
-        texture_->Resize({kTextureWidth, texture_->Size().y * 2});  // the glyphs stay where they are
+    const bool fits = GrowTextureAbove(nextPosition_.y + size.y);
+    if (!fits) {
+        StartNewTexture();
+        return ReserveSpace(size);
     }
     const glm::ivec2 position = nextPosition_;
     nextPosition_.x += size.x + 1;

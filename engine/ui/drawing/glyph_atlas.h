@@ -60,7 +60,8 @@ public:
 private:
     Face& FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold);
     std::unique_ptr<Face> OpenFace(const std::shared_ptr<const Font>& font, bool bold) const;
-    void ResetAtlas();
+    void StartNewTexture();
+    bool GrowTextureAbove(int height);
     Glyph Render(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex);
     glm::ivec2 ReserveSpace(const glm::ivec2& size);
 

@@ -66,6 +66,18 @@ struct VisibleWidget::InheritedState {
                 .buttonOffset = buttonOffset,
                 .clip = clip};
     }
+
+    // Returns the entry of the object's touch area. It is in front of the object's own widget, and isn't
+    // clipped by it, because a panel only clips the children.
+    VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
+                                     std::size_t index) const {
+        return {.widget = childState.parentWidget,
+                .touchArea = &area,
+                .drawOrder = {childState.depth, index},
+                .tint = {},
+                .buttonOffset = buttonOffset,
+                .clip = clip};
+    }
 };
 
 namespace {
@@ -103,20 +115,14 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
         UpdateAndCollectWidgets(object, isLayerVisible, button, objectState, visible);
     if (childState.alpha <= 0) return;  // what is invisible can't be touched either
     const bool isTouchable = area && area->IsRunning() && isLayerVisible;
-    if (isTouchable)
-        visible.push_back(
-            {.widget = childState.parentWidget,
-             .touchArea = area,
-             .drawOrder = {childState.depth, visible.size()},  // in front of the object's widget
-             .tint = {},
-             .buttonOffset = objectState.buttonOffset,
-             .clip = objectState.clip});  // a panel on the object only clips the children
+    if (isTouchable) visible.push_back(objectState.MakeTouchAreaEntry(*area, childState, visible.size()));
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layers, childState, visible);
 }
 
 // Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. Returns what the
-// object's children inherit.
+// object's children inherit: the first widget is their parent, even if it is disabled, but the first enabled
+// one determines their depth, transparency and clipping.
 VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
                                                                      const Button* button,
                                                                      const InheritedState& objectState,
@@ -125,7 +131,8 @@ VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     InheritedState childState = objectState;
     if (button) childState.ApplyButtonAlpha(*button);
-    Widget *firstWidget = nullptr, *firstEnabledWidget = nullptr;
+    Widget* firstWidget = nullptr;
+    bool hasEnabledWidget = false;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
@@ -134,12 +141,10 @@ VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject
         if (!widget->IsRunning()) continue;
         if (isLayerVisible)
             visible.push_back(objectState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
-        if (!firstEnabledWidget) {
-            firstEnabledWidget = widget;
-            childState.InheritFrom(*firstEnabledWidget);
-        }
+        if (!hasEnabledWidget) childState.InheritFrom(*widget);
+        hasEnabledWidget = true;
     }
-    if (firstWidget) childState.parentWidget = firstWidget;  // even a disabled widget keeps its place
+    if (firstWidget) childState.parentWidget = firstWidget;
     return childState;
 }
 
