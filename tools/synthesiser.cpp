@@ -560,9 +560,8 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
     }
 }
 
-// A layer plays each note of the music once or several times. Returns what it plays the first time, if
-// `repetition` is 0, or in a later repetition. Start, pitch and volume vary a little, so that the repetitions
-// sound natural.
+// Returns how a layer plays a note of the music in a repetition, of which the first one has the number 0.
+// Start, pitch and volume vary a little, so that the repetitions sound natural.
 Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
     // Calls in another order would change all sounds, because each call takes the next random number.
     const auto nextRandomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };

@@ -13,7 +13,6 @@
 #include <glm/vec3.hpp>
 #include <numbers>
 #include <stdexcept>
-#include <utility>
 
 using namespace engine;
 
@@ -42,11 +41,12 @@ public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
     std::vector<SubPath> Read() {
-        char command = 0;
+        char previousCommand = 0;
         SkipSeparators();
         while (position_ < text_.size()) {
-            command = ReadCommand(command);
-            ReadSegment(command);
+            const char command = ReadCommand(previousCommand);
+            ReadSegment(command, previousCommand);
+            previousCommand = command;
             SkipSeparators();
         }
         return std::move(subPaths_);
@@ -131,7 +131,8 @@ private:
     // point of the previous curve, mirrored at the current point. After other commands, the control point is
     // the current point.
     glm::vec2 SmoothControl(char previousCommand) const {
-        const bool followsCurve = previousCommand == 'C' || previousCommand == 'S';
+        constexpr std::string_view kCurveCommands = "CcSs";
+        const bool followsCurve = kCurveCommands.find(previousCommand) != kCurveCommands.npos;
         return followsCurve ? currentPoint_ * 2.0f - lastControl_ : currentPoint_;
     }
 
@@ -144,11 +145,9 @@ private:
     //
     // If a command has several numbers or points, variables store all except the last one, because C++
     // doesn't say in which order a function's arguments are evaluated.
-    void ReadSegment(char letter) {
-        const bool isRelative = std::islower(static_cast<unsigned char>(letter));
-        const char command = static_cast<char>(std::toupper(letter));
-        const char previousCommand = std::exchange(previousCommand_, command);
-        switch (command) {
+    void ReadSegment(char command, char previousCommand) {
+        const bool isRelative = std::islower(static_cast<unsigned char>(command));
+        switch (std::toupper(command)) {
             case 'M':
                 return MoveTo(ReadPoint(isRelative));
             case 'L':
@@ -176,10 +175,10 @@ private:
             case 'A':
                 return ReadArc(isRelative);
             case 'Z':
-                if (subPaths_.empty()) ThrowBadCommand(letter);  // a path can't begin with this command
+                if (subPaths_.empty()) ThrowBadCommand(command);  // a path can't begin with this command
                 return ClosePath();
             default:
-                ThrowBadCommand(letter);
+                ThrowBadCommand(command);
         }
     }
 
@@ -268,10 +267,11 @@ private:
                        float ellipseRotationDegrees, bool isLarge, bool isClockwise) {
         // The origin is halfway between start and end, so their coordinates only differ in the sign.
         CircleSpace circleSpace = MakeCircleSpace((start + end) / 2.0f, radii, ellipseRotationDegrees);
-        const glm::vec2 startBeforeEnlargement = circleSpace.ToCircle((start - end) / 2.0f);
-        const float enlargement = EnlargementToReachEnds(startBeforeEnlargement);
+        glm::vec2 circleStart = circleSpace.ToCircle((start - end) / 2.0f);
+        const float enlargement = EnlargementToReachEnds(circleStart);  // 1 unless the radii are too small
         circleSpace.radii *= enlargement;
-        const glm::vec2 circleStart = startBeforeEnlargement / enlargement, circleEnd = -circleStart;
+        circleStart /= enlargement;
+        const glm::vec2 circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
 
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
@@ -311,7 +311,6 @@ private:
 
     std::string_view text_;
     std::size_t position_ = 0;
-    char previousCommand_ = 0;                          // in upper case
     glm::vec2 currentPoint_{0, 0}, lastControl_{0, 0};  // end of the last curve, and its second control point
     std::vector<SubPath> subPaths_;
 };

@@ -444,7 +444,7 @@ private:
         // The weapon's file can add layers and music ("play") to the whole sound, and replace the echoes.
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
-        sound["shot"] = ShotDescription(gunSound);
+        sound["shot"] = ShotDescription(gunSound);                 // without the layers, music and echoes
         sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);  // for the notes of the music
         return sound;
     }
