@@ -174,7 +174,7 @@ private:
     // escaped; sources contain them directly.
     std::string ParseCodePoint() {
         const auto codePoint = ReadHexDigits(position_);
-        if (!codePoint) Fail("\\u needs four hexadecimal digits, like \\u00e9");
+        if (!codePoint) Fail("\\u has no meaning; write \\\\ for a backslash");
         position_ += kHexDigitCount;
         std::string character;
         engine::AppendCodePoint(character, *codePoint);
