@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/core/text.h"
+#include "tools/colour_code.h"
 #include "tools/vector_path.h"
 
 using namespace engine;
@@ -141,7 +142,7 @@ PanelPart ReadPanelPart(const JsonNode& source) {
 
 // Draws the panel behind a button or a group of widgets, or only one part of the panel, so that layouts can
 // give each part a colour of its own.
-void DrawPanel(const JsonNode& source, AtlasImage& image) {
+AtlasImage DrawPanel(const std::string& name, const JsonNode& source) {
     const auto cornerRadius = static_cast<float>(source.Number(kCornerRadiusKey));
     const auto edgeStripHeight = static_cast<float>(source.Number(kEdgeStripHeightKey));
     const auto outlineWidth = static_cast<float>(source.Number(kOutlineWidthKey));
@@ -162,8 +163,7 @@ void DrawPanel(const JsonNode& source, AtlasImage& image) {
             DrawCornerMask(panel, canvas);
             break;
     }
-    image.texture = canvas.ToTexture();
-    image.nineSliceBorder = NineSliceBorder(panel);
+    return {.name = name, .texture = canvas.ToTexture(), .nineSliceBorder = NineSliceBorder(panel)};
 }
 
 // Draws a white icon, which layouts tint. The text holds the SVG path of the area to fill, "~", and the SVG
@@ -180,7 +180,7 @@ std::shared_ptr<Texture> DrawIcon(const std::string& text) {
 }
 
 Colour ReadColour(const std::string& text) {
-    const auto colour = text.starts_with('#') ? ParseColour(std::string_view(text).substr(1)) : std::nullopt;
+    const auto colour = ParseColourCode(text);
     if (!colour) throw std::runtime_error('"' + text + "\" is no colour: write it like #f1b62d");
     return *colour;
 }
@@ -209,22 +209,19 @@ std::shared_ptr<Texture> DrawPaths(const JsonNode& source) {
 }
 
 // Draws an image from its description, which is a text for an icon, and an object for everything else.
-void DrawImage(const JsonNode& source, AtlasImage& image) {
-    if (source.kind == JsonNode::Kind::Text)
-        image.texture = DrawIcon(source.text);
-    else if (source.Find(kCornerRadiusKey))
-        DrawPanel(source, image);
-    else
-        image.texture = DrawPaths(source);
+AtlasImage DrawImage(const std::string& name, const JsonNode& source) {
+    if (source.kind == JsonNode::Kind::Text) return {.name = name, .texture = DrawIcon(source.text)};
+    if (source.Find(kCornerRadiusKey)) return DrawPanel(name, source);
+    return {.name = name, .texture = DrawPaths(source)};
 }
 
-// Returns what to draw for an image: its own description, or with the key "as" the description of another
-// image in the same file. So the game finds the same icon by a name and by an id:
+// Returns the description of the image that the key "as" names, or else the given description. With this key,
+// the game finds the same icon by a name and by an id:
 //
 //     "300041": { "as": "rank_1" }
 //
 // The other image must not have the key "as" itself: DrawImage() would reject it as an image without paths.
-const JsonNode& ResolveDescription(const JsonNode& imagesOfFile, const JsonNode& description) {
+const JsonNode& FollowAsKey(const JsonNode& imagesOfFile, const JsonNode& description) {
     const std::string otherImage = description.Text("as");
     if (otherImage.empty()) return description;
     const JsonNode* otherDescription = imagesOfFile.Find(otherImage);
@@ -241,10 +238,7 @@ std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources)
                 throw SourceError(source.file, description.line,
                                   "there is already an image called " + name + ": choose another name");
             try {
-                AtlasImage image{.name = name};
-                // With the key "as", an image looks like another image of the same file.
-                DrawImage(ResolveDescription(source.images, description), image);
-                images.push_back(std::move(image));
+                images.push_back(DrawImage(name, FollowAsKey(source.images, description)));
             } catch (const std::exception& error) {
                 throw SourceError(source.file, description.line, name + ": " + error.what());
             }
@@ -296,11 +290,7 @@ std::string AtlasToJson(const std::string& name, const std::vector<AtlasImage>& 
 
 }  // namespace
 
-std::shared_ptr<Texture> DrawVectorImage(const JsonNode& image) {
-    AtlasImage drawn;
-    DrawImage(image, drawn);
-    return drawn.texture;
-}
+std::shared_ptr<Texture> DrawVectorImage(const JsonNode& image) { return DrawImage("", image).texture; }
 
 std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files;

@@ -258,16 +258,14 @@ void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
     constexpr const char *kDefaultAtlas = "atlas_ver2", *kDefaultFont = "dynamicfonttype2";
     constexpr const char *kClickSound = "ui_click", *kBackSound = "ui_back", *kErrorSound = "ui_error";
     std::vector<Asset>& builtIn = bundles_[kBuiltInBundle];
-    std::set<std::string> needed{kDefaultAtlas, kDefaultFont, kClickSound, kBackSound, kErrorSound};
-    std::set<std::string> existing;
+    std::set<std::string> neededNames{kDefaultAtlas, kDefaultFont, kClickSound, kBackSound, kErrorSound};
+    std::set<std::string> builtInNames;  // in lower case
     for (const Asset& asset : builtIn) {
-        existing.insert(ToLower(asset.name));
-        needed.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
+        builtInNames.insert(ToLower(asset.name));
+        neededNames.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
     }
-    for (Asset& asset : FindWithDependencies(std::move(needed))) {
-        const bool isNew = existing.insert(ToLower(asset.name)).second;
-        if (isNew) builtIn.push_back(std::move(asset));
-    }
+    for (Asset& asset : FindWithDependencies(std::move(neededNames)))
+        if (!builtInNames.contains(ToLower(asset.name))) builtIn.push_back(std::move(asset));
 }
 
 // Returns the other bundles that clients have to load together with a bundle, because its assets refer to

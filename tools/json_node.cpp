@@ -39,10 +39,23 @@ private:
         }
     }
 
+    // Returns the current character, and moves on to the next one.
+    char ReadChar() {
+        const char c = CurrentChar();
+        ++position_;
+        return c;
+    }
+
+    // Skips the current character if it is `c`. Returns whether it was.
+    bool SkipIfPresent(char c) {
+        if (CurrentChar() != c) return false;
+        ++position_;
+        return true;
+    }
+
     void Expect(char c) {
         SkipWhitespace();
-        if (CurrentChar() != c) Fail(std::string("expected ") + c);
-        ++position_;
+        if (!SkipIfPresent(c)) Fail(std::string("expected ") + c);
     }
 
     // Parses any value. `depth` is the number of lists and objects around it.
@@ -72,26 +85,18 @@ private:
         return value;
     }
 
-    // Parses a list or an object: its opening bracket, the items, which are separated by commas, and the
-    // closing bracket. `parseItem` parses a single item and the whitespace before it. It has to fail at a
-    // closing bracket, because a comma after the last item is an error.
+    // Parses the items of a list or an object, and both brackets. `parseItem` has to fail at a closing
+    // bracket, because a comma after the last item is an error.
     template <class Function>
     void ParseCommaSeparatedItems(char closingBracket, Function&& parseItem) {
         ++position_;  // the opening bracket
         SkipWhitespace();
-        if (CurrentChar() == closingBracket) {
-            ++position_;
-            return;
-        }
-        char separator;
+        if (SkipIfPresent(closingBracket)) return;
         do {
             parseItem();
             SkipWhitespace();
-            separator = CurrentChar();
-            if (separator != ',' && separator != closingBracket)
-                Fail(std::string("expected , or ") + closingBracket);
-            ++position_;
-        } while (separator == ',');
+        } while (SkipIfPresent(','));
+        if (!SkipIfPresent(closingBracket)) Fail(std::string("expected , or ") + closingBracket);
     }
 
     // Parses a key and its value, and adds both to the object. `valueDepth` is the number of lists and
@@ -138,44 +143,42 @@ private:
     // Parses a text in quotation marks.
     std::string ParseString() {
         SkipWhitespace();
-        if (CurrentChar() != '"') Fail("expected a text in quotation marks");
-        ++position_;
+        if (!SkipIfPresent('"')) Fail("expected a text in quotation marks");
         std::string text;
-        while (position_ < json_.size()) {
-            const char c = json_[position_];
-            if (c == '\\') {
-                ParseEscape(text);
-                continue;
-            }
-            if (c == '\n') Fail("a text has to end on the line where it begins");
-            ++position_;
-            if (c == '"') {
-                if (!simdjson::validate_utf8(text)) Fail("this text isn't valid UTF-8");
-                return text;
-            }
-            text += c;
+        while (!SkipIfPresent('"')) {
+            if (position_ >= json_.size()) Fail("the quotation mark at the end of a text is missing");
+            if (CurrentChar() == '\n') Fail("a text has to end on the line where it begins");
+            if (SkipIfPresent('\\'))
+                text += ParseEscapedCharacter();
+            else
+                text += ReadChar();
         }
-        Fail("the quotation mark at the end of a text is missing");
+        if (!simdjson::validate_utf8(text)) Fail("this text isn't valid UTF-8");
+        return text;
     }
 
-    // Parses an escape sequence like \n or \u00e9, and appends the character that it stands for. Characters
-    // beyond U+FFFF, like emojis, can't be escaped, because they would need two sequences. Each of the two
-    // would become invalid UTF-8, which ParseString() rejects. So sources contain these characters directly.
-    void ParseEscape(std::string& text) {
+    // Returns the character for which an escape sequence like \n or \u00e9 stands. The backslash has been
+    // skipped already.
+    std::string ParseEscapedCharacter() {
         // The letters after a backslash, and the characters for which they stand, in the same order.
         constexpr std::string_view kLetters = "\"\\/bfnrt", kEscapedCharacters = "\"\\/\b\f\n\r\t";
-        ++position_;  // the backslash
-        const char letter = CurrentChar();
-        ++position_;
-        if (const auto index = kLetters.find(letter); index != kLetters.npos) {
-            text += kEscapedCharacters[index];
-            return;
-        }
-        // Null for an unknown letter, and for \u without four hexadecimal digits.
-        const auto codePoint = letter == 'u' ? ReadHexDigits(position_) : std::nullopt;
-        if (!codePoint) Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
+        const char letter = ReadChar();
+        if (letter == 'u') return ParseCodePoint();
+        const auto index = kLetters.find(letter);
+        if (index == kLetters.npos)
+            Fail("\\" + std::string(1, letter) + " has no meaning; write \\\\ for a backslash");
+        return std::string(1, kEscapedCharacters[index]);
+    }
+
+    // Returns the character whose number follows after \u. Characters beyond U+FFFF, like emojis, can't be
+    // escaped; sources contain them directly.
+    std::string ParseCodePoint() {
+        const auto codePoint = ReadHexDigits(position_);
+        if (!codePoint) Fail("\\u has no meaning; write \\\\ for a backslash");
         position_ += kHexDigitCount;
-        engine::AppendCodePoint(text, *codePoint);
+        std::string character;
+        engine::AppendCodePoint(character, *codePoint);
+        return character;
     }
 
     // Returns the number that four hexadecimal digits stand for, or null if there aren't four digits.

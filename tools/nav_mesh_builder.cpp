@@ -33,26 +33,24 @@ void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
     triangles.indices.insert(triangles.indices.end(), {a, c, d, a, b, c});
 }
 
-// Adds the six faces of a horizontal slice of a box to the triangles from which the navigation mesh is built.
-// The slice's bottom and top are given as fractions of the box's height.
-void AddBoxSlice(const BoxCollider& box, float bottomFraction, float topFraction, Triangles& triangles) {
-    // A corner's number has these bits for the axes at whose upper end the corner is.
-    constexpr std::uint32_t X = 1, Y = 2, Z = 4;
-    // Clockwise as seen from outside, if x points to the right, y up and z forwards.
+// Adds the six faces of a horizontal slice of a box. The slice's bottom and top are heights in the box, from
+// -1 to 1.
+void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
+    // The bits of a corner's number. Corner 0 is at the left, at the bottom and at the back.
+    constexpr std::uint32_t kRight = 1, kTop = 2, kFront = 4;
+    // Clockwise as seen from outside.
     static constexpr std::uint32_t kFaceCorners[6][4] = {
-        {0, Y, X | Y, X},              // back
-        {Z, X | Z, X | Y | Z, Y | Z},  // front
-        {0, X, X | Z, Z},              // bottom
-        {Y, Y | Z, X | Y | Z, X | Y},  // top
-        {0, Z, Y | Z, Y},              // left
-        {X, X | Y, X | Y | Z, X | Z},  // right
+        {0, kTop, kRight | kTop, kRight},                                  // back
+        {kFront, kRight | kFront, kRight | kTop | kFront, kTop | kFront},  // front
+        {0, kRight, kRight | kFront, kFront},                              // bottom
+        {kTop, kTop | kFront, kRight | kTop | kFront, kRight | kTop},      // top
+        {0, kFront, kTop | kFront, kTop},                                  // left
+        {kRight, kRight | kTop, kRight | kTop | kFront, kRight | kFront},  // right
     };
     const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
-    for (std::uint32_t corner = 0; corner < 8; ++corner) {
-        const float heightFraction = corner & Y ? topFraction : bottomFraction;
-        triangles.vertices.push_back(
-            PositionInBox(box, {corner & X ? 1 : -1, 2 * heightFraction - 1, corner & Z ? 1 : -1}));
-    }
+    for (std::uint32_t corner = 0; corner < 8; ++corner)
+        triangles.vertices.push_back(PositionInBox(
+            box, {corner & kRight ? 1 : -1, corner & kTop ? top : bottom, corner & kFront ? 1 : -1}));
     for (const auto& [a, b, c, d] : kFaceCorners)
         AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, triangles);
 }
@@ -63,11 +61,10 @@ void AddBox(const BoxCollider& box, Triangles& triangles) {
     const float height = std::abs(box.size.y * box.Owner().WorldPose().scale.y);
     const float maxSliceHeight = 0.8f * kPlayer.height;  // too low for a player
     const int slices = 1 + static_cast<int>(height / maxSliceHeight);
-    for (int i = 0; i < slices; ++i) {
-        const float bottomFraction = static_cast<float>(i) / static_cast<float>(slices);
-        const float topFraction = static_cast<float>(i + 1) / static_cast<float>(slices);
-        AddBoxSlice(box, bottomFraction, topFraction, triangles);
-    }
+    const auto sliceBoundary = [&](int slice) {  // from -1 at the bottom of the box to 1 at its top
+        return 2 * (static_cast<float>(slice) / static_cast<float>(slices)) - 1;
+    };
+    for (int i = 0; i < slices; ++i) AddBoxSlice(box, sliceBoundary(i), sliceBoundary(i + 1), triangles);
 }
 
 bool HasOnlyMeshes(const SceneObject& object) {

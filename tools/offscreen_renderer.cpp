@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <glm/gtc/type_ptr.hpp>
 
 #include "engine/core/maths.h"
 #include "engine/render/camera.h"
@@ -11,6 +12,7 @@
 #include "engine/render/quality.h"
 #include "engine/render/renderer.h"
 #include "engine/scene/world.h"
+#include "tools/colour_code.h"
 
 using namespace engine;
 
@@ -18,21 +20,27 @@ namespace tools {
 
 namespace {
 
+// Appends the vertices of a mesh, which may be null, in the world's space.
+void AppendVertices(const std::shared_ptr<Mesh>& mesh, const Pose& pose, std::vector<glm::vec3>& vertices) {
+    if (!mesh) return;
+    for (const auto& vertex : mesh->vertices) vertices.push_back(pose.FromLocal(vertex.position));
+}
+
+void AppendVerticesOfObject(const SceneObject& object, std::vector<glm::vec3>& vertices) {
+    if (const auto renderer = object.Get<MeshRenderer>())
+        AppendVertices(renderer->mesh, object.WorldPose(), vertices);
+    if (const auto renderer = object.Get<SkinnedRenderer>())
+        for (const auto& part : renderer->parts) {
+            const SceneObject& movingObject = part.bone ? *part.bone : object;
+            AppendVertices(part.mesh, movingObject.WorldPose(), vertices);
+        }
+}
+
 // Returns the vertices of the meshes of all active objects, in the world's space.
 std::vector<glm::vec3> CollectVerticesOfActiveMeshes(SceneObject& scene) {
     std::vector<glm::vec3> vertices;
-    const auto addMesh = [&](const std::shared_ptr<Mesh>& mesh, const SceneObject& object) {
-        if (!mesh) return;
-        const Pose& objectPose = object.WorldPose();
-        for (const auto& vertex : mesh->vertices) vertices.push_back(objectPose.FromLocal(vertex.position));
-    };
-    const auto addMeshesOf = [&](const SceneObject& object) {
-        if (const auto renderer = object.Get<MeshRenderer>()) addMesh(renderer->mesh, object);
-        if (const auto renderer = object.Get<SkinnedRenderer>())
-            for (const auto& part : renderer->parts) addMesh(part.mesh, part.bone ? *part.bone : object);
-    };
     scene.VisitTree([&](SceneObject& object) {
-        if (object.IsActive()) addMeshesOf(object);
+        if (object.IsActive()) AppendVerticesOfObject(object, vertices);
         return false;  // goes on until all objects have been visited
     });
     return vertices;
@@ -66,23 +74,23 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
 
 // Returns how far the camera has to move forwards until the models fill the image. `centreDepth` is how far
 // their centre is in front of the camera.
-float ForwardDistance(const ProjectedBounds& models, float centreDepth,
+float ForwardDistance(const ProjectedBounds& boundsInImage, float centreDepth,
                       const glm::vec2& projectedTargetHalfSize) {
-    const glm::vec2 projectedHalfSize = (models.max - models.min) / 2.0f;
+    const glm::vec2 projectedHalfSize = (boundsInImage.max - boundsInImage.min) / 2.0f;
     const glm::vec2 sizeComparedToTarget = projectedHalfSize / projectedTargetHalfSize;  // 2: twice too large
     // Models that look twice as large as wanted have to be twice as far away.
     const float distance = centreDepth * (1 - std::max(sizeComparedToTarget.x, sizeComparedToTarget.y));
-    const float maxDistance = models.nearestDepth * 0.9f;  // keeps the camera out of the models
+    const float maxDistance = boundsInImage.nearestDepth * 0.9f;  // keeps the camera out of the models
     return std::min(distance, maxDistance);
 }
 
 // Returns how far the camera has to move along its own axes (right, up, forwards) until the models are at the
 // image's centre and fill the image. The result isn't exact, because the movement changes the perspective.
-glm::vec3 FindFramingOffset(const ProjectedBounds& models, float centreDepth,
-                            const glm::vec2& projectedTargetHalfSize) {
-    const glm::vec2 projectedCentre = (models.min + models.max) / 2.0f;
+glm::vec3 FindCameraMovement(const ProjectedBounds& boundsInImage, float centreDepth,
+                             const glm::vec2& projectedTargetHalfSize) {
+    const glm::vec2 projectedCentre = (boundsInImage.min + boundsInImage.max) / 2.0f;
     const glm::vec2 rightAndUp = projectedCentre * centreDepth;
-    return {rightAndUp, ForwardDistance(models, centreDepth, projectedTargetHalfSize)};
+    return {rightAndUp, ForwardDistance(boundsInImage, centreDepth, projectedTargetHalfSize)};
 }
 
 // Returns half the width and height that the models should have in the image.
@@ -109,8 +117,8 @@ Pose FitCameraToModels(const ScreenshotSettings& settings, const glm::quat& rota
     const glm::vec2 targetHalfSize = ProjectedTargetHalfSize(settings);
     for (int step = 0; step < kSteps; ++step) {
         const float centreDepth = camera.ToLocal(bounds.Centre()).z;
-        const ProjectedBounds models = FindProjectedBounds(vertices, camera);
-        camera.position += rotation * FindFramingOffset(models, centreDepth, targetHalfSize);
+        const ProjectedBounds boundsInImage = FindProjectedBounds(vertices, camera);
+        camera.position += rotation * FindCameraMovement(boundsInImage, centreDepth, targetHalfSize);
     }
     return camera;
 }
@@ -132,9 +140,9 @@ glm::vec4 AveragePixels(const Texture& image, const glm::ivec2& pixel, int squar
 // Returns the opacity of a row of pixels. Near the image's lower edge, the opacity is below 1 if the settings
 // let that edge fade out.
 float RowOpacity(const ScreenshotSettings& settings, int row) {
-    if (settings.fadedFraction <= 0) return 1;
+    if (settings.fadedBottomFraction <= 0) return 1;
     const float height = static_cast<float>(settings.size.y - row) / static_cast<float>(settings.size.y);
-    return glm::smoothstep(0.0f, settings.fadedFraction, height);
+    return glm::smoothstep(0.0f, settings.fadedBottomFraction, height);
 }
 
 // Appends a colour and alpha from 0 to 255 as four bytes.
@@ -148,7 +156,7 @@ void AppendPixel(const glm::vec4& pixel, std::vector<std::uint8_t>& bytes) {
 // silhouette with a single colour, and fades out the lower edge.
 std::shared_ptr<Texture> PostProcessScreenshot(const std::shared_ptr<Texture>& image,
                                                const ScreenshotSettings& settings, int supersamplingFactor) {
-    const bool changesPixels = settings.silhouetteColour || settings.fadedFraction > 0;
+    const bool changesPixels = settings.silhouetteColour || settings.fadedBottomFraction > 0;
     if (supersamplingFactor == 1 && !changesPixels) return image;
     const glm::ivec2 size = settings.size;
     std::vector<std::uint8_t> pixels;
@@ -230,7 +238,7 @@ void AddSun(const glm::quat& cameraRotation) {
 std::optional<Colour> ReadSilhouetteColour(const std::string& file, const JsonNode& source) {
     const std::string text = source.Text("tint");
     if (text.empty()) return std::nullopt;
-    const auto colour = text.starts_with('#') ? ParseColour(std::string_view(text).substr(1)) : std::nullopt;
+    const auto colour = ParseColourCode(text);
     if (!colour) throw SourceError(file, source.line, '"' + text + "\" is no colour: write it like #f1b62d");
     return colour;
 }
@@ -242,7 +250,8 @@ void CheckScreenshotSize(const std::string& file, const JsonNode& source, const 
                           "the \"size\" has to be from 1 to 4096 pixels in both directions");
 }
 
-// Returns null if the key is missing.
+// Returns the list of numbers under a key as a vector, or null if the key is missing. Throws a SourceError if
+// the list has the wrong length.
 template <class Vector>
 std::optional<Vector> ReadVectorIfPresent(const std::string& file, const JsonNode& source, const char* key) {
     const JsonNode* list = source.Find(key);
@@ -253,8 +262,7 @@ std::optional<Vector> ReadVectorIfPresent(const std::string& file, const JsonNod
             file, list->line,
             '"' + std::string(key) + "\" needs " + std::to_string(Vector::length()) + " numbers");
     Vector vector;
-    for (int i = 0; i < Vector::length(); ++i)
-        vector[i] = static_cast<typename Vector::value_type>(numbers[static_cast<std::size_t>(i)]);
+    std::ranges::copy(numbers, glm::value_ptr(vector));
     return vector;
 }
 
@@ -274,8 +282,9 @@ ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonN
     settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(file, source, "eye");
     settings.fieldOfView = ReadClamped(source, "lens", settings.fieldOfView, 1, 150);
     settings.zoom = ReadClamped(source, "fill", settings.zoom, 0.05, 10);
-    settings.fadedFraction = ReadClamped(source, "fades", settings.fadedFraction, 0, 1);
-    settings.animationSeconds = ReadClamped(source, "seconds", settings.animationSeconds, 0, 10);
+    settings.fadedBottomFraction = ReadClamped(source, "fades", settings.fadedBottomFraction, 0, 1);
+    settings.secondsBeforeScreenshot =
+        ReadClamped(source, "seconds", settings.secondsBeforeScreenshot, 0, 10);
     settings.silhouetteColour = ReadSilhouetteColour(file, source);
     CheckScreenshotSize(file, source, settings.size);
     return settings;
@@ -292,7 +301,7 @@ namespace {
 
 // Returns whether the engine logs an error only because the game's own layers and components don't exist in
 // the packer.
-bool IsHarmlessInPacker(const std::string& error) {
+bool IsCausedByMissingGameCode(const std::string& error) {
     return error.ends_with("no such layer") || error.ends_with("no such component");
 }
 
@@ -321,11 +330,11 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
                                                    const std::string& sceneBytes) {
     std::string errors;
     const auto collectError = [&](const std::string& logLine) {
-        if (!IsHarmlessInPacker(logLine)) errors += logLine + "\n";
+        if (!IsCausedByMissingGameCode(logLine)) errors += logLine + "\n";
     };
     World world(collectError);
     Template::Read(sceneBytes)->Copy();  // adds the scene to `world`, which is now the current world
-    const double animationEndTime = RunAnimations(world, settings.animationSeconds);
+    const double animationEndTime = RunAnimations(world, settings.secondsBeforeScreenshot);
     if (!errors.empty()) throw std::runtime_error(errors);
 
     const Pose cameraPose = ChooseCameraPose(settings, world.Scene());

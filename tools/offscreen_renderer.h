@@ -19,8 +19,8 @@ struct ScreenshotSettings {
     float zoom = 0.9f;  // "fill": how large the models are; 1: they fill the image; above 1: a close-up
     std::optional<glm::vec3> cameraPosition;  // "eye"; without it, the camera moves until all models fit
     std::optional<engine::Colour> silhouetteColour;  // "tint": shows only a silhouette in this colour
-    float fadedFraction = 0;      // "fades": fraction of the image's height that fades out, from below
-    double animationSeconds = 0;  // "seconds" that the models move before the screenshot is taken
+    float fadedBottomFraction = 0;       // "fades": fraction of the image's height that fades out, from below
+    double secondsBeforeScreenshot = 0;  // "seconds" that the models move before the screenshot is taken
 
     // Throws a SourceError for values that make no sense.
     static ScreenshotSettings Read(const std::string& file, const JsonNode& source);

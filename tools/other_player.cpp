@@ -18,25 +18,39 @@ namespace {
 // What the other player's process prints after each step of the tour, to tell this process the result.
 constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
-// Returns the next line from a socket or pipe, or null if no whole line has arrived yet. Doesn't wait.
-// `buffer` keeps the text after that line for the next call. Sets `isClosed` when no more lines will come.
-std::optional<std::string> ReadLineIfAvailable(int fileDescriptor, std::string& buffer, bool& isClosed) {
-    pollfd pollRequest{fileDescriptor, POLLIN, 0};
-    char chunk[4096];
-    while (buffer.find('\n') == std::string::npos && poll(&pollRequest, 1, 0) > 0) {
-        const ssize_t size = read(fileDescriptor, chunk, sizeof chunk);
-        if (size <= 0) {
-            isClosed = true;
-            return std::nullopt;
-        }
-        buffer.append(chunk, static_cast<std::size_t>(size));
-    }
-    const std::size_t end = buffer.find('\n');
+// Removes the first line from a text and returns it, or returns null if the text has no whole line.
+std::optional<std::string> TakeLine(std::string& text) {
+    const std::size_t end = text.find('\n');
     if (end == std::string::npos) return std::nullopt;
-    std::string line = buffer.substr(0, end);
-    buffer.erase(0, end + 1);
+    std::string line = text.substr(0, end);
+    text.erase(0, end + 1);
     return line;
 }
+
+bool HasInput(int fileDescriptor) {
+    pollfd pollRequest{fileDescriptor, POLLIN, 0};
+    return poll(&pollRequest, 1, 0) > 0;
+}
+
+// Reads lines from a socket or pipe without waiting for them.
+struct LineReader {
+    int fileDescriptor;
+    std::string& buffer;    // text that has arrived after the last line
+    bool isClosed = false;  // whether no more lines will come
+
+    // Returns null if no whole line has arrived yet.
+    std::optional<std::string> ReadIfAvailable() {
+        for (;;) {
+            if (auto line = TakeLine(buffer)) return line;
+            if (!HasInput(fileDescriptor)) return std::nullopt;
+            char chunk[4096];
+            const ssize_t size = read(fileDescriptor, chunk, sizeof chunk);
+            isClosed = size <= 0;
+            if (isClosed) return std::nullopt;
+            buffer.append(chunk, static_cast<std::size_t>(size));
+        }
+    }
+};
 
 // Replaces this process by a program that reads from and writes to the socket. After fork(), nothing may
 // allocate memory, because another thread may have held the allocator's lock at that moment.
@@ -101,16 +115,16 @@ bool OtherPlayerProcess::Stop() {
 // both players are in the same match. `print` gets everything else that the process prints.
 bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
                                   const std::function<void(const std::string& line)>& print) {
-    const std::string line = step + "\n";
-    const ssize_t sentSize = send(socket_, line.data(), line.size(), MSG_NOSIGNAL);
-    const bool isSent = sentSize == static_cast<ssize_t>(line.size());
+    const std::string request = step + "\n";
+    const ssize_t sentSize = send(socket_, request.data(), request.size(), MSG_NOSIGNAL);
+    const bool isSent = sentSize == static_cast<ssize_t>(request.size());
     if (!isSent) return false;  // the process has ended already
-    bool isClosed = false;
-    while (!isClosed) {
-        while (const auto answer = ReadLineIfAvailable(socket_, buffer_, isClosed)) {
-            if (*answer == kSucceeded) return true;
-            if (*answer == kFailed) return false;
-            print(*answer);
+    LineReader output{socket_, buffer_};
+    while (!output.isClosed) {
+        while (const auto line = output.ReadIfAvailable()) {
+            if (*line == kSucceeded) return true;
+            if (*line == kFailed) return false;
+            print(*line);
         }
         onWait();
     }
@@ -123,9 +137,9 @@ bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<v
 void OtherPlayerProcess::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
                                             const std::function<void()>& onWait) {
     std::string buffer;
-    bool isClosed = false;
-    while (!isClosed) {
-        while (const auto step = ReadLineIfAvailable(STDIN_FILENO, buffer, isClosed)) {
+    LineReader input{STDIN_FILENO, buffer};
+    while (!input.isClosed) {
+        while (const auto step = input.ReadIfAvailable()) {
             std::printf("%s\n", play(*step) ? kSucceeded : kFailed);
             std::fflush(stdout);
         }

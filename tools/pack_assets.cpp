@@ -95,8 +95,10 @@ public:
     void PackScreenshots() {
         for (const ScreenshotSource& screenshot : screenshots_)
             builder_.RunAndCollectErrors(screenshot.file, [&] {
-                builder_.Add("textures",
-                             {{screenshot.name, "texture", RenderScreenshot(screenshot)}, screenshot.file});
+                std::string png = RenderScreenshot(screenshot);
+                builder_.Add(
+                    "textures",
+                    {{.name = screenshot.name, .kind = "texture", .bytes = std::move(png)}, screenshot.file});
             });
     }
 
@@ -243,19 +245,19 @@ private:
     // A SkinnedRenderer in a source can name a character model made of shapes. The game can't read those, so
     // this function puts a mesh for each bone in the model's place.
     void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
-        constexpr const char *kModelKey = "figure", *kPaletteKey = "colours", *kMeshesKey = "parts";
-        const JsonNode* modelName = skinnedRenderer.Find(kModelKey);
-        if (!modelName) return;  // the layouts that include this one name a model
-        const JsonNode* palette = skinnedRenderer.Find(kPaletteKey);  // a colour for each name in the shapes
-        std::vector<JsonNode> meshes;
-        for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *modelName)) {
-            JsonNode& mesh = meshes.emplace_back();
-            mesh["bone"] = JsonNode::MakeText(boneName);
-            mesh["mesh"] = PackMesh(file, shapes, palette);
+        constexpr const char *kFigureKey = "figure", *kColoursKey = "colours", *kPartsKey = "parts";
+        const JsonNode* figureName = skinnedRenderer.Find(kFigureKey);
+        if (!figureName) return;  // the layouts that include this one name a model
+        const JsonNode* colours = skinnedRenderer.Find(kColoursKey);  // a colour for each name in the shapes
+        std::vector<JsonNode> parts;
+        for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *figureName)) {
+            JsonNode& part = parts.emplace_back();
+            part["bone"] = JsonNode::MakeText(boneName);
+            part["mesh"] = PackMesh(file, shapes, colours);
         }
-        skinnedRenderer.Remove(kModelKey);
-        skinnedRenderer.Remove(kPaletteKey);
-        skinnedRenderer[kMeshesKey] = JsonNode::MakeList(std::move(meshes));
+        skinnedRenderer.Remove(kFigureKey);
+        skinnedRenderer.Remove(kColoursKey);
+        skinnedRenderer[kPartsKey] = JsonNode::MakeList(std::move(parts));
         SetDefaultMaterial(skinnedRenderer);
     }
 
@@ -265,7 +267,7 @@ private:
         const std::string bytes = MakeMesh(shapeGroups_.Expand(file, shapes, palette)).Write();
         const std::string name = "mesh " + HashHex(bytes);
         if (!builder_.HasAsset(name)) {
-            ContentBuilder::Asset mesh{{name, "mesh", bytes}, file};
+            ContentBuilder::Asset mesh{{.name = name, .kind = "mesh", .bytes = bytes}, file};
             mesh.isInAssetTable = false;
             builder_.Add("models", std::move(mesh));
         }
@@ -273,22 +275,30 @@ private:
     }
 
     // Replaces the key "solid" of an object by colliders for its shapes. The key's value is the material of
-    // the object's surface, which decides how a hit sounds. Players and shots collide with different layers,
-    // because shots pass through gaps that are too small for players.
+    // the object's surface, which decides how a hit sounds.
     void AddColliders(const std::string& file, JsonNode& object) {
         const JsonNode surfaceMaterial = object["solid"];
         object.Remove("solid");
         const JsonNode* shapes = object.Find("shapes");
         if (!shapes)
             throw SourceError(file, surfaceMaterial.line, "an object with \"solid\" needs \"shapes\", too");
+        std::vector<JsonNode> colliders = MakeColliders(file, *shapes, surfaceMaterial);
+        std::ranges::move(colliders, std::back_inserter(GetOrAddList(object, "children").items));
+    }
+
+    // Returns colliders for players, and others for shots, because shots pass through gaps that are too small
+    // for players.
+    std::vector<JsonNode> MakeColliders(const std::string& file, const JsonNode& shapes,
+                                        const JsonNode& surfaceMaterial) const {
+        constexpr const char *kPlayerCollisionLayer = "Character_Collider",
+                             *kShotCollisionLayer = "WorldModel";
         using enum ShapeGroups::Usage;
-        const auto shapesForPlayers = shapeGroups_.Expand(file, *shapes, kNoPalette, PlayerCollisions);
-        const auto shapesForShots = shapeGroups_.Expand(file, *shapes, kNoPalette, ShotCollisions);
-        std::vector<JsonNode>& children = GetOrAddList(object, "children").items;
-        for (const Shape& shape : shapesForPlayers)
-            children.push_back(MakeCollider(shape, "Character_Collider", kNoSurfaceMaterial));
-        for (const Shape& shape : shapesForShots)
-            children.push_back(MakeCollider(shape, "WorldModel", &surfaceMaterial));
+        std::vector<JsonNode> colliders;
+        for (const Shape& shape : shapeGroups_.Expand(file, shapes, kNoPalette, PlayerCollisions))
+            colliders.push_back(MakeCollider(shape, kPlayerCollisionLayer, kNoSurfaceMaterial));
+        for (const Shape& shape : shapeGroups_.Expand(file, shapes, kNoPalette, ShotCollisions))
+            colliders.push_back(MakeCollider(shape, kShotCollisionLayer, &surfaceMaterial));
+        return colliders;
     }
 
     // Returns an object with a box collider around a shape. `surfaceMaterial` may be null.
@@ -337,8 +347,9 @@ private:
         // Layouts include each other by names with a folder, like "models/gv_rifle". The game finds the asset
         // by the last part alone.
         const std::string layoutName = LayoutName(file), assetName = file.stem;
-        ContentBuilder::Asset asset{{assetName, kind, SerialiseLayout(layoutName, layout)},
-                                    file.nameInErrors};
+        ContentBuilder::Asset asset{
+            {.name = assetName, .kind = kind, .bytes = SerialiseLayout(layoutName, layout)},
+            file.nameInErrors};
         CollectAllDependencies(layout, asset.possibleDependencies);
         return asset;
     }
@@ -363,8 +374,8 @@ private:
 
     // Packs the navigation mesh of a map, by which bots find their way. A map only has such a mesh if a
     // NavGround component in its scene names the mesh. For the map "yard", this name has to be "yard_ground".
-    void PackNavMesh(const ContentBuilder::SourceFile& file, const ContentBuilder::Asset& scene) {
-        const std::string& mapName = file.stem;
+    void PackNavMesh(const ContentBuilder::SourceFile& sceneFile, const ContentBuilder::Asset& scene) {
+        const std::string& mapName = sceneFile.stem;
         const std::string navMeshName = mapName + "_ground";
         const bool isNamedInScene = scene.possibleDependencies.contains(navMeshName);
         if (!isNamedInScene) return;
@@ -372,9 +383,10 @@ private:
         const std::string cacheKey = kCacheVersion + scene.bytes;
         const std::string bytes = builder_.BuildCached(cacheKey, [&] { return BuildNavMesh(scene.bytes); });
         constexpr const char* kNavMeshKind = "ground";  // what the game calls a navigation mesh
-        ContentBuilder::Asset navMesh{{navMeshName, kNavMeshKind, bytes}, file.nameInErrors};
+        ContentBuilder::Asset navMesh{{.name = navMeshName, .kind = kNavMeshKind, .bytes = bytes},
+                                      sceneFile.nameInErrors};
         navMesh.isInAssetTable = false;             // clients only load the mesh with the map's scene
-        builder_.Add(mapName, std::move(navMesh));  // to the bundle of the map's scene
+        builder_.Add(mapName, std::move(navMesh));  // the scene's bundle has the map's name
     }
 
     // Returns the JSON of an object that includes the layout of a model.
@@ -393,16 +405,16 @@ private:
         return isModelName ? MakeModelObject(*shown) : *shown;
     }
 
-    // Returns the layout of a scene that only has the object that a screenshot shows.
-    Layout MakeScreenshotLayout(const ScreenshotSource& screenshot) {
+    // Returns a scene that only has the object that a screenshot shows.
+    Layout MakeScreenshotScene(const ScreenshotSource& screenshot) {
         JsonNode shownObject = ReadShownObject(screenshot.json);
         ExpandAllShorthands(screenshot.file, shownObject);  // replaces shapes by meshes, for example
-        JsonNode scene;
-        scene["children"] = JsonNode::MakeList({shownObject});
-        Layout layout;
-        layout.json = scene.ToJson();
-        CollectDependencies(scene, layout.possibleDependencies);
-        return layout;
+        JsonNode sceneJson;
+        sceneJson["children"] = JsonNode::MakeList({shownObject});
+        Layout scene;
+        scene.json = sceneJson.ToJson();
+        CollectDependencies(sceneJson, scene.possibleDependencies);
+        return scene;
     }
 
     // Returns a bundle with all assets that a layout needs.
@@ -418,20 +430,24 @@ private:
     // computes. So a screenshot is rendered again when its model or the renderer changes.
     std::string RenderScreenshot(const ScreenshotSource& screenshot) {
         const ScreenshotSettings settings = ScreenshotSettings::Read(screenshot.file, screenshot.json);
-        const Layout layout = MakeScreenshotLayout(screenshot);
-        const std::string bundleBytes = MakeBundleOfDependencies(layout);
-        const std::string sceneBytes = SerialiseLayout("photo", layout);
+        const Layout scene = MakeScreenshotScene(screenshot);
+        const std::string bundleBytes = MakeBundleOfDependencies(scene);
+        const std::string sceneBytes = SerialiseLayout(kScreenshotName, scene);
         const std::string cacheKey =
             kRendererHash + screenshot.json.ToJson() + sceneBytes + Bundle::ReadHash(bundleBytes);
-        return builder_.BuildCached(cacheKey, [&] {
-            // The scene finds its assets in open bundles, so this bundle stays open until the scene is
-            // rendered.
-            const auto openBundle = Bundle::Open("photo", bundleBytes);
-            if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
-            return renderer_->Render(settings, sceneBytes)->ToPng();
-        });
+        return builder_.BuildCached(cacheKey, [&] { return RenderScene(settings, sceneBytes, bundleBytes); });
     }
 
+    // Renders a scene whose assets are in a bundle, and returns the image as a PNG file.
+    std::string RenderScene(const ScreenshotSettings& settings, const std::string& sceneBytes,
+                            const std::string& bundleBytes) {
+        // The scene finds its assets in open bundles, so this bundle stays open until the scene is rendered.
+        const auto openBundle = Bundle::Open(kScreenshotName, bundleBytes);
+        if (!renderer_) renderer_ = std::make_unique<OffscreenRenderer>();
+        return renderer_->Render(settings, sceneBytes)->ToPng();
+    }
+
+    static constexpr const char* kScreenshotName = "photo";  // of each screenshot's scene and bundle
     // For shapes that give their colours directly, and not by names from a palette.
     static constexpr const JsonNode* kNoPalette = nullptr;
     static constexpr const JsonNode* kNoSurfaceMaterial = nullptr;
@@ -462,7 +478,7 @@ void PackPngTexture(ContentBuilder& builder, const ContentBuilder::SourceFile& f
     std::string png = ReadFile(file.path);
     if (!Texture::FromPng(png)) throw std::runtime_error("this is no valid PNG file");
     const std::string bundle = BundleNameFor(file, kTextureBundle);
-    builder.Add(bundle, {{file.stem, "texture", std::move(png)}, file.nameInErrors});
+    builder.Add(bundle, {{.name = file.stem, .kind = "texture", .bytes = std::move(png)}, file.nameInErrors});
 }
 
 // Draws and packs the textures that a JSON file describes by vector paths.
@@ -473,7 +489,7 @@ void PackVectorTextures(ContentBuilder& builder, const ContentBuilder::SourceFil
     for (const auto& [name, description] : source.members) {
         const auto draw = [&json = description] { return DrawVectorImage(json)->ToPng(); };
         std::string png = builder.BuildCached(kCachePrefix + description.ToJson(), draw);
-        builder.Add(bundle, {{name, "texture", std::move(png)}, file.nameInErrors});
+        builder.Add(bundle, {{.name = name, .kind = "texture", .bytes = std::move(png)}, file.nameInErrors});
     }
 }
 
@@ -544,8 +560,8 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     AddIconNames(builder, sources);
 
     const AtlasFiles files = DrawAtlasCached(builder, name, sources);
-    builder.Add(kUiBundle, {{name + "_picture", "texture", files.texture}, file});
-    ContentBuilder::Asset layout{{name, "template", files.layout}, file};
+    builder.Add(kUiBundle, {{.name = name + "_picture", .kind = "texture", .bytes = files.texture}, file});
+    ContentBuilder::Asset layout{{.name = name, .kind = "template", .bytes = files.layout}, file};
     layout.possibleDependencies = {name + "_material"};  // draws the texture; see content/materials
     builder.Add(kUiBundle, std::move(layout));
 }
@@ -586,7 +602,8 @@ void PackMaterials(ContentBuilder& builder) {
             const JsonNode source = file.Read();
             for (const auto& [name, material] : source.members) {
                 CheckMaterial(file.nameInErrors, name, material);
-                ContentBuilder::Asset asset{{name, "material", material.ToJson()}, file.nameInErrors};
+                ContentBuilder::Asset asset{{.name = name, .kind = "material", .bytes = material.ToJson()},
+                                            file.nameInErrors};
                 CollectDependencies(material, asset.possibleDependencies);
                 builder.Add(file.stem, std::move(asset));
             }
@@ -649,24 +666,26 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
 
 }  // namespace
 
-// Packs animations, after checking that the game can read them. A set of clips that names a parent set gets
-// the parent's clips first, because the game doesn't know parents.
+// Packs animations, after checking that the game can read them. The clips of a parent set are copied into the
+// sets that name it, because the game doesn't know parents.
 void PackAnimations(ContentBuilder& builder) {
-    constexpr const char* kAnimationBundle = "anim";  // for animations without a subfolder
+    constexpr const char* kDefaultBundle = "anim";
     for (const auto& file : builder.FindSources("animation", ".json"))
         builder.RunAndCollectErrors(file.nameInErrors, [&] {
             JsonNode source = file.Read();
             InheritClips(builder, file, source);
             const std::string kind = AnimationKind(source);  // "controller", "override" or "clips"
-            ContentBuilder::Asset asset{{file.stem, kind, source.ToJson()}, file.nameInErrors};
+            ContentBuilder::Asset asset{{.name = file.stem, .kind = kind, .bytes = source.ToJson()},
+                                        file.nameInErrors};
             CheckAnimation(file.nameInErrors, kind, asset.bytes);
             CollectDependencies(source, asset.possibleDependencies);  // all texts that may name an asset
-            const std::string bundle = BundleNameFor(file, kAnimationBundle);
-            builder.Add(bundle, std::move(asset));
+            builder.Add(BundleNameFor(file, kDefaultBundle), std::move(asset));
         });
 }
 
 namespace {
+
+constexpr const char* kFontsFile = "fonts.json";
 
 // Throws if a font can't be loaded. Asks for the letter A, because the engine only loads a font when one of
 // its letters is needed.
@@ -687,19 +706,19 @@ void PackFont(ContentBuilder& builder, const std::string& name, const JsonNode& 
     try {
         CheckFontLoads(packedFont);
     } catch (const std::runtime_error& error) {
-        throw SourceError("fonts.json", description.line, name + ": " + error.what());
+        throw SourceError(kFontsFile, description.line, name + ": " + error.what());
     }
-    builder.Add("fonts", {{name, "font", packedFont}, "fonts.json"});
+    builder.Add("fonts", {{.name = name, .kind = "font", .bytes = packedFont}, kFontsFile});
 }
 
 }  // namespace
 
 // Packs the fonts that fonts.json lists.
 void PackFonts(ContentBuilder& builder) {
-    const auto file = builder.contentFolder / "fonts.json";
+    const auto file = builder.contentFolder / kFontsFile;
     if (!fs::exists(file)) return;
-    builder.RunAndCollectErrors("fonts.json", [&] {
-        const JsonNode source = ParseSource("fonts.json", ReadFile(file));
+    builder.RunAndCollectErrors(kFontsFile, [&] {
+        const JsonNode source = ParseSource(kFontsFile, ReadFile(file));
         for (const auto& [name, description] : source.members) PackFont(builder, name, description);
     });
 }

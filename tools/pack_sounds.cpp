@@ -50,8 +50,16 @@ const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
     return found == list.items.end() ? nullptr : &*found;
 }
 
-// Returns the instruments that a sound uses. If two files have an instrument of the same name, the one in the
-// sound's own file counts. Others are left out, because a sound is made again whenever its definition changes.
+// Returns an instrument, or null. If several files have an instrument of this name, the one in the sound's
+// own file counts.
+const JsonNode* FindInstrument(const std::string& name, const JsonNode& instrumentsOfSameFile,
+                               const JsonNode& instrumentsOfAllFiles) {
+    const JsonNode* ownInstrument = FindByName(instrumentsOfSameFile, name);
+    return ownInstrument ? ownInstrument : FindByName(instrumentsOfAllFiles, name);
+}
+
+// Returns the instruments that a sound uses. Leaves out the others, so that the sound isn't made again when
+// one of them changes.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& instrumentsOfSameFile,
                              const JsonNode& instrumentsOfAllFiles) {
     JsonNode usedInstruments = JsonNode::MakeList({});
@@ -60,8 +68,7 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& instrumentsO
     for (const JsonNode& part : parts->items) {
         const std::string name = part.Text("instrument");
         if (FindByName(usedInstruments, name)) continue;
-        const JsonNode* instrument = FindByName(instrumentsOfSameFile, name);
-        if (!instrument) instrument = FindByName(instrumentsOfAllFiles, name);
+        const JsonNode* instrument = FindInstrument(name, instrumentsOfSameFile, instrumentsOfAllFiles);
         if (instrument) usedInstruments.items.push_back(*instrument);  // else MakeSounds() reports the error
     }
     return usedInstruments;

@@ -146,28 +146,30 @@ std::string FindRowError(const Table& table, const JsonNode& row) {
     }
 }
 
-// Returns the first value in a node that has several children or none. For { "Price": { "x": 1, "y": 2 } },
-// that is the value of "Price".
-JsonNode& SkipSingleChildren(JsonNode& node) {
-    if (node.items.size() == 1) return SkipSingleChildren(node.items[0]);
-    if (node.members.size() == 1) return SkipSingleChildren(node.members[0].value);
-    return node;
+// Returns the outermost node that has several children or none. For { "Price": { "x": 1, "y": 2 } }, that is
+// the value of "Price".
+JsonNode& FindNodeToSplit(JsonNode& row) {
+    if (row.items.size() == 1) return FindNodeToSplit(row.items[0]);
+    if (row.members.size() == 1) return FindNodeToSplit(row.members[0].value);
+    return row;
 }
 
-// Splits a row into rows that each have only one of its columns. If the row has a single column, splits the
-// column's value in the same way. Returns no rows if there is nothing to split.
-std::vector<JsonNode> SplitRow(JsonNode row) {
+// Splits a row into rows that each have only one of its columns, so that each can be checked alone. If the
+// row has a single column, splits the column's value in the same way. Returns no rows if there is nothing to
+// split.
+std::vector<JsonNode> SplitRow(const JsonNode& row) {
+    JsonNode part = row;
+    JsonNode& nodeToSplit = FindNodeToSplit(part);  // in `part`, so that changing this node changes `part`
+    const std::vector<JsonNode> items = std::exchange(nodeToSplit.items, {});
+    const std::vector<JsonNode::Member> members = std::exchange(nodeToSplit.members, {});
     std::vector<JsonNode> parts;
-    JsonNode& value = SkipSingleChildren(row);
-    const std::vector<JsonNode> items = std::exchange(value.items, {});
-    const std::vector<JsonNode::Member> members = std::exchange(value.members, {});
     for (const JsonNode& item : items) {
-        value.items.assign(1, item);
-        parts.push_back(row);
+        nodeToSplit.items.assign(1, item);
+        parts.push_back(part);
     }
     for (const JsonNode::Member& member : members) {
-        value.members.assign(1, member);
-        parts.push_back(row);
+        nodeToSplit.members.assign(1, member);
+        parts.push_back(part);
     }
     return parts;
 }
@@ -184,7 +186,7 @@ bool ReportErrorsWithLines(ContentBuilder& builder, const Table& table, const st
     for (const JsonNode& part : SplitRow(row))
         if (ReportErrorsWithLines(builder, table, file, part)) hasWrongPart = true;
     // Reported only once for rows that a source describes together, like { "ID": [7, 8] }.
-    if (!hasWrongPart) ReportOnce(builder, SourceError(file, SkipSingleChildren(row).line, error).what());
+    if (!hasWrongPart) ReportOnce(builder, SourceError(file, FindNodeToSplit(row).line, error).what());
     return true;
 }
 
@@ -248,13 +250,13 @@ std::vector<JsonNode> ListOfRows(const JsonNode& source) {
     return source.kind == JsonNode::Kind::List ? source.items : std::vector<JsonNode>{source};
 }
 
-// Appends the rows that a file has for a table. `rows` has the table's rows from earlier files, from which new
-// rows can copy columns.
+// Appends the rows that a file has for a table. New rows can copy columns from all rows before them.
 void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, const JsonNode& source,
                 std::vector<Row>& rows) {
     for (const JsonNode& rowSource : ListOfRows(source)) {
         if (rowSource.kind != JsonNode::Kind::Object)
             throw SourceError(file, rowSource.line, "a row has to be an object, in curly brackets");
+        // A source that lists several keys stands for one row each.
         std::vector<Row> newRows = MakeRowForEachKey(table, {file, rowSource});
         for (Row& row : newRows) {
             // Only the row's own columns are checked. Errors in inherited ones have been reported already.
@@ -974,7 +976,7 @@ std::string MakeJsonObject(const std::vector<std::string>& members) {
 
 // Checks the scenes of all maps. Returns the tables that the servers need about them, like the spawn points,
 // as members of a JSON object.
-std::string CheckMapsAndMakeTables(ContentBuilder& builder, RowsByTable& rowsByTable) {
+std::string CheckMapsAndMakeServerTables(ContentBuilder& builder, RowsByTable& rowsByTable) {
     ServerMapTables mapTables(builder);
     const auto checkAndAddMap = [&](int mapId, const ContentBuilder::SourceFile& file,
                                     const JsonNode& scene) {
@@ -983,6 +985,16 @@ std::string CheckMapsAndMakeTables(ContentBuilder& builder, RowsByTable& rowsByT
     };
     ForEachMapScene(builder, rowsByTable["MapInfoTable"], checkAndAddMap);
     return mapTables.ToJsonMembers();
+}
+
+// Packs a table for clients, if they download it. Returns the table for the servers, as a member of a JSON
+// object like "ShopTable":[…].
+std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows) {
+    SortColumns(table, rows);
+    const std::string json = TableToJson(table, rows);
+    const bool isForClients = table.downloadName != nullptr;
+    if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
+    return JsonMember(table.name, json);
 }
 
 }  // namespace
@@ -1002,17 +1014,11 @@ void PackTables(ContentBuilder& builder) {
         CheckTable(builder, table, rowsByTable[table.name], textPacker, itemIds);
 
     textPacker.AddClientTables();
-    std::vector<std::string> serverTables{textPacker.ServerTablesAsJsonMembers()};  // like "ShopTable":[…]
-    for (const Table& table : kTables) {
-        std::vector<Row>& rows = rowsByTable[table.name];
-        SortColumns(table, rows);
-        const std::string json = TableToJson(table, rows);
-        const bool isForClients = table.downloadName != nullptr;
-        if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
-        serverTables.push_back(JsonMember(table.name, json));
-    }
-    serverTables.push_back(CheckMapsAndMakeTables(builder, rowsByTable));
-    builder.AddLocalFile("host.json", MakeJsonObject(serverTables));
+    std::vector<std::string> serverJsonMembers{textPacker.ServerTablesAsJsonMembers()};
+    for (const Table& table : kTables)
+        serverJsonMembers.push_back(PackTable(builder, table, rowsByTable[table.name]));
+    serverJsonMembers.push_back(CheckMapsAndMakeServerTables(builder, rowsByTable));
+    builder.AddLocalFile("host.json", MakeJsonObject(serverJsonMembers));
 
     PackLegalTexts(builder);
 }

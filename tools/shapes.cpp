@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "engine/core/maths.h"
+#include "tools/colour_code.h"
 
 using namespace engine;
 
@@ -68,8 +69,7 @@ Colour ReadColour(const std::string& file, const JsonNode& shape, const JsonNode
     const JsonNode* paletteEntry = FindInPalette(shape, palette);
     const std::string colourCode = paletteEntry ? paletteEntry->text : shape.Text("colour");
     if (colourCode.empty()) return inherited;
-    const auto colour =
-        colourCode.starts_with('#') ? ParseColour(std::string_view(colourCode).substr(1)) : std::nullopt;
+    const auto colour = ParseColourCode(colourCode);
     if (!colour)
         throw SourceError(
             file, shape.line,
@@ -131,13 +131,17 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     shape.bottomScale = static_cast<float>(source.Number("taper", 1));  // narrows the lower end of a box
     shape.sides = static_cast<int>(std::clamp(source.Number("sides", kDefaultSides), 3.0, 64.0));
     shape.pose = ReadPose(file, source);
-    for (const auto& [key, kind] : kKindsByKey)
-        if (const JsonNode* size = source.Find(key)) {
-            shape.kind = kind;
-            shape.size = ReadVector(file, size, {1, 1, 1});
-            return shape;
-        }
-    ReadLimb(file, source, shape);  // changes the pose and the default bevel
+
+    const auto keyAndKind = std::ranges::find_if(
+        kKindsByKey, [&](const auto& candidate) { return source.Find(candidate.first) != nullptr; });
+    const bool isLimb = keyAndKind == std::end(kKindsByKey);
+    if (isLimb) {
+        ReadLimb(file, source, shape);
+        return shape;
+    }
+    const auto& [key, kind] = *keyAndKind;
+    shape.kind = kind;
+    shape.size = ReadVector(file, source.Find(key), {1, 1, 1});
     return shape;
 }
 
@@ -258,7 +262,7 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
     const Group& group = FindGroup(file, groupReference);
     const Pose firstPose = ReadPose(file, groupReference);
     for (const Pose& copyPose : ReadPosesOfCopies(file, groupReference, firstPose)) {
-        const JsonNode* shapes = FindShapes(group, inherited.usage);
+        const JsonNode* shapes = FindShapesForUsage(group, inherited.usage);
         if (!shapes)
             throw SourceError(file, groupReference.line,
                               "the shape \"" + groupReference.Text("shape") + "\" has no \"shapes\"");
@@ -270,7 +274,7 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
 // Returns the shapes in a group that fit the usage. For collisions, these are the simpler shapes under the
 // key "solids" if there are any, and otherwise the visible shapes. Shots always collide with the visible
 // shapes of an "open" group, like a fence, because players see through it.
-const JsonNode* ShapeGroups::FindShapes(const Group& group, Usage usage) const {
+const JsonNode* ShapeGroups::FindShapesForUsage(const Group& group, Usage usage) const {
     const JsonNode& source = group.source;
     if (source.kind != JsonNode::Kind::Object) return &source;
     const bool usesVisibleShapes =
@@ -407,17 +411,17 @@ void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int
     const glm::vec3 halfSize = line.size / 2.0f;
     const std::size_t firstVertex = builder.mesh.vertices.size();
     const int pieceCount = static_cast<int>(line.size[lengthAxis] / kMaxPieceLength) + 1;
-    const auto beginOfPiece = [&](int piece) {
+    const auto pieceBoundary = [&](int piece) {
         const float fraction = static_cast<float>(piece) / static_cast<float>(pieceCount);
         return halfSize[lengthAxis] * (2.0f * fraction - 1);
     };
     for (int piece = 0; piece < pieceCount; ++piece) {
         glm::vec3 min = -halfSize, max = halfSize;
-        min[lengthAxis] = beginOfPiece(piece);
-        max[lengthAxis] = beginOfPiece(piece + 1);
+        min[lengthAxis] = pieceBoundary(piece);
+        max[lengthAxis] = pieceBoundary(piece + 1);
         AddHorizontalRectangle(builder, min, max);
     }
-    StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
+    StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);  // by which the renderer widens the line
 }
 
 // Adds a marking on the ground, of which only the upper side is drawn: a line, or a wider area.
@@ -584,12 +588,11 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
 //      \______/    lower bevel
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
-    const auto rectangleAt = [&](float y, float inset) {  // smaller than the box by `inset` on each side
-        const auto [x, z] = HalfCrossSection(shape, y);   // smaller at the lower end of a tapered box
-        return Polygon{{inset - x, y, inset - z},
-                       {x - inset, y, inset - z},
-                       {x - inset, y, z - inset},
-                       {inset - x, y, z - inset}};
+    // Returns the box's cross-section, made smaller by `inset` on each side.
+    const auto rectangleAt = [&](float y, float inset) {
+        const auto [halfX, halfZ] = HalfCrossSection(shape, y);
+        const float minX = inset - halfX, maxX = halfX - inset, minZ = inset - halfZ, maxZ = halfZ - inset;
+        return Polygon{{minX, y, minZ}, {maxX, y, minZ}, {maxX, y, maxZ}, {minX, y, maxZ}};
     };
     const Polygon bottom = rectangleAt(-halfHeight, bevel), top = rectangleAt(halfHeight, bevel);
     builder.AddFace(bottom);  // AddFace() itself turns each face outwards
@@ -739,25 +742,25 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     std::vector<Shape> decorations, body;
     std::ranges::partition_copy(shapes, std::back_inserter(decorations), std::back_inserter(body),
                                 [&](const Shape& shape) { return IsDecoration(shape, shapes); });
-    // Faces inside solid boxes are left out. Decorations don't hide faces of the body, because these faces
-    // would be missing when the decorations aren't drawn.
-    const auto bodyBoxes = FindSolidBoxes(body), allBoxes = FindSolidBoxes(shapes);
+    // Decorations don't hide faces of the body, because these faces would be missing when the decorations
+    // aren't drawn.
+    const auto boxesHidingBodyFaces = FindSolidBoxes(body), solidBoxes = FindSolidBoxes(shapes);
 
     MeshBuilder builder;
-    Mesh& mesh = builder.mesh;
+    AddShapes(builder, body, boxesHidingBodyFaces, LevelOfDetail::Full);
+    const std::size_t bodyIndexCount = builder.mesh.indices.size();
+    AddShapes(builder, decorations, solidBoxes, LevelOfDetail::Full);
+    builder.mesh.decorationIndexCount =
+        static_cast<std::uint32_t>(builder.mesh.indices.size() - bodyIndexCount);
+
+    AddShapes(builder, body, boxesHidingBodyFaces, LevelOfDetail::Low);
+    builder.mesh.lowDetailBodyIndexCount = static_cast<std::uint32_t>(builder.mesh.lowDetailIndices.size());
+    AddShapes(builder, decorations, solidBoxes, LevelOfDetail::Low);
+
     // Occluders are boxes that hide other objects, which then needn't be drawn. They include decorations,
     // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.
-    mesh.occluders = SelectOccluders(allBoxes);
-
-    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Full);
-    const std::size_t bodyIndexCount = mesh.indices.size();
-    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Full);
-    mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size() - bodyIndexCount);
-
-    AddShapes(builder, body, bodyBoxes, LevelOfDetail::Low);
-    mesh.lowDetailBodyIndexCount = static_cast<std::uint32_t>(mesh.lowDetailIndices.size());
-    AddShapes(builder, decorations, allBoxes, LevelOfDetail::Low);
-    return std::move(mesh);
+    builder.mesh.occluders = SelectOccluders(solidBoxes);
+    return std::move(builder.mesh);
 }
 
 }  // namespace tools

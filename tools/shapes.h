@@ -78,7 +78,7 @@ private:
     void ExpandGroup(std::vector<Shape>& result, const std::string& file, const JsonNode& groupReference,
                      const engine::Colour& colour, const InheritedSettings& inherited) const;
     const Group& FindGroup(const std::string& file, const JsonNode& source) const;
-    const JsonNode* FindShapes(const Group& group, Usage usage) const;
+    const JsonNode* FindShapesForUsage(const Group& group, Usage usage) const;
 
     std::map<std::string, Group> groups_;  // by name
 };

@@ -44,7 +44,8 @@ std::string ReadAll(int pipe) {
 }
 
 // Runs a program, and returns what it writes to its standard output. Returns null if the program fails.
-std::optional<std::string> OutputOf(const std::vector<std::string>& command) {
+// Throws if the system has no more pipes.
+std::optional<std::string> RunAndReadOutput(const std::vector<std::string>& command) {
     int pipeEnds[2];
     // When the new program starts, O_CLOEXEC closes both ends of the pipe there. The copy of the write end
     // that StartProcess() makes stays open, as the program's standard output.
@@ -64,7 +65,7 @@ std::optional<std::string> OutputOf(const std::vector<std::string>& command) {
 std::string RunEspeak(const std::string& text, const Speaker& speaker) {
     const std::string wordsPerMinute = std::to_string(static_cast<int>(speaker.wordsPerMinute));
     const std::string pitch = std::to_string(static_cast<int>(speaker.pitch));
-    const std::optional<std::string> wavFile = OutputOf(
+    const std::optional<std::string> wavFile = RunAndReadOutput(
         {"espeak-ng", "--stdout", "-v", speaker.voice, "-s", wordsPerMinute, "-p", pitch, "--", text});
     if (!wavFile)
         throw engine::JsonError("espeak-ng can't say \"" + text + "\" with the voice " + speaker.voice);

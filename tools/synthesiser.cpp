@@ -270,21 +270,21 @@ public:
         if (layer.highPassHertz > 0) highPass_.Set(layer.highPassHertz, layer.resonance);
     }
 
-    // Computes the next sample, and returns false when the sound has faded away. Pitch, filters and volume
-    // are only computed once per control interval, to save time.
-    bool NextSample(float& sample) {
+    // Returns the next sample, or null when the sound has faded away. Pitch, filters and volume are only
+    // computed once per control interval, to save time.
+    std::optional<float> NextSample() {
         const bool isNewInterval = sampleIndex_ % kControlInterval == 0;
         if (isNewInterval) {
             const float time = static_cast<float>(sampleIndex_) * kSampleDuration;
-            UpdateVolume(time);
+            SetIntervalVolumes(time);
             // During the attack, a layer is silent at first, too, but becomes louder.
             const bool hasFaded = intervalStartVolume_ < kSilenceThreshold && time > layer_.attack;
-            if (hasFaded) return false;
+            if (hasFaded) return std::nullopt;
             UpdatePitchAndFilters(time);
         }
-        sample = ApplyFilters(NextWaveSample()) * InterpolatedVolume();
+        const float sample = ApplyFilters(NextWaveSample()) * InterpolatedVolume();
         ++sampleIndex_;
-        return true;
+        return sample;
     }
 
 private:
@@ -293,7 +293,7 @@ private:
     static constexpr float kDecayRate = 5;  // exp(-5) is 0.7 %, so a layer is silent when its decay ends
 
     // Computes the volumes at the beginning and at the end of the control interval that starts now.
-    void UpdateVolume(float time) {
+    void SetIntervalVolumes(float time) {
         const bool isFirstInterval = sampleIndex_ == 0;
         intervalStartVolume_ = isFirstInterval ? VolumeAt(time) : intervalEndVolume_;
         intervalEndVolume_ = VolumeAt(time + kControlInterval * kSampleDuration);
@@ -520,12 +520,12 @@ struct Note {
 void MixVoice(Voice voice, float start, float leftVolume, float rightVolume, StereoBuffer& mix) {
     constexpr std::size_t kGrowth = kSampleRate / 4;  // the buffer grows in large steps, not with each sample
     auto position = static_cast<std::size_t>(std::clamp(start, 0.0f, kMaxSeconds) * kSampleRate);
-    float sample = 0;
-    while (position < kMaxSeconds * kSampleRate && voice.NextSample(sample)) {
+    for (; position < kMaxSeconds * kSampleRate; ++position) {
+        const std::optional<float> sample = voice.NextSample();
+        if (!sample) return;
         if (position >= mix.left.size()) mix.GrowTo(position + kGrowth);
-        mix.left[position] += sample * leftVolume;
-        mix.right[position] += sample * rightVolume;
-        ++position;
+        mix.left[position] += *sample * leftVolume;
+        mix.right[position] += *sample * rightVolume;
     }
 }
 
@@ -535,8 +535,8 @@ float NoteLength(const Layer& layer, const Note& note) {
     return layer.startsAtNoteEnd ? 0 : note.seconds;
 }
 
-// Returns a number from -1 for the first voice to 1 for the last one. A single voice has 0.
-float VoiceOffset(int voice, int voiceCount) {
+// Returns where a voice is between the first one, at -1, and the last one, at 1. A single voice is at 0.
+float SpreadPosition(int voice, int voiceCount) {
     if (voiceCount == 1) return 0;
     return 2 * static_cast<float>(voice) / static_cast<float>(voiceCount - 1) - 1;
 }
@@ -544,25 +544,26 @@ float VoiceOffset(int voice, int voiceCount) {
 // Adds a note to the mix, played by all unison voices of a layer at once. The voices sound like several
 // instruments, because they are slightly out of tune, and spread from left to right.
 void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+    constexpr float kPanSpread = 0.6f;
     const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
+    // The square root makes all voices together as loud as a single one. The voices are out of tune, so their
+    // powers add up, and not their amplitudes.
+    const float volume = note.volume / std::sqrt(static_cast<float>(voiceCount));
     for (int i = 0; i < voiceCount; ++i) {
-        const float voiceOffset = VoiceOffset(i, voiceCount);
-        constexpr float kSpread = 0.6f;
-        const float pan = std::clamp(layer.pan + voiceOffset * kSpread, -1.0f, 1.0f);  // -1: left, 1: right
-        // The square root makes all voices together as loud as a single one. The voices are out of tune, so
-        // their powers add up, and not their amplitudes.
-        const float volume = note.volume / std::sqrt(static_cast<float>(voiceCount));
+        const float spreadPosition = SpreadPosition(i, voiceCount);
+        const float pan = std::clamp(layer.pan + spreadPosition * kPanSpread, -1.0f, 1.0f);  // -1: left
         const float leftVolume = volume * std::min(1 - pan, 1.0f);
         const float rightVolume = volume * std::min(1 + pan, 1.0f);
-        const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * voiceOffset);
+        // `detune` is the distance between the lowest and the highest voice.
+        const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * spreadPosition);
         MixVoice(Voice(layer, hertz, note.seconds, random), note.start, leftVolume, rightVolume, mix);
     }
 }
 
-// A layer answers each note of the music with one or more notes of its own. Returns the one with the number
-// `repetition`, from 0. Its start, pitch and volume vary a little, so that the repetitions sound natural.
+// Returns how a layer plays a note of the music in a repetition, of which the first one has the number 0.
+// Start, pitch and volume vary a little, so that the repetitions sound natural.
 Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
-    // The order of the calls matters, because each one takes the next random number.
+    // Calls in another order would change all sounds, because each call takes the next random number.
     const auto nextRandomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
     const float startWithoutDelay = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
     const float delay = layer.delay * nextRandomFactor();
@@ -687,20 +688,25 @@ void RenderChord(std::string_view chord, const Instrument& instrument, const Not
     }
 }
 
-// Returns the length of a chord like "C4+E4/2" in beats, or `previousLength` if the chord has no slash.
-float ReadChordLength(std::string_view chord, float previousLength) {
-    const auto slash = chord.find('/');
-    if (slash == chord.npos) return previousLength;
-    const std::string_view text = chord.substr(slash + 1);
+struct Chord {
+    std::string_view notes;  // like "C4+E4"
+    float lengthInBeats;
+};
+
+// Reads a chord like "C4+E4/2", which lasts for two beats. A chord without a slash has the previous length.
+Chord ReadChord(std::string_view text, float previousLength) {
+    const auto slash = text.find('/');
+    if (slash == text.npos) return {text, previousLength};
+    const std::string_view lengthText = text.substr(slash + 1);
     float lengthInBeats = 0;
-    std::from_chars(text.data(), text.data() + text.size(), lengthInBeats);
+    std::from_chars(lengthText.data(), lengthText.data() + lengthText.size(), lengthInBeats);
     if (!(lengthInBeats > 0))
-        throw JsonError('"' + std::string(chord) + "\" needs a length above 0 after the slash");
-    return lengthInBeats;
+        throw JsonError('"' + std::string(text) + "\" needs a length above 0 after the slash");
+    return {text.substr(0, slash), lengthInBeats};
 }
 
-// Returns the chords of a part, like "C4/2", "E4+G4" and "-". Each text in the part's `notes` has several of
-// them, with spaces in between.
+// Returns the texts of a part's chords, like "C4/2", "E4+G4" and "-". Each text in the part's `notes` has
+// several of them, with spaces in between.
 std::vector<std::string_view> SplitIntoChords(const MusicPart& part) {
     std::vector<std::string_view> chords;
     for (const std::string& text : part.notes)
@@ -713,18 +719,17 @@ std::vector<std::string_view> SplitIntoChords(const MusicPart& part) {
 // long as the chord before.
 void RenderNotes(const MusicPart& part, const Instrument& instrument, float secondsPerBeat,
                  RandomNumbers& random, StereoBuffer& mix) {
-    const std::vector<std::string_view> chords = SplitIntoChords(part);
-    const int repetitions = std::clamp(part.repetitions, 1, 1000);
+    constexpr int kMaxRepetitions = 1000;
+    const std::vector<std::string_view> chordTexts = SplitIntoChords(part);
+    const int repetitions = std::clamp(part.repetitions, 1, kMaxRepetitions);
     float start = part.startBeat * secondsPerBeat;
-    // The length of the previous chord. In a repetition, a first chord without a length is as long as the
-    // last chord of the repetition before.
-    float lengthInBeats = 1;
+    float previousLength = 1;  // in beats; a repetition goes on with the length of the last chord before
     for (int repetition = 0; repetition < repetitions; ++repetition)
-        for (const std::string_view chord : chords) {
-            lengthInBeats = ReadChordLength(chord, lengthInBeats);
-            const float seconds = lengthInBeats * secondsPerBeat;
-            const std::string_view notes = chord.substr(0, chord.find('/'));
-            RenderChord(notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume},
+        for (const std::string_view chordText : chordTexts) {
+            const Chord chord = ReadChord(chordText, previousLength);
+            previousLength = chord.lengthInBeats;
+            const float seconds = chord.lengthInBeats * secondsPerBeat;
+            RenderChord(chord.notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume},
                         random, mix);
             start += seconds;
             if (start > kMaxSeconds) throw JsonError("the music is too long");
@@ -898,18 +903,19 @@ void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
 // farther away.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delaysInSeconds) {
     constexpr float kVolumeFactor = 0.65f, kLowPassHertzFactor = 0.7f;  // from one echo to the next
-    constexpr float kResonance = 0.6f;
+    constexpr float kResonance = 0.6f, kMaxDelaySeconds = 5;
     const StereoBuffer original = mix;
     float volume = 0.3f, lowPassHertz = 2400;  // volume and filter of the first echo
     for (const float delay : delaysInSeconds) {
-        const auto delayInSamples = static_cast<std::size_t>(std::clamp(delay, 0.0f, 5.0f) * kSampleRate);
+        const auto delayInSamples =
+            static_cast<std::size_t>(std::clamp(delay, 0.0f, kMaxDelaySeconds) * kSampleRate);
         mix.GrowTo(original.left.size() + delayInSamples);
-        Filter left, right;
-        left.Set(lowPassHertz, kResonance);
-        right.Set(lowPassHertz, kResonance);
+        Filter leftFilter, rightFilter;
+        leftFilter.Set(lowPassHertz, kResonance);
+        rightFilter.Set(lowPassHertz, kResonance);
         for (std::size_t i = 0; i < original.left.size(); ++i) {
-            mix.left[delayInSamples + i] += volume * left.LowPass(original.left[i]);
-            mix.right[delayInSamples + i] += volume * right.LowPass(original.right[i]);
+            mix.left[delayInSamples + i] += volume * leftFilter.LowPass(original.left[i]);
+            mix.right[delayInSamples + i] += volume * rightFilter.LowPass(original.right[i]);
         }
         volume *= kVolumeFactor;
         lowPassHertz *= kLowPassHertzFactor;
@@ -947,9 +953,9 @@ std::array<DelayLine, kDelayLineCount> MakeDelayLines(float reverbSeconds) {
     std::array<DelayLine, kDelayLineCount> delayLines;
     for (std::size_t i = 0; i < kDelayLineCount; ++i) {
         delayLines[i].samples.resize(kLengths[i]);
-        // After `reverbSeconds`, all rounds through the line together have left only kFinalVolume.
-        delayLines[i].feedback =
-            std::pow(kFinalVolume, static_cast<float>(kLengths[i]) * kSampleDuration / reverbSeconds);
+        const float secondsPerRound = static_cast<float>(kLengths[i]) * kSampleDuration;
+        // All rounds in `reverbSeconds` together leave kFinalVolume.
+        delayLines[i].feedback = std::pow(kFinalVolume, secondsPerRound / reverbSeconds);
     }
     return delayLines;
 }
@@ -1135,11 +1141,11 @@ void RenderMusic(const SoundDescription& description, const std::vector<Instrume
         RenderMusicPart(part, instruments, secondsPerBeat, random, mix);
 }
 
-// Makes a sound. It can have layers, a gunshot and music at once, so that a gun's file can add further noises
-// to the shot.
+// Mixes a sound from the parts in its description: layers of tones and noise, a gunshot, and music. A missing
+// part adds nothing. The name decides the random details of the sound.
 std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
                                  const std::vector<Instrument>& instruments) {
-    RandomNumbers random = RandomNumbersFor(name);  // the same each time, but different for each name
+    RandomNumbers random = RandomNumbersFor(name);
     StereoBuffer mix;
     RenderLayers(description.layers, random, mix);
     RenderShot(description.shot, random, mix);
@@ -1161,8 +1167,8 @@ SoundFile ParseSoundFile(std::string_view json) {
 
 }  // namespace
 
-// Makes all sounds that the JSON describes. A description with several names gives a variant for each name,
-// so that a repeated sound differs a little each time.
+// Makes all sounds that the JSON describes. A description with several names gives a sound for each name.
+// These differ a little, because MakeSound() takes its random details from the name.
 std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view json) {
     const SoundFile file = ParseSoundFile(json);
     std::vector<std::shared_ptr<Sound>> sounds;

@@ -180,13 +180,13 @@ std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
 bool IsVisible(const std::string& objectName) { return bool(FindVisible(objectName)); }
 
-// Reads the steps of a tour. Throws if a step has an unknown key. Otherwise, a misspelt key for the expected
-// result would be ignored, and the step would always succeed.
+// Reads the steps of a tour, which is a scripted test of the game. Throws if a step has an unknown key,
+// because a step with a misspelt key for the expected result would always succeed.
 std::vector<TourStep> ReadTourSteps(const std::filesystem::path& file) {
     const auto json = ReadFile(file);
     if (!json) throw std::runtime_error("can't read the tour " + file.string());
     const auto reportUnknownKey = [&](std::string_view key) {
-        throw std::runtime_error(file.string() + ": unknown key \"" + std::string(key) + "\" in a step");
+        throw std::runtime_error(file.string() + ": unknown key " + Quote(std::string(key)) + " in a step");
     };
     return FromJsonStrictly<TourFile>(*json, reportUnknownKey).steps;
 }
@@ -643,8 +643,8 @@ void Tour::BeginStep(const TourStep& step) {
 std::string Tour::PlayAndDescribeProblems(const TourStep& step) {
     const std::string oldLabelText = TextOf(step.labelToChange);  // the step may wait until this changes
     std::string problems;
-    const bool hasSucceeded = PerformActions(step) && WaitForResults(step, oldLabelText);
-    if (hasSucceeded)
+    const bool hasReachedResults = PerformActions(step) && WaitForResults(step, oldLabelText);
+    if (hasReachedResults)
         RunForSeconds(step.pause);
     else
         problems += "\n    " + failureReason_;  // the reason, which Fail() has stored

@@ -41,11 +41,12 @@ public:
     explicit PathReader(std::string_view text) : text_(text) {}
 
     std::vector<SubPath> Read() {
-        char command = 0;
+        char previousCommand = 0;
         SkipSeparators();
         while (position_ < text_.size()) {
-            command = ReadCommand(command);
-            ReadSegment(command);
+            const char command = ReadCommand(previousCommand);
+            ReadSegment(command, previousCommand);
+            previousCommand = command;
             SkipSeparators();
         }
         return std::move(subPaths_);
@@ -56,22 +57,21 @@ private:
     // the one before: "L5 5 9 9" has two lines.
     char ReadCommand(char previousCommand) {
         const char next = text_[position_];
-        if (std::isalpha(static_cast<unsigned char>(next))) {
-            ++position_;
-            return next;
-        }
-        switch (previousCommand) {
-            case 'M':  // further points after a "move to" are lines
-                return 'L';
-            case 'm':
-                return 'l';
-            case 'Z':  // has no numbers that could follow
-            case 'z':
-                ThrowBadCommand(next);
-            default:
-                return previousCommand;
-        }
+        if (!std::isalpha(static_cast<unsigned char>(next))) return ImpliedCommand(previousCommand, next);
+        ++position_;
+        return next;
     }
+
+    // Returns the command of numbers that follow the previous command's numbers without a letter. `next` is
+    // their first character.
+    static char ImpliedCommand(char previousCommand, char next) {
+        const bool hasNoNumbers = previousCommand == 'Z' || previousCommand == 'z';
+        if (hasNoNumbers) ThrowBadCommand(next);
+        if (previousCommand == 'M') return 'L';  // further points after a "move to" are lines
+        if (previousCommand == 'm') return 'l';
+        return previousCommand;
+    }
+
     void SkipSeparators() {
         constexpr std::string_view kSeparators = " ,\n";
         while (position_ < text_.size() && kSeparators.find(text_[position_]) != kSeparators.npos)
@@ -131,7 +131,8 @@ private:
     // point of the previous curve, mirrored at the current point. After other commands, the control point is
     // the current point.
     glm::vec2 SmoothControl(char previousCommand) const {
-        const bool followsCurve = previousCommand == 'C' || previousCommand == 'S';
+        constexpr std::string_view kCurveCommands = "CcSs";
+        const bool followsCurve = kCurveCommands.find(previousCommand) != kCurveCommands.npos;
         return followsCurve ? currentPoint_ * 2.0f - lastControl_ : currentPoint_;
     }
 
@@ -144,11 +145,9 @@ private:
     //
     // If a command has several numbers or points, variables store all except the last one, because C++
     // doesn't say in which order a function's arguments are evaluated.
-    void ReadSegment(char letter) {
-        const bool isRelative = std::islower(static_cast<unsigned char>(letter));
-        const char command = static_cast<char>(std::toupper(letter)), previousCommand = lastCommand_;
-        lastCommand_ = command;
-        switch (command) {
+    void ReadSegment(char command, char previousCommand) {
+        const bool isRelative = std::islower(static_cast<unsigned char>(command));
+        switch (std::toupper(command)) {
             case 'M':
                 return MoveTo(ReadPoint(isRelative));
             case 'L':
@@ -173,19 +172,21 @@ private:
                 const glm::vec2 control = ReadPoint(isRelative);
                 return QuadraticCurveTo(control, ReadPoint(isRelative));
             }
-            case 'A': {  // an arc of an ellipse
-                const float radiusX = ReadNumber(), radiusY = ReadNumber(),
-                            ellipseRotationDegrees = ReadNumber();
-                const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
-                return ArcTo({radiusX, radiusY}, ellipseRotationDegrees, isLarge, isClockwise,
-                             ReadPoint(isRelative));
-            }
+            case 'A':
+                return ReadArc(isRelative);
             case 'Z':
-                if (subPaths_.empty()) ThrowBadCommand(letter);  // a path can't begin with this command
+                if (subPaths_.empty()) ThrowBadCommand(command);  // a path can't begin with this command
                 return ClosePath();
             default:
-                ThrowBadCommand(letter);
+                ThrowBadCommand(command);
         }
+    }
+
+    // Reads the numbers of an arc of an ellipse, and appends the arc to the path.
+    void ReadArc(bool isRelative) {
+        const float radiusX = ReadNumber(), radiusY = ReadNumber(), ellipseRotationDegrees = ReadNumber();
+        const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
+        ArcTo({radiusX, radiusY}, ellipseRotationDegrees, isLarge, isClockwise, ReadPoint(isRelative));
     }
 
     // Returns the centre of a circle with radius 1 on which an arc goes from `start` to the opposite point
@@ -231,7 +232,7 @@ private:
     // Returns the factor by which an ellipse has to grow so that it touches both ends of its arc. SVG demands
     // this if the path's radii are too small (SVG 1.1, appendix F.6.6). `start` is the arc's start in the
     // coordinates in which the ellipse is the unit circle, and the arc's end is at -start.
-    static float RequiredEnlargement(const glm::vec2& start) {
+    static float EnlargementToReachEnds(const glm::vec2& start) {
         return std::sqrt(std::max(glm::dot(start, start), 1.0f));
     }
 
@@ -261,15 +262,16 @@ private:
     static float AngleFromXAxis(const glm::vec2& direction) { return std::atan2(direction.y, direction.x); }
 
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
-    // appendix F.6.5).
+    // appendix F.6.5). Uses coordinates in which the ellipse is a circle with the radius 1.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
                        float ellipseRotationDegrees, bool isLarge, bool isClockwise) {
         // The origin is halfway between start and end, so their coordinates only differ in the sign.
         CircleSpace circleSpace = MakeCircleSpace((start + end) / 2.0f, radii, ellipseRotationDegrees);
-        const glm::vec2 startBeforeEnlargement = circleSpace.ToCircle((start - end) / 2.0f);
-        const float enlargement = RequiredEnlargement(startBeforeEnlargement);
+        glm::vec2 circleStart = circleSpace.ToCircle((start - end) / 2.0f);
+        const float enlargement = EnlargementToReachEnds(circleStart);  // 1 unless the radii are too small
         circleSpace.radii *= enlargement;
-        const glm::vec2 circleStart = startBeforeEnlargement / enlargement, circleEnd = -circleStart;
+        circleStart /= enlargement;
+        const glm::vec2 circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
 
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
@@ -287,29 +289,28 @@ private:
         const float anglePerCurve = arc.sweepAngle / static_cast<float>(curveCount);
         for (int i = 0; i < curveCount; ++i) {
             const float startAngle = arc.startAngle + anglePerCurve * static_cast<float>(i);
-            const Curve curve = ArcCurve(arc.circleSpace, arc.circleCentre, startAngle, anglePerCurve);
+            const Curve curve = ArcCurve(arc, startAngle, anglePerCurve);
             const bool isLastCurve = i + 1 == curveCount;
             CurveTo(curve.control1, curve.control2, isLastCurve ? arcEnd : curve.end);
         }
     }
 
-    // Returns the Bézier curve that comes closest to an arc, which is a quarter of the ellipse or less. The
-    // curve leaves and reaches the arc's ends in the direction of the tangents there.
-    static Curve ArcCurve(const CircleSpace& circleSpace, const glm::vec2& circleCentre, float startAngle,
-                          float sweepAngle) {
+    // Returns the Bézier curve that comes closest to a piece of an arc, which is a quarter of the ellipse or
+    // less. The curve leaves and reaches the piece's ends in the direction of the tangents there.
+    static Curve ArcCurve(const Arc& arc, float startAngle, float sweepAngle) {
         const float endAngle = startAngle + sweepAngle;
         const glm::vec2 startOffset(std::cos(startAngle), std::sin(startAngle));  // from the centre
         const glm::vec2 endOffset(std::cos(endAngle), std::sin(endAngle));
         const glm::vec2 startTangent(-startOffset.y, startOffset.x), endTangent(-endOffset.y, endOffset.x);
         const float controlDistance = std::tan(sweepAngle / 4) * 4 / 3;  // from the ends, along the tangents
-        return {.control1 = circleSpace.ToPath(circleCentre + startOffset + startTangent * controlDistance),
-                .control2 = circleSpace.ToPath(circleCentre + endOffset - endTangent * controlDistance),
-                .end = circleSpace.ToPath(circleCentre + endOffset)};
+        const glm::vec2 start = arc.circleCentre + startOffset, end = arc.circleCentre + endOffset;
+        return {.control1 = arc.circleSpace.ToPath(start + startTangent * controlDistance),
+                .control2 = arc.circleSpace.ToPath(end - endTangent * controlDistance),
+                .end = arc.circleSpace.ToPath(end)};
     }
 
     std::string_view text_;
     std::size_t position_ = 0;
-    char lastCommand_ = 0;                              // in upper case
     glm::vec2 currentPoint_{0, 0}, lastControl_{0, 0};  // end of the last curve, and its second control point
     std::vector<SubPath> subPaths_;
 };
@@ -424,9 +425,8 @@ Outline MakeStrokeOutline(const std::vector<SubPath>& subPaths, const FreeTypeCo
     return ExportStroke(stroker);
 }
 
-// Returns the outline of the area that a path encloses. With `usesEvenOddRule`, an area that the path
-// encloses twice is a hole, like with SVG's fill rule "evenodd". Each point gets a tag, which tells points on
-// the outline ("on") from control points of curves.
+// Converts a path to an outline that FreeType can fill. With `usesEvenOddRule`, an area that the path
+// encloses twice is a hole, like with SVG's fill rule "evenodd".
 Outline MakeFillOutline(const std::vector<SubPath>& subPaths, const FreeTypeConverter& toFreeType,
                         bool usesEvenOddRule) {
     Outline outline;

@@ -113,6 +113,13 @@ bool CanNotchHideMenu() {
     return !isInMatch;
 }
 
+// Returns whether a touch of an object counts as a touch of the object that a script names. The script can
+// name an object around the touched one, like a popup instead of its button, or an object inside the touched
+// one, like a button's label.
+bool CountsAsTouched(const SceneObject& namedObject, const SceneObject& touchedObject) {
+    return IsSameOrInside(touchedObject, namedObject) || IsSameOrInside(namedObject, touchedObject);
+}
+
 }  // namespace
 
 // Returns the first object of this name that a player can see, or null.
@@ -149,21 +156,15 @@ std::string TextOf(const std::string& name) {
     return label ? label->text : "";
 }
 
-// Returns where a player would touch an object: its centre in pixels, if nothing covers the object there.
+// Returns the centre, in pixels, of the first active object with this name that a touch there would reach.
 std::optional<glm::vec2> FindTouchPoint(const std::string& name) {
     for (const auto& object : FindActiveObjects(name)) {
         const auto widget = object->FindInDescendants<Widget>(ObjectFilter::Active);
         if (!widget) continue;
         const glm::vec2 centre = CentreInPixels(*widget);
         const auto touchedArea = Ui::current->TouchAreaAt(centre);
-        const bool isTouchable = Ui::current->AcceptsTouches(touchedArea);  // false if there is no area
-        if (!isTouchable) continue;
-        const SceneObject& touchedObject = touchedArea->Owner();
-        // The script can name an object around the touched one, like a popup instead of its button, or an
-        // object inside the touched one, like a button's label. Both count as touched.
-        const bool namedObjectContainsTouched = IsSameOrInside(touchedObject, *object);
-        const bool touchedObjectContainsNamed = IsSameOrInside(*object, touchedObject);
-        if (namedObjectContainsTouched || touchedObjectContainsNamed) return centre;
+        if (!touchedArea || !Ui::current->AcceptsTouches(touchedArea)) continue;
+        if (CountsAsTouched(*object, touchedArea->Owner())) return centre;
     }
     return {};
 }

@@ -20,6 +20,7 @@ constexpr const char* kFirstPersonPrefix = "pv_";  // in the player's own hands
 constexpr const char* kThirdPersonPrefix = "gv_";  // as other players see the weapon
 // Keys of "gunSound". The power of a shot is 0.2 for a small pistol, and 1 for a gun that shakes the ground.
 constexpr const char *kShotPowerKey = "weight", *kShotDecibelsKey = "level";
+constexpr double kDefaultShotPower = 0.5;
 
 struct Weapon {
     std::string name, file;
@@ -100,12 +101,12 @@ private:
         AddGeneratedFile("tables/" + weapon_.name, std::move(tables));
     }
 
-    // Returns the weapon's row in ItemInfoTable. Players own items, and an item's LinkID is the id of the
-    // weapon that the item stands for.
+    // Returns the row in ItemInfoTable of the item by which players own the weapon. The columns below replace
+    // those of the weapon's file, and defaults fill what is missing.
     JsonNode ItemRow() const {
         const JsonNode& itemId = ItemId();
-        JsonNode row = CopyOrEmpty("item");  // the columns that the weapon's file sets itself
-        row.line = itemId.line;
+        JsonNode row = CopyOrEmpty("item");
+        row.line = itemId.line;  // the line that error messages name
         row["ID"] = itemId;
         row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
         row["NameStringID"] = NameTextId();
@@ -175,8 +176,8 @@ private:
             if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
     }
 
-    // Returns a row of ShopTable for each offer. Offers that don't name their group under "ItemGroup" are in
-    // the same one, whose id is the ID of the first offer.
+    // Returns a row of ShopTable for each offer of the weapon. All offers without an "ItemGroup" share one
+    // group, whose id is the ID of the first offer.
     JsonNode ShopRows(const JsonNode& offers) const {
         if (offers.items.empty()) return JsonNode::MakeList({}, offers.line);
         const JsonNode* const defaultGroupId = offers.items[0].Find("ID");
@@ -212,7 +213,7 @@ private:
 
     // Adds rows for the sounds that each gun has: a shot, a reload and an empty magazine.
     void AddGunSoundRows(const JsonNode& gunSound, std::vector<JsonNode>& rows) const {
-        const double power = gunSound.Number(kShotPowerKey, 0.5);
+        const double power = gunSound.Number(kShotPowerKey, kDefaultShotPower);
         const double shotDistance = 200 + 200 * power;  // powerful shots are heard farther
         rows.push_back(
             GunSoundRow(kShotPrefix, {.volume = 1, .fullVolumeDistance = 2.5, .maxDistance = shotDistance}));
@@ -362,9 +363,9 @@ private:
 
     // ---- icons ----
 
-    // Adds the descriptions of the weapon's icons, which the packer renders from its 3D model. There are
-    // icons for the lobby, for matches and for the list of kills. The file with the weapons' defaults has the
-    // screenshot settings for each kind of icon.
+    // Adds the descriptions of the weapon's icons, which are screenshots of its 3D model. The file with the
+    // weapons' defaults has the settings for each kind of icon: for the lobby, for matches and for the list
+    // of kills.
     void AddIcons() {
         const JsonNode* iconKinds = defaults_.Find("pictures");
         if (!Find("model") || !iconKinds) return;
@@ -427,25 +428,24 @@ private:
         return JsonNode::MakeText(prefix + weapon_.name + suffix, line_);
     }
 
-    // Returns the volume of a shot whose weapon doesn't set it. Powerful shots are louder.
+    // Returns the volume of a shot whose weapon doesn't set it.
     static double DefaultShotDecibels(float power) { return -12.5 + 2 * power; }
 
     // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
     // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
-        const auto power = static_cast<float>(gunSound.Number(kShotPowerKey, 0.5));
+        const auto power = static_cast<float>(gunSound.Number(kShotPowerKey, kDefaultShotPower));
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
         const double decibels = gunSound.Number(kShotDecibelsKey, DefaultShotDecibels(power));
         sound["level"] = JsonNode::MakeNumber(decibels);
         AddReverbAndEchoes(power, sound);
-        // The weapon's file can add layers and music to the whole sound, and replace the echoes.
+        // The weapon's file can add layers and music ("play") to the whole sound, and replace the echoes.
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
-        sound["shot"] = ShotDescription(gunSound);
-        // So the lengths of notes under "play" are in seconds.
-        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
+        sound["shot"] = ShotDescription(gunSound);                 // without the layers, music and echoes
+        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);  // for the notes of the music
         return sound;
     }
 
@@ -620,7 +620,7 @@ void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorC
 }  // namespace
 
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. Reports weapons with
-// errors, and leaves them out. Weapons that are "like" these can then cause errors, too.
+// errors, and leaves them out. Weapons that have one of these as their parent can then be reported, too.
 std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
                                                const WeaponErrorCallbacks& callbacks) {
     WeaponFiles files = ReadWeaponFiles(content, callbacks);
