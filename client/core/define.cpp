@@ -91,8 +91,7 @@ TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(
 ::QivDataLoader* Define::QivDataLoader() { return Instance().assetLoader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
-// Replaces the loader of assets. Loads that the old one hasn't finished are dropped, and their callbacks never
-// run.
+// Replaces the loader of assets. The callbacks of loads that aren't finished never run.
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
     switch (type) {
