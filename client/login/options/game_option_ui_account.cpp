@@ -317,19 +317,16 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 // player who leaves the page earlier keeps the previous language completely.
 Coroutine GameOptionUi::ChangeLanguage(eLocalizing language) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
-    co_await LoadLanguageAssets(language);  // SwitchLanguage() logs those that couldn't be loaded
-    // Shared, because the callback can come after this coroutine was stopped.
-    const auto areTextsLoaded = std::make_shared<bool>(false);
-    const auto onTextsLoaded = [areTextsLoaded](bool isLoaded) { *areTextsLoaded = isLoaded; };
-    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(language),
-                                                                 {this, onTextsLoaded});
-    if (!*areTextsLoaded) {
-        ShowCurrentLanguage();
+    co_await LoadLanguageAssets(language);  // the switch is possible without them
+    bool areTextsLoaded = false;
+    const auto onTextsLoaded = [&areTextsLoaded](bool isLoaded) { areTextsLoaded = isLoaded; };
+    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(language, {this, onTextsLoaded});
+    if (areTextsLoaded) {
+        SwitchLanguage(language);
+    } else {
+        ShowCurrentLanguage();  // instead of the player's choice
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
-        co_return;
     }
-
-    SwitchLanguage(language);
 }
 
 // Switches the client to a language whose assets are loaded, saves the choice on this device, and tells the

@@ -280,8 +280,7 @@ TEST_F(StartupDownloads, AChosenLanguageBringsItsTextsAndAgreements) {
     ASSERT_TRUE(StartGame());
     std::optional<bool> result;
     const Handler<bool> onAnswer(this, [&result](bool hasTexts) { result = hasTexts; });
-    scene->RunCoroutine(
-        BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(eLocalizing::br), onAnswer));
+    scene->RunCoroutine(BundlePatcher::Instance()->DownloadLanguageDataFile(eLocalizing::br, onAnswer));
     ASSERT_TRUE(RunUntil([&] { return result.has_value(); }));
     EXPECT_TRUE(*result);
     EXPECT_EQ(GameData::getStringInfoTable()->GetItem(5), "Olá");
