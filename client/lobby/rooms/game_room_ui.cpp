@@ -538,7 +538,7 @@ void GameRoomUi::CancelForServerShutdown() {
     ShowStartError(kServersClose);
 }
 
-// Counts down the seconds, and then starts the match.
+// Counts down the seconds, and then starts the match, unless the servers are about to close.
 Coroutine GameRoomUi::CountDownToMatch() {
     constexpr int kSeconds = 5;
     constexpr const char* kTickSound = "sound_daegi_bang_count";
