@@ -114,6 +114,7 @@ private:
     float& OptionOf(SliderSetting setting) const;
     int SavedPercent(SliderSetting setting) const;
     void LoadSlider(SliderSetting setting);
+    void SaveSlider(SliderSetting setting);
     void ShowSlider(SliderSetting setting);
     void LoadSetting();
     void SaveSetting();
