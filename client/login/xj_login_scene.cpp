@@ -74,9 +74,9 @@ void XJLoginScene::CheckTerms() {
 // Connects to the auth server. A connection that is left from an earlier session is closed first.
 void XJLoginScene::ConnectAuthHub() {
     using QivSignalR::Manager;
-    constexpr auto kAuthServer = QivSignalR::eConnectAddressType::auth;
     ShowLoadingUI(/*show=*/true, /*isAutoClose=*/false);
-    if (Manager::IsAlive(kAuthServer)) Manager::Close(kAuthServer);
+    if (Manager::IsAlive(QivSignalR::eConnectAddressType::auth))
+        Manager::Close(QivSignalR::eConnectAddressType::auth);
     const auto onConnected = [this] {
         BundlePatcher::RestartIfOutdated({this, &XJLoginScene::OnAuthHubConnected});
     };

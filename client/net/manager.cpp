@@ -241,16 +241,6 @@ std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
     return hubs;
 }
 
-namespace {
-
-// Logs a warning if a server is unknown (null), or has an empty address.
-void WarnIfAddressIsMissing(const Define::ConnectAdrressInfo* server, eHubType hubType) {
-    const bool hasAddress = server && !server->address.empty();
-    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubType));
-}
-
-}  // namespace
-
 // Connects hubs to a server, unless there is a connection to its address already. The callbacks and push
 // handlers are replaced in any case.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
@@ -260,7 +250,8 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const std::vector<Hub*> hubs = FindHubs(hubTypes);
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
-    WarnIfAddressIsMissing(serverInfo, hubTypes.front());
+    const bool hasAddress = serverInfo && !serverInfo->address.empty();
+    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!serverInfo) return;
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);

@@ -407,9 +407,8 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 // Each kind of mode has its own panel with rules. Shows the one for the room's mode, and hides the others.
 void GameRoomSetting::ShowRulesPanel() {
     const auto neededType = PanelTypeFor(GameRoom::Mode());
-    const auto& panels = BaseList;
     Ref<GameSettingBase> shownPanel;
-    for (const auto& panel : panels) {
+    for (const auto& panel : BaseList) {
         panel->Init();
         const bool suitsMode = panel->ModeType == neededType;
         if (suitsMode) shownPanel = panel;

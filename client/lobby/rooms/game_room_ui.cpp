@@ -476,8 +476,7 @@ void GameRoomUi::StopCountdown() {
 // match, and updates what the player can press.
 void GameRoomUi::SetCountingDown(bool isCountingDown) {
     _isGameCountDownStarted = isCountingDown;
-    const auto& playerList = _currentUserViewer;
-    if (playerList) playerList->IsCountDownStarted = isCountingDown;
+    if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = isCountingDown;
     _coroutineCountDown.Stop();
     _coroutineBgmControl.Stop();
     _startTimeout.Stop();            // cancels the error message for a match that doesn't begin

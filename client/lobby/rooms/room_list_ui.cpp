@@ -348,13 +348,12 @@ void RoomListUi::ShowPage(int page) {
     ClearSelection();
     const auto rooms = SortedRooms();
     const int roomCount = static_cast<int>(rooms.size());
-    const auto& rows = roomlistElements;
-    const int rowCount = static_cast<int>(rows.size());
+    const int rowCount = static_cast<int>(roomlistElements.size());
     const int pageCount = PageButtons::PageCountFor(roomCount, rowCount);
     page = std::clamp(page, 0, std::max(pageCount - 1, 0));
     for (int row = 0; row < rowCount; ++row) {
         const int roomIndex = page * rowCount + row;
-        rows[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
+        roomlistElements[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
     }
     _pages->Show(page, pageCount);
     SceneObject& noRoomsText = *emptyRoomList;

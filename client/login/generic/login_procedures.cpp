@@ -51,8 +51,8 @@ Coroutine Login::FindAccount(std::string accountId, Handler<eExistsAccount> onAn
         std::optional<int> resultCode;  // comes last, and also if the connection is lost
     };
     const auto answer = std::make_shared<Answer>();  // outlives this coroutine if that is stopped
-    const auto onExists = [answer](int exists) {
-        answer->exists = exists != 0 ? eExistsAccount::existed : eExistsAccount::notExisted;
+    const auto onExists = [answer](bool exists) {
+        answer->exists = exists ? eExistsAccount::existed : eExistsAccount::notExisted;
     };
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
     QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode}, {this, onExists});

@@ -131,6 +131,7 @@ private:
 
     void InitAccountTab();
     void OnClickNickNameChange();
+    void ApplyNickname(const std::string& name);
     void ChangeNickname(const std::string& name);
     void UpdateSocialTabUi();
     void CheckPushAccepted();
