@@ -462,6 +462,7 @@ struct DownloadedBundlePatcher::BundleDownloads {
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
         --running;
         const std::string& bundleName = asset->QivABData;
+        if (!isInCache) AssetBundles::AssetBundleManager::CountFailedTry(bundleName);
         const bool mayComeLater = !isInCache && AssetBundles::AssetBundleManager::ShouldRetry(bundleName);
         if (mayComeLater)
             missing.push_back(asset);

@@ -102,6 +102,7 @@ engine::Coroutine PatchScene::OpenStartupBundles() {
         RequestStartupBundles();
         SetProgressValue(progressWhileLoading);
         while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
+        AssetBundleManager::CountFailedTries();
         if (!AssetBundleManager::ShouldRetryErrors()) co_return;
         ++failures;
         co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");

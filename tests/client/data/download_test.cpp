@@ -322,6 +322,7 @@ TEST_F(StartupDownloads, TheGameStartsWithoutOptionalFilesThatTheServerLacks) {
         EXPECT_EQ(GameData::getItemInfoTable()->GetItem(5)->LinkID, 110000007);
         EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
         EXPECT_EQ(AssetBundles::AssetBundleManager::GetErrorKey(), 1);
+        AssetBundles::AssetBundleManager::CountFailedTries();
         EXPECT_FALSE(AssetBundles::AssetBundleManager::ShouldRetryErrors());
         EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
         log.clear();
