@@ -77,7 +77,6 @@ private:
     void ConnectingGameHub();
     void SetButtonsEnabled(bool enabled);
 
-    // Whether the player can choose a channel: not while the list opens, and not while he enters a channel.
     bool enableInput = false;     // false while the list opens, and while the player enters a channel
     int failedReconnects = 0;     // attempts in a row that the login server has refused
     int sendingMessageID = -1;    // the message about the last refused attempt

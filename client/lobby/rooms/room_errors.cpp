@@ -43,7 +43,7 @@ int RoomErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_Already_Join_User:
             return kAlreadyInRoom;
-        case eRtn_User_is_Not_RoomMaster:  // only the request to lock a room is answered with this
+        case eRtn_User_is_Not_RoomMaster:  // the player has tried to lock the room
             return text_id::kOnlyOwnerLocksRoom;
         case eRtn_Room_is_Playing:
         case eRtn_Room_Preparing_Start:
