@@ -70,7 +70,7 @@ void SubLoading::Update() {
     const auto reason = state.MostImportantReason();
     bool hasChanged = state.shownReason != reason;
     state.shownReason = reason;
-    if (reason && !state.overlay) {  // the last overlay was deleted with its scene
+    if (reason && !state.overlay) {  // each scene has its own
         state.overlay = CreateOverlay();
         hasChanged = true;
     }
