@@ -36,16 +36,16 @@ namespace {
 // Returns a component of the object "GameMain", or null if it doesn't exist. Remembers the component, because
 // searching the world by name is slow.
 template <class T>
-const Ref<T>& FindOnce(Ref<T>& component) {
+const Ref<T>& FindAndRemember(Ref<T>& component) {
     if (!component && engine::World::current)
         if (const auto gameMain = engine::World::current->Find("GameMain")) component = gameMain->Get<T>();
     return component;
 }
 
-// Like FindOnce, but adds the component if the object lacks it. Only tests need that: they create
+// Like FindAndRemember, but adds the component if the object lacks it. Only tests need that: they create
 // "GameMain" themselves, while the game loads it from a layout with all its components.
 Ref<WorldObjectMgr> FindOrAddWorldObjectMgr(Ref<WorldObjectMgr>& component) {
-    FindOnce(component);
+    FindAndRemember(component);
     if (component) return component;
     if (const auto client = Define::QivClient()) component = client->Owner().Add<WorldObjectMgr>();
     return component;
@@ -59,18 +59,18 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 // ---- components of "GameMain": found in the world, because its layout creates them ----
 
 // The main component of the client, which starts and ends matches and sessions.
-Ref<::QivClient> Define::QivClient() { return FindOnce(Instance().client); }
+Ref<::QivClient> Define::QivClient() { return FindAndRemember(Instance().client); }
 
 // The state of the sound in a match, for example under water or after a flash grenade.
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindOnce(Instance().audioMixerManager); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindAndRemember(Instance().audioMixerManager); }
 
 // Blends the ambient sounds of a map, for example when the player enters a building.
-Ref<QivAudioMixer> Define::AudioMixer() { return FindOnce(Instance().audioMixer); }
+Ref<QivAudioMixer> Define::AudioMixer() { return FindAndRemember(Instance().audioMixer); }
 
 // The server of training matches, which runs inside the client.
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindOnce(Instance().botServer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindAndRemember(Instance().botServer); }
 
-// Finds each object of the current map by its number.
+// The manager that finds the objects of the current map by their numbers.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjectMgr(Instance().worldObjects); }
 
 // ---- managers that aren't components: created at the first call ----
@@ -91,7 +91,7 @@ TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(
 ::QivDataLoader* Define::QivDataLoader() { return Instance().assetLoader.get(); }
 eDataLoaderType Define::DataLoaderType() { return Instance().loaderType; }
 
-// Replaces the loader of assets. Callers that still wait for the old one aren't notified.
+// Replaces the loader of assets. The callbacks of loads that aren't finished never run.
 void Define::CreateQivDataLoader(eDataLoaderType type) {
     Instance().loaderType = type;
     switch (type) {

@@ -59,9 +59,8 @@ void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; 
 
 // Returns the entry of a page in this scene's list of pages. Null if the scene doesn't have the page.
 const ContentsInfo* DevScene::FindPage(eLoadContents pageId) const {
-    const auto& pages = contentsInfoList;
-    const auto* page = std::ranges::find(pages, pageId, &ContentsInfo::openEvent);
-    return page == std::end(pages) ? nullptr : page;
+    const auto* page = std::ranges::find(contentsInfoList, pageId, &ContentsInfo::openEvent);
+    return page == std::end(contentsInfoList) ? nullptr : page;
 }
 
 // Opens a page. If the page has an add-on, which is a second page on top of it, opens that, too.

@@ -137,9 +137,8 @@ Coroutine FirstScene::SetUp() {
 // Downloads the configuration, the texts and the list of assets. When all of them have arrived, the patch
 // scene opens.
 void FirstScene::StartDownloads(const std::string& configPath) {
-    constexpr auto kLoadAllBeforeLogin = eDataLoaderType::Predownload;
-    Define::CreateQivDataLoader(kLoadAllBeforeLogin);
-    BundlePatcher::CreateBundlePatcher(kLoadAllBeforeLogin);
+    Define::CreateQivDataLoader(eDataLoaderType::Predownload);
+    BundlePatcher::CreateBundlePatcher(eDataLoaderType::Predownload);
     auto& patcher = *BundlePatcher::Instance();
     patcher.onRetryCountdown.Add({this, &FirstScene::OnRetryCountdown});
     ShowConnectingIfSlow();

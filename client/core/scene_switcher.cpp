@@ -83,8 +83,7 @@ void SceneSwitcher::DownloadScene() {
 // Starts to load the requested scene from its downloaded bundle. If that fails, the login scene opens
 // instead.
 void SceneSwitcher::OnSceneBundleDownloaded() {
-    const SceneConfigInfo* const requestedScene = _sceneConfigInfo;
-    const std::string sceneName = requestedScene->SceneName;
+    const std::string sceneName = _sceneConfigInfo->SceneName;
     if (const auto sceneLoad = LoadFromBundle(sceneName)) {
         _waitForSceneLoadDone.Stop();
         _waitForSceneLoadDone = RunCoroutine(WaitForSceneLoadDone(sceneLoad, sceneName));
@@ -92,7 +91,7 @@ void SceneSwitcher::OnSceneBundleDownloaded() {
     }
     QivLog::LogError("Scene data is null. scene name : " + sceneName);
     // If the login scene itself is missing, another attempt would fail again, and so on for ever.
-    const bool isLoginScene = requestedScene == &SceneConfigInfo::Of(kLoginScene);
+    const bool isLoginScene = _sceneConfigInfo == &SceneConfigInfo::Of(kLoginScene);
     if (!isLoginScene) SwitchScene(kLoginScene);
 }
 

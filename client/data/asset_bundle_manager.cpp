@@ -138,21 +138,23 @@ bool AssetBundleManager::HasHostAnswered(const std::string& bundleName) {
     return !BundleState().unreachableBundles.contains(bundleName);
 }
 
-// Returns whether another try makes sense after a failed one. While the server can't be reached, it always
-// does. If the server doesn't have the bundle, the game counts the failed tries, and gives up after
-// kMaxTries.
-bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
-    if (!HasHostAnswered(bundleName)) return true;
+// Counts a failed try, unless the server couldn't be reached.
+void AssetBundleManager::CountFailedTry(const std::string& bundleName) {
+    if (!HasHostAnswered(bundleName)) return;
     const int failedTries = ++BundleState().failedTries[bundleName];
-    if (failedTries < kMaxTries) return true;
-    QivLog::LogError("the host doesn't have the bundle " + bundleName);
-    return false;
+    if (failedTries >= kMaxTries) QivLog::LogError("the host doesn't have the bundle " + bundleName);
 }
 
-// Returns whether another try makes sense for any of the failed bundles. Calls ShouldRetry for all of them,
-// even after the first yes, because each call also counts a failed try.
+void AssetBundleManager::CountFailedTries() {
+    for (const std::string& bundleName : BundleState().downloadErrorList) CountFailedTry(bundleName);
+}
+
+bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
+    return !HasHostAnswered(bundleName) || BundleState().failedTries[bundleName] < kMaxTries;
+}
+
 bool AssetBundleManager::ShouldRetryErrors() {
-    return std::ranges::count_if(BundleState().downloadErrorList, &ShouldRetry) > 0;
+    return std::ranges::any_of(BundleState().downloadErrorList, &ShouldRetry);
 }
 
 // Closes a bundle and returns whether it was open. Does nothing if the game opens all bundles before the

@@ -52,11 +52,15 @@ public:
 
     // Whether the server has answered the last request for the bundle. "Not found" is an answer, too.
     static bool HasHostAnswered(const std::string& bundleName);
-    // Call this once after each failure. Returns whether another try makes sense: always while the server
-    // can't be reached, but only a few times if the server doesn't have the bundle.
+
+    // Call one of these after each failed try, before asking whether to try again.
+    static void CountFailedTry(const std::string& bundleName);
+    static void CountFailedTries();  // of all bundles that couldn't be opened
+
+    // Whether another try makes sense: always while the server can't be reached, but only a few times if the
+    // server doesn't have the bundle.
     static bool ShouldRetry(const std::string& bundleName);
-    // Calls ShouldRetry for all failed bundles. Returns whether another try makes sense for any of them.
-    static bool ShouldRetryErrors();
+    static bool ShouldRetryErrors();  // whether it makes sense for any bundle that couldn't be opened
 
     // Closes bundles. Does nothing unless the game streams its bundles (eDataLoaderType::Streaming).
     static bool Unload(const std::string& bundleName);

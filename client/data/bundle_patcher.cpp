@@ -88,6 +88,8 @@ DownloadFileSettingInfo ConfigFile(const std::string& host, DownloadFileSettingI
     return {host, "config.json", now, std::move(apply), false};
 }
 
+std::string ConfigUrl(const std::string& host) { return ConfigFile(host, /*apply=*/{}).Url; }
+
 // A data table that the game needs.
 DownloadFileSettingInfo RequiredTableFile(const std::string& name,
                                           DownloadFileSettingInfo::TextHandler apply) {
@@ -350,16 +352,17 @@ engine::Coroutine BundlePatcher::FinishRequest(Requests* requests, std::size_t i
 
 // Waits for files that StartDownloads() has requested, and reads each into the game. Meanwhile the progress
 // bar moves from its current value to `progressAtEnd`.
-engine::Coroutine BundlePatcher::Download(Requests requests, float progressAtEnd) {
+engine::Coroutine BundlePatcher::FinishDownloads(Requests requests, float progressAtEnd) {
     const float progressAtStart = _progress;
     const float progressPerFile = (progressAtEnd - progressAtStart) / static_cast<float>(requests.size());
     FrameBudget budget;
     for (std::size_t i = 0; i < requests.size(); ++i) {
         ReportProgress(progressAtStart + progressPerFile * static_cast<float>(i));
         co_await FinishRequest(&requests, i);
-        if (!budget.IsSpent()) continue;
-        co_await engine::NextFrame();  // otherwise the picture would freeze while many files are read
-        budget = FrameBudget();
+        if (budget.IsSpent()) {
+            co_await engine::NextFrame();  // otherwise the picture would freeze while many files are read
+            budget = FrameBudget();
+        }
     }
     ReportProgress(progressAtEnd);
 }
@@ -375,8 +378,9 @@ void BundlePatcher::StartDownloadConfig(engine::Ref<engine::Component> routineHo
 // Downloads the configuration first, because it holds the addresses and versions of all other files.
 engine::Coroutine BundlePatcher::DownloadConfig(
     std::function<void(const std::string&)> onFinishDownloadConfig, engine::Handler<> moveToPatchScene) {
-    co_await Download(StartDownloads({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
-    co_await Download(StartDownloads({LanguageFile(CurrentLanguage()), ResourcesMapFile()}), 0);
+    co_await FinishDownloads(
+        StartDownloads({ConfigFile(_configAssetPath, std::move(onFinishDownloadConfig))}), 0);
+    co_await FinishDownloads(StartDownloads({LanguageFile(CurrentLanguage()), ResourcesMapFile()}), 0);
     moveToPatchScene();
 }
 
@@ -408,14 +412,15 @@ void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     const bool hasDownloadedData = patcher && !ServiceManager::Instance().platformConfig.Version.empty();
     if (!hasDownloadedData) return onContinue();
 
-    const std::string configUrl = ConfigFile(patcher->_configAssetPath, /*apply=*/{}).Url;
     const auto onResponse = [onContinue](const engine::HttpResponse& response) {
         if (response.IsFile() && HasNewVersions(response.body))
             RestartFromFirstScene();
         else
             onContinue();
     };
-    engine::Http::Get({.url = configUrl, .priority = kFilePriority, .timeout = kVersionCheckTimeout},
+    engine::Http::Get({.url = ConfigUrl(patcher->_configAssetPath),
+                       .priority = kFilePriority,
+                       .timeout = kVersionCheckTimeout},
                       {patcher, onResponse});
 }
 
@@ -440,8 +445,8 @@ engine::Coroutine BundlePatcher::PreDownload() {
     Requests tables = StartDownloads(DataTables());
     Requests agreements = StartDownloads(AgreementFiles(CurrentLanguage()));
     _manifestRequest = StartDownloads({ManifestFile()});
-    co_await Download(std::move(tables), kProgressAfterTables);
-    if (!agreements.empty()) co_await Download(std::move(agreements), kProgressAfterAgreements);
+    co_await FinishDownloads(std::move(tables), kProgressAfterTables);
+    if (!agreements.empty()) co_await FinishDownloads(std::move(agreements), kProgressAfterAgreements);
 }
 
 struct DownloadedBundlePatcher::BundleDownloads {
@@ -457,6 +462,7 @@ struct DownloadedBundlePatcher::BundleDownloads {
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
         --running;
         const std::string& bundleName = asset->QivABData;
+        if (!isInCache) AssetBundles::AssetBundleManager::CountFailedTry(bundleName);
         const bool mayComeLater = !isInCache && AssetBundles::AssetBundleManager::ShouldRetry(bundleName);
         if (mayComeLater)
             missing.push_back(asset);
@@ -481,8 +487,8 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
 // Requests all missing bundles.
 void DownloadedBundlePatcher::StartBundleDownloads() {
     const auto assets = std::exchange(_bundleDownloads->missing, {});
-    _bundleDownloads->running += assets.size();
     for (const auto* asset : assets) {
+        ++_bundleDownloads->running;
         const std::string& bundleName = asset->QivABData;
         const std::string& bundleHash = asset->Manifest;
         const auto onEnded = [downloads = _bundleDownloads, asset](bool isInCache) {
@@ -525,10 +531,10 @@ engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     int failedRounds = 0;
     while (!_bundleDownloads->AreAllSettled()) {
         ReportBundleProgress();
-        const bool hasRoundFailed = _bundleDownloads->running == 0;  // although bundles are missing
-        if (hasRoundFailed) {
+        const bool haveAllEnded = _bundleDownloads->running == 0;
+        if (haveAllEnded) {  // so the missing ones have failed
             ++failedRounds;
-            co_await WaitBeforeRetry(failedRounds, BundleMissingOnHost());
+            co_await WaitBeforeRetry(failedRounds, /*missingFile=*/BundleMissingOnHost());
             StartBundleDownloads();
         }
         co_await engine::NextFrame();
@@ -540,7 +546,7 @@ engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
 engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
     Requests manifest = std::exchange(_manifestRequest, {});
     if (manifest.empty()) manifest = StartDownloads({ManifestFile()});
-    co_await Download(std::move(manifest), _progress);
+    co_await FinishDownloads(std::move(manifest), _progress);
 }
 
 // ---- changing the language ----
@@ -561,9 +567,8 @@ bool BundlePatcher::ReadIntoGame(const Request& request) {
 // Downloads the texts and agreements of a language, and reads them into the game. If the texts fail, the
 // agreements aren't read either, because both have to be in the same language. `onFinished` receives whether
 // the game has the texts. The caller switches the language itself.
-engine::Coroutine BundlePatcher::DownloadLanguageDataFile(int languageType,
+engine::Coroutine BundlePatcher::DownloadLanguageDataFile(eLocalizing language,
                                                           engine::Handler<bool> onFinished) {
-    const auto language = static_cast<eLocalizing>(languageType);
     const Requests textDownloads = StartDownloads({LanguageFile(language)});
     const Requests agreementDownloads = StartDownloads(AgreementFiles(language));
     co_await WaitForResponses(&textDownloads);

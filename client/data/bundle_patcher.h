@@ -16,6 +16,7 @@
 #include "engine/scene/component.h"
 
 enum class eDataLoaderType : int;
+enum class eLocalizing : int;
 namespace engine {
 struct HttpResponse;
 }
@@ -48,7 +49,7 @@ public:
 
     // Downloads the texts of a language that the player has chosen. Tries the download only once, and
     // reports whether it has succeeded.
-    engine::Coroutine DownloadLanguageDataFile(int languageType, engine::Handler<bool> onFinished);
+    engine::Coroutine DownloadLanguageDataFile(eLocalizing language, engine::Handler<bool> onFinished);
 
     // Waits longer after each failure. `missingFile` is passed on to onRetryCountdown.
     engine::Coroutine WaitBeforeRetry(int failures, std::string missingFile);
@@ -77,16 +78,16 @@ protected:
         const engine::HttpResponse& Response() const;  // only valid if there is one
     };
     using Requests = std::vector<Request>;
-    // All files are requested at once. Download() then waits for them, and applies them in order.
+    // All files are requested at once. FinishDownloads() then waits for them, and applies them in order.
     Requests StartDownloads(Files files);
     static bool ApplyOrSkip(Request& request);
     engine::Coroutine WaitAfterFailure(const Request& request, int failures);
     void RetryDownloads(Requests& requests, std::size_t failedIndex);
-    engine::Coroutine Download(Requests requests, float progressAtEnd);
+    engine::Coroutine FinishDownloads(Requests requests, float progressAtEnd);
     engine::Coroutine WaitForResponse(const Request* request);
     engine::Coroutine FinishRequest(Requests* requests, std::size_t index);
     void ReportProgress(float progress);
-    virtual void ReportBundleProgress() {}  // called each frame while Download() waits
+    virtual void ReportBundleProgress() {}  // called each frame while FinishDownloads() waits
 
     float _progress = 0;
 

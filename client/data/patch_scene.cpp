@@ -63,10 +63,9 @@ void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
 // sounds, and the assets of the player's language.
 engine::Coroutine PatchScene::LoadGameAndOpenLogin() {
     constexpr auto kLoginScene = eSceneName::mobileloginscene_new;
-    const float& shownProgress = value;
     WeaponButeManager::Initialize();                                    // reads the weapons from their table
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();  // the bundles' dependencies
-    SetProgressValue(shownProgress + kProgressPerStep);
+    SetProgressValue(value + kProgressPerStep);
     co_await OpenStartupBundles();
     if (auto* inAppShop = PlatformDependency::Elements::iap()) co_await inAppShop->Init();
     AtlasManager::AddDownloadedAtlases();
@@ -103,6 +102,7 @@ engine::Coroutine PatchScene::OpenStartupBundles() {
         RequestStartupBundles();
         SetProgressValue(progressWhileLoading);
         while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
+        AssetBundleManager::CountFailedTries();
         if (!AssetBundleManager::ShouldRetryErrors()) co_return;
         ++failures;
         co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");

@@ -69,9 +69,10 @@ void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Han
         return onLoaded();
     }
     const std::string& bundle = bundleRow->QivABData;
-    if (AssetLoadInfo* const running = FindLoadInfo(bundle)) {
-        running->priority = priority;  // the latest request counts
-        running->onLoadDone.push_back(std::move(onLoaded));
+    // Comes before IsLoaded(), because an open bundle can still wait for its dependencies.
+    if (AssetLoadInfo* const pendingLoad = FindLoadInfo(bundle)) {
+        pendingLoad->priority = priority;  // the latest request counts
+        pendingLoad->onLoadDone.push_back(std::move(onLoaded));
         return;
     }
     if (AssetBundleManager::IsLoaded(bundle)) return onLoaded();
@@ -101,7 +102,7 @@ QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const QivData::Resou
     return *load;
 }
 
-// Returns the running load of a bundle, or null.
+// Returns the load of a bundle that is queued or running, or null.
 QivDataLoader::AssetLoadInfo* QivDataLoader::FindLoadInfo(const std::string& bundle) const {
     const auto found = _infos.find(bundle);
     return found == _infos.end() ? nullptr : found->second.get();
@@ -122,8 +123,8 @@ std::vector<QivDataLoader::AssetLoadInfo*> QivDataLoader::QueueDependencies(cons
     int priority = requested.priority;
     for (const std::string& name : AssetBundleManager::GetAssetbundleDependencies(requested.bundle)) {
         --priority;
-        if (AssetLoadInfo* const running = FindLoadInfo(name))
-            running->priority = priority;
+        if (AssetLoadInfo* const pendingLoad = FindLoadInfo(name))
+            pendingLoad->priority = priority;
         else if (const auto* row = FindBundleRow(name); row && !AssetBundleManager::IsLoaded(name))
             newLoads.push_back(&QueueLoad(*row, /*isScene=*/false, priority));
     }
@@ -143,19 +144,19 @@ void QivDataLoader::WaitForDependencies(AssetLoadInfo& load) {
 // ---- loading ----
 
 void QivDataLoader::StartLoadCoroutine(int loaderCount) {
-    _maxParallelLoads = std::max(_maxParallelLoads, loaderCount);
+    _maxBundlesBeingOpened = std::max(_maxBundlesBeingOpened, loaderCount);
     engine::World::current->onFrameStart.Add({this, &QivDataLoader::StartQueuedLoads});
 }
 
-// Starts queued loads in each frame, as long as few enough run and the frame has time left.
+// Starts to open queued bundles in each frame, as long as the frame has time left.
 void QivDataLoader::StartQueuedLoads() {
     const FrameBudget budget;
-    while (_activeLoads < _maxParallelLoads && !_waitingList.empty() && !budget.IsSpent()) {
+    while (_bundlesBeingOpened < _maxBundlesBeingOpened && !_waitingList.empty() && !budget.IsSpent()) {
         AssetLoadInfo& load = *_waitingList.front();  // `_infos` owns it until it is complete
         _waitingList.pop_front();
-        ++_activeLoads;
+        ++_bundlesBeingOpened;
         const auto onOpened = [this, &load](std::shared_ptr<engine::Bundle> bundle) {
-            --_activeLoads;
+            --_bundlesBeingOpened;
             OnBundleOpened(load, std::move(bundle));
         };
         AssetBundleManager::OpenBundle(load.bundle, load.hash, load.priority, {this, onOpened});

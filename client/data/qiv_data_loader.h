@@ -47,7 +47,7 @@ public:
 
     // Lets at least `loaderCount` bundles load in parallel. Without this call, nothing loads.
     void StartLoadCoroutine(int loaderCount);
-    void StopLoadCoroutine() { _maxParallelLoads = 0; }  // running loads go on, but no new ones start
+    void StopLoadCoroutine() { _maxBundlesBeingOpened = 0; }  // running loads go on, but no new ones start
 
     virtual void PreLoadBundle() = 0;  // called at the end of the patch scene
 
@@ -91,7 +91,7 @@ private:
     std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // incomplete loads, by bundle
     std::deque<AssetLoadInfo*> _waitingList;    // loads that haven't started; the first one starts next
     std::vector<std::string> _soundUnloadList;  // sound bundles that aren't needed, but stay open for now
-    int _maxParallelLoads = 0, _activeLoads = 0;
+    int _maxBundlesBeingOpened = 0, _bundlesBeingOpened = 0;
 };
 
 // Opens all bundles in the patch scene and keeps them open.

@@ -20,13 +20,12 @@ std::string SlangFilter::ChatFiltering(const std::string& original) const {
     const SlangContainer& bannedWords = SlangWords::Instance()._chatRootNode;
     for (std::size_t position = 0; position < filtered.size();) {
         const std::size_t wordLength = bannedWords.Match(text, position);
-        const bool isBannedWord = wordLength > 0;
-        if (!isBannedWord) {
+        if (wordLength == 0) {  // no banned word begins here
             ++position;
-            continue;
+        } else {
+            std::fill_n(filtered.begin() + position, wordLength, u'*');
+            position += wordLength;
         }
-        std::fill_n(filtered.begin() + position, wordLength, u'*');
-        position += wordLength;
     }
     return engine::ToUtf8(filtered);
 }

@@ -300,9 +300,7 @@ void ChannelListUi::ReconnectOrReturnToLogin() {
 
 // Enters the channel that the player has chosen. The buttons are disabled until that has succeeded or failed.
 void ChannelListUi::EnterChannel(int channelNumber) {
-    // False while the list opens, and while the player enters a channel.
-    const bool acceptsInput = enableInput;
-    if (!acceptsInput) return;
+    if (!enableInput) return;
     const auto& channels = ChannelListManager::Instance().chList;
     const bool isListed = std::ranges::count(channels, channelNumber, &ChannelInfo::ChNum) > 0;
     if (!isListed)

@@ -77,8 +77,7 @@ private:
     void ConnectingGameHub();
     void SetButtonsEnabled(bool enabled);
 
-    // Whether the player can choose a channel: not while the list opens, and not while he enters a channel.
-    bool enableInput = false;
+    bool enableInput = false;     // false while the list opens, and while the player enters a channel
     int failedReconnects = 0;     // attempts in a row that the login server has refused
     int sendingMessageID = -1;    // the message about the last refused attempt
     SubLoading::Handle _loading;  // covers the screen until the lobby has loaded

@@ -142,13 +142,6 @@ bool LobbyCharacterViewr::AttachWantedModel() {
     return AttachModel();
 }
 
-// Puts the character's model into the scene if it has been downloaded. Returns whether both the character and
-// his weapon are ready.
-bool LobbyCharacterViewr::TryPrepareModels() {
-    const bool isCharacterAttached = AttachWantedModel();
-    return isCharacterAttached && IsWeaponLoaded(weaponID);
-}
-
 // Downloads the weapon, waits for it and for the character, whose download SetCharacter() has started, and
 // then shows the character with the weapon. Gives up after a while, because a missing asset would keep the
 // coroutine waiting forever.
@@ -156,13 +149,15 @@ Coroutine LobbyCharacterViewr::ShowCharacterWithWeapon() {
     constexpr double kTimeout = 30;  // seconds
     const double deadline = World::current->clock.realTime + kTimeout;
     if (!IsWeaponLoaded(weaponID)) DownloadWeapon(weaponID);
-    while (!TryPrepareModels()) {
+    bool isCharacterAttached = AttachWantedModel();
+    while (!isCharacterAttached || !IsWeaponLoaded(weaponID)) {
         if (World::current->clock.realTime > deadline) {
             QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
                              std::to_string(weaponID));
             co_return;
         }
         co_await EndOfFrame();
+        isCharacterAttached = AttachWantedModel();
     }
     EquipWeaponAndShow();
 }
@@ -203,7 +198,7 @@ void LobbyCharacterViewr::PlayArmsAnimation() { characterObj->PlayAnimState("idl
 Coroutine LobbyCharacterViewr::RepeatArmsAnimation() {
     constexpr double kAnimationSeconds = 3;
     constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
-    double pause = 0;
+    double pause = 0;                                // at first, so that the animation plays twice in a row
     while (characterObj) {
         PlayArmsAnimation();
         co_await Seconds(kAnimationSeconds + pause);

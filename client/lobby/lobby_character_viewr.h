@@ -34,7 +34,6 @@ private:
     bool AttachModel();
     void DressModel(QivGVModelObject& model) const;
     void PlaceModel(engine::SceneObject& model);
-    bool TryPrepareModels();
     bool AttachWantedModel();
     void ReleaseModel();
     engine::Coroutine ShowCharacterWithWeapon();

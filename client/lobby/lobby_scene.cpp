@@ -395,14 +395,14 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// The buttons of the lobby's menu call these functions. If the servers have closed a page for all players,
-// OpenPage() tells the player in a dialog, and OpenUnlessClosedByServers() in a short notice.
+// The buttons of the lobby's menu call these functions by their names. If the servers have closed a page,
+// OpenPage() and OpenPopupPage() show a dialog, and the functions with "OrShowNotice" a short notice.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
 void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }    // game points
 void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }  // cash points
-void LobbyScene::OnClickUiBtn_mail() { OpenUnlessClosedByServers(mail); }
+void LobbyScene::OnClickUiBtn_mail() { OpenPageOrShowNotice(mail); }
 void LobbyScene::OnClickUiBtn_friend() { OpenPopupOrShowNotice(Friend); }
 void LobbyScene::OnClickUiBtn_mission() { OpenPopupOrShowNotice(mission); }
 void LobbyScene::OnClickUiBtn_clan() { OpenPopupOrShowNotice(clan); }
@@ -430,7 +430,7 @@ void LobbyScene::OpenDailyRewards() {
 }
 
 // Opens a page, or shows a short notice if the servers have closed it.
-void LobbyScene::OpenUnlessClosedByServers(eLoadContents page, const std::string& arguments) {
+void LobbyScene::OpenPageOrShowNotice(eLoadContents page, const std::string& arguments) {
     if (DialogPopup::IsCloseContents(page))
         MessageManager::ShowError(text_id::kNotAvailableYet, MessageManager::kErrorSeconds);
     else
@@ -439,7 +439,7 @@ void LobbyScene::OpenUnlessClosedByServers(eLoadContents page, const std::string
 
 // Opens a page over the present one, or shows a short notice if the servers have closed it.
 void LobbyScene::OpenPopupOrShowNotice(eLoadContents page) {
-    OpenUnlessClosedByServers(page, ContentsInfo::kPopup);
+    OpenPageOrShowNotice(page, ContentsInfo::kPopup);
 }
 
 // Highlights the menu button whose object has this name, and no other.

@@ -151,7 +151,7 @@ private:
     void OnExitCommand();
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
-    void OpenUnlessClosedByServers(eLoadContents page, const std::string& arguments = "");
+    void OpenPageOrShowNotice(eLoadContents page, const std::string& arguments = "");
     void OpenPopupOrShowNotice(eLoadContents page);
     void OpenCurrencyShop(int shopCategory);
     void LoadPage(ContentsInfo page, const std::string& arguments, engine::Handler<> onClosed);

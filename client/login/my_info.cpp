@@ -120,16 +120,16 @@ void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
 // or collected a reward.
 void MyInfo::UpdatePackage(const PackageInfo& update) {
     const int packageID = update.GID;
+    const bool hasPackage = packageID != 0;  // otherwise the server's answer contains none
     const bool areAllRewardsCollected = update.IC;
     const auto listed = std::ranges::find(incompletePackageList, packageID, &PackageInfo::GID);
     const bool isListed = listed != incompletePackageList.end();
-    if (areAllRewardsCollected) {
-        if (isListed) incompletePackageList.erase(listed);
-    } else if (isListed) {
+    if (isListed && areAllRewardsCollected)
+        incompletePackageList.erase(listed);
+    else if (isListed)
         AddCollectedRewards(*listed, update);
-    } else if (packageID != 0) {  // 0: the server's answer contains no package
+    else if (hasPackage && !areAllRewardsCollected)
         incompletePackageList.push_back(update);
-    }
 }
 
 // The server has sent how many random boxes of each kind the player has opened since the last rare reward.

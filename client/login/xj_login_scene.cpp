@@ -74,9 +74,9 @@ void XJLoginScene::CheckTerms() {
 // Connects to the auth server. A connection that is left from an earlier session is closed first.
 void XJLoginScene::ConnectAuthHub() {
     using QivSignalR::Manager;
-    constexpr auto kAuthServer = QivSignalR::eConnectAddressType::auth;
     ShowLoadingUI(/*show=*/true, /*isAutoClose=*/false);
-    if (Manager::IsAlive(kAuthServer)) Manager::Close(kAuthServer);
+    if (Manager::IsAlive(QivSignalR::eConnectAddressType::auth))
+        Manager::Close(QivSignalR::eConnectAddressType::auth);
     const auto onConnected = [this] {
         BundlePatcher::RestartIfOutdated({this, &XJLoginScene::OnAuthHubConnected});
     };
@@ -121,7 +121,7 @@ void XJLoginScene::PrepareFacebook() {
 // account.
 void XJLoginScene::SignInAutomatically() {
     SetLoginUIActivate(false);  // hides the login buttons
-    const auto signInAsGuest = [this] { SignInAsGuest(/*isRequestedByPlayer=*/false); };
+    const auto signInAsGuest = [this] { SignInAsGuest(/*hasChosenGuestLogin=*/false); };
     ReplaceCoroutine(CheckFacebookSignin({this, signInAsGuest}));
 }
 
@@ -189,33 +189,33 @@ void XJLoginScene::PlayAsGuest() {
     const bool hasClosedNicknamePopup = !MyInfo::Instance().UKey.empty();
     const bool mayHaveAccount = MustChooseAccount() || hasClosedNicknamePopup;
     if (mayHaveAccount)
-        SignInAsGuest(/*isRequestedByPlayer=*/true);
+        SignInAsGuest(/*hasChosenGuestLogin=*/true);
     else
         CreateGuestAccount();
 }
 
-// Asks the server for the guest account of this device, and signs in with it. `isRequestedByPlayer` is false
+// Asks the server for the guest account of this device, and signs in with it. `hasChosenGuestLogin` is false
 // if the client tries that by itself when it starts.
-void XJLoginScene::SignInAsGuest(bool isRequestedByPlayer) {
-    const auto onAnswer = [this, isRequestedByPlayer](const ANS_CHECK_EXIST_GUEST& answer) {
-        OnGuestAccountAnswer(answer, isRequestedByPlayer);
+void XJLoginScene::SignInAsGuest(bool hasChosenGuestLogin) {
+    const auto onAnswer = [this, hasChosenGuestLogin](const ANS_CHECK_EXIST_GUEST& answer) {
+        OnGuestAccountAnswer(answer, hasChosenGuestLogin);
     };
     AuthHub::Instance().HasGuestAcnt(DeviceRequest<REQ_CHECK_EXIST_GUEST>(), {this, onAnswer});
 }
 
 // Signs in with the guest account of this device if it has one. Otherwise a player who has asked to be a
 // guest gets a new account, and any other player the login buttons.
-void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool isRequestedByPlayer) {
+void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool hasChosenGuestLogin) {
     const int resultCode = answer.RS;
     if (resultCode == eRtn_Success) {
         MyInfo::Instance().UKey = answer.UKey;
         return ReqGuestLogin();
     }
     const bool hasNoAccount = resultCode == eRtn_DB_Failed_Not_Exist_UDID;
-    if (hasNoAccount && isRequestedByPlayer) return CreateGuestAccount();
+    if (hasNoAccount && hasChosenGuestLogin) return CreateGuestAccount();
 
-    const bool isServerUnreachable = resultCode == QivSignalR::kNoAnswer;  // concerns all kinds of login
-    if (isServerUnreachable || isRequestedByPlayer)
+    const bool isServerUnreachable = resultCode == QivSignalR::kNoAnswer;
+    if (isServerUnreachable || hasChosenGuestLogin)
         ShowLoginButtonsWithError();
     else
         ShowLoginButtons();

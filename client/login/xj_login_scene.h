@@ -79,10 +79,10 @@ private:
     engine::Coroutine PrepareProvider(eSignInAdapterEnum provider, bool replacesExisting);
 
     void PlayAsGuest();
-    void ReqHasGuestAcnt(bool isRequestedByPlayer) { SignInAsGuest(isRequestedByPlayer); }
-    void SignInAsGuest(bool isRequestedByPlayer);
+    void ReqHasGuestAcnt(bool hasChosenGuestLogin) { SignInAsGuest(hasChosenGuestLogin); }
+    void SignInAsGuest(bool hasChosenGuestLogin);
     void OnGuestAccountAnswer(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer,
-                              bool isRequestedByPlayer);
+                              bool hasChosenGuestLogin);
     bool HasUsedGuestAccount(const QivServerCommon::AuthProtocol::ANS_CHECK_EXIST_GUEST& answer) const;
     void ReqCreateGuestAcnt() { CreateGuestAccount(); }
     void CreateGuestAccount();

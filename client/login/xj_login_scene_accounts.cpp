@@ -26,7 +26,6 @@ constexpr int kEmailHasAccount = 101148;
 constexpr int kNicknameTaken = 101149;  // "The account could not be created. Please choose another …"
 constexpr int kPasswordTooLong = 110142;
 
-constexpr int kSubscribeToNewsletter = 1;
 constexpr auto kPublisherAccount = XJ;  // the publisher's kind of account
 constexpr auto kPlatform = ANDROID;     // the servers get the same value from all devices
 
@@ -380,10 +379,11 @@ void XJLoginScene::SendBirthdayAndEnterGame(eProviderType loginType) {
 
 // Sends a birthday like "19991231" to the publisher, and enters the game once the publisher has accepted it.
 void XJLoginScene::SendBirthday(const std::string& birthday) {
+    constexpr int kWantsNewsletter = 1;  // this login has no check box for it
     REQ_XJ_BIND_USER_INFO request;
     request.XjToken = MyInfo::Instance().XjToken;
     request.Birthday = birthday;
-    request.Newsletter = kSubscribeToNewsletter;  // this login has no check box for it
+    request.Newsletter = kWantsNewsletter;
     const auto onAnswer = [this](const ANS_XJ_BIND_USER_INFO& answer) {
         if (IsBirthdayAccepted(answer)) return EnterGame(_bindUserType);
         const int publisherCode = answer.XjCode;

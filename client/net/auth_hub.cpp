@@ -117,10 +117,9 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 
 // ---- accounts that belong to a device ----
 
-// Asks the server whether this device has an account. `onHasAccount` receives 1 for yes or 0 for no, and
-// isn't called if the request fails.
+// Asks the server whether this device has an account. `onHasAccount` isn't called if the request fails.
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
-                                     Handler<int> onHasAccount) {
+                                     Handler<bool> onHasAccount) {
     onRequestResult = std::move(onResultCode);
     onNewDeviceResult = std::move(onHasAccount);
     REQ_IS_EXISTED_ACCOUNT request;
@@ -195,9 +194,9 @@ engine::Coroutine AuthHub::WaitForCreateAccount(std::string deviceId, Handler<in
 
 // Creates an account like WaitForCreateAccount, and also passes the device's id to the callback.
 engine::Coroutine AuthHub::CreateAccount(std::string deviceId, Handler<const std::string&, int> onResult) {
-    const auto result = std::make_shared<int>(0);
-    co_await WaitForCreateAccount(deviceId, {this, [result](int code) { *result = code; }});
-    onResult(deviceId, *result);
+    int resultCode = 0;
+    co_await WaitForCreateAccount(deviceId, {this, [&resultCode](int code) { resultCode = code; }});
+    onResult(deviceId, resultCode);
 }
 
 // Logs in to the account of this device.

@@ -48,9 +48,9 @@ public:
 
     // ---- accounts that belong to a device; callbacks receive the result code, 0 is success ----
 
-    // If the request succeeds, `onHasAccount` is called first: 1 if the device has an account, otherwise 0.
+    // If the request succeeds, `onHasAccount` is called first, with whether the device has an account.
     void RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
-                                Handler<int> onHasAccount);
+                                Handler<bool> onHasAccount);
     void RequestSetNickName(const std::string& deviceId, const std::string& nickname, Handler<int> onResult);
     void RequestCreateAccount(const std::string& deviceId, const std::string& userName,
                               const std::string& email, int storeType, Handler<int> onResult);
@@ -91,7 +91,8 @@ private:
     void OnLogin(const Auth::ANS_LOGIN_AUTH& answer);
 
     // Callbacks of the last request of each kind.
-    Handler<int> onRequestResult, onNewDeviceResult;
+    Handler<int> onRequestResult;
+    Handler<bool> onNewDeviceResult;  // whether the device has an account
     Handler<const Auth::ANS_LOGIN_AUTH&> onLoginResponse;
     Handler<const Channels&> onChannelListResponse;
     Handler<const Auth::ANS_XJ_SOCIAL_AUTH&> onXjAuthRes;

@@ -8,6 +8,7 @@
 #include "engine/core/process_state.h"
 
 using QivSignalR::eConnectAddressType;
+using QivSignalR::Manager;
 
 ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState::Get<ChannelListManager>(); }
 
@@ -23,17 +24,16 @@ std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(
 
 // Makes all later connections use the servers of this channel. The list of channels says where they are.
 void ChannelListManager::SetConnectionAddress(int channelNumber) {
-    constexpr auto setServerAddress = &QivSignalR::Manager::AddConnectAddress;
     currChannelNum = channelNumber;
     const std::string gameAddress = GetGameServerURI(channelNumber);
     const std::string chatAddress = GetLobbyChatServerURL(channelNumber);
     const std::string lobbyAddress = GetGameLobbyURI(channelNumber);
-    setServerAddress(eConnectAddressType::game, "game_server", gameAddress);
-    setServerAddress(eConnectAddressType::chatLobby, "chat_lobby_server", chatAddress);
-    setServerAddress(eConnectAddressType::lobby, "lobby_server", lobbyAddress);
+    Manager::AddConnectAddress(eConnectAddressType::game, "game_server", gameAddress);
+    Manager::AddConnectAddress(eConnectAddressType::chatLobby, "chat_lobby_server", chatAddress);
+    Manager::AddConnectAddress(eConnectAddressType::lobby, "lobby_server", lobbyAddress);
     // The lobby server also serves clans and friends.
-    setServerAddress(eConnectAddressType::clan, "clan_server", lobbyAddress);
-    setServerAddress(eConnectAddressType::buddy, "buddy_server", lobbyAddress);
+    Manager::AddConnectAddress(eConnectAddressType::clan, "clan_server", lobbyAddress);
+    Manager::AddConnectAddress(eConnectAddressType::buddy, "buddy_server", lobbyAddress);
 }
 
 std::string ChannelListManager::GetGameServerURI(int channelNumber) const {

@@ -13,10 +13,10 @@ namespace {
 
 using Reason = SignalR::Reason;
 
-constexpr int kServerClosedConnection = 100915;
-constexpr int kNoNetwork = 100948;
-constexpr int kReconnectFailed = 100954;
-constexpr int kNetworkGoneReconnect = 100950;
+constexpr int kServerClosedMessage = 100915;
+constexpr int kNoNetworkMessage = 100948;
+constexpr int kReconnectFailedMessage = 100954;
+constexpr int kWaitForNetworkMessage = 100950;
 
 void ShowReconnecting() {
     if (const auto client = ::Define::QivClient()) client->ShowReconnecting();
@@ -30,11 +30,11 @@ void EndSessionAfterConnectionLoss(bool /*stoppedByClient*/, Reason reason) {
     if (!client) return;
     switch (reason) {
         case Reason::UnknwonServerError:  // the server has closed the connection, or can't be reached
-            return client->EndSession(text_id::kConnectionLost, kServerClosedConnection);
+            return client->EndSession(text_id::kConnectionLost, kServerClosedMessage);
         case Reason::DeviceNetworkDisabled:
-            return client->EndSession(text_id::kConnectionNotice, kNoNetwork);
+            return client->EndSession(text_id::kConnectionNotice, kNoNetworkMessage);
         case Reason::ReconnectFail:
-            return client->EndSession(text_id::kConnectionNotice, kReconnectFailed);
+            return client->EndSession(text_id::kConnectionNotice, kReconnectFailedMessage);
         case Reason::None:
             return;
     }
@@ -48,7 +48,7 @@ void ShowConnectionError(Reason reason) {
         client->EndSession(text_id::kConnectionNotice, text_id::kServerUnreachable);
     if (reason == Reason::DeviceNetworkDisabled)
         PopupManager::ShowCommonPopup(ePopupType::OneButton, text_id::kConnectionNotice,
-                                      kNetworkGoneReconnect, &ShowReconnecting, {});
+                                      kWaitForNetworkMessage, &ShowReconnecting, {});
 }
 
 // Returns the text for a failed request. `refusal` is the text for the case that the server has answered, but

@@ -62,9 +62,10 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
         EndSessionAfterConnectionLoss(stoppedByClient, reason);
     };
     Hub* const gameHub = Manager::GetHub(eHubType::game);
+    const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
     const SignalR::OnError ignoreErrors;  // the connection stays open after an error
-    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected),
-                     {gameHub, &SendPositionAgain}, {gameHub, onClosed}, ignoreErrors, query);
+    Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
+                     {gameHub, onClosed}, ignoreErrors, query);
 }
 
 void GameHub::SetSyncLobby() {

@@ -28,14 +28,13 @@ void Hub::OnSyncAdd(const std::string& pushName, OnPush handler) {
 // Removes one handler of a push. Once the last one is gone, the hub ignores the push.
 void Hub::OnSyncRemove(const std::string& pushName, const OnPush& handler) {
     const std::string method = PushMethod(pushName);
-    auto& handlersByMethod = callBackFuncs;
-    const auto found = handlersByMethod.find(method);
-    if (found == handlersByMethod.end()) return;
+    const auto found = callBackFuncs.find(method);
+    if (found == callBackFuncs.end()) return;
     auto& handlers = found->second;
     handlers.Remove(handler);
     if (!handlers.IsEmpty()) return;
     Off(method);
-    handlersByMethod.erase(found);
+    callBackFuncs.erase(found);
 }
 
 void Hub::OffAll() {

@@ -98,6 +98,7 @@ struct Manager::State : engine::Object {
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
     PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer) {
+        UpdateRequestsEachFrame();
         const auto& clock = engine::World::current->clock;
         PendingRequest& request = pendingRequests[id];
         request = {.hubType = hubType,
@@ -240,16 +241,6 @@ std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
     return hubs;
 }
 
-namespace {
-
-// Logs a warning if a server is unknown (null), or has an empty address.
-void WarnIfAddressIsMissing(const Define::ConnectAdrressInfo* server, eHubType hubType) {
-    const bool hasAddress = server && !server->address.empty();
-    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubType));
-}
-
-}  // namespace
-
 // Connects hubs to a server, unless there is a connection to its address already. The callbacks and push
 // handlers are replaced in any case.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
@@ -259,7 +250,8 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const std::vector<Hub*> hubs = FindHubs(hubTypes);
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
-    WarnIfAddressIsMissing(serverInfo, hubTypes.front());
+    const bool hasAddress = serverInfo && !serverInfo->address.empty();
+    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!serverInfo) return;
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
@@ -302,6 +294,13 @@ void Manager::CloseAll() {
 
 const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
+namespace {
+
+// Returns the name of the server's function that receives a notification, or a request with this answer.
+std::string ServerFunctionOf(const std::string& messageName) { return "FUNC_" + messageName; }
+
+}  // namespace
+
 // Sends a request, or keeps it until the connection is restored. `onAnswer` receives the server's answer, or
 // a failure if there is none in time. Returns false if the request can't be sent at all.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
@@ -309,17 +308,17 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     State& state = ManagerState();
     const std::uint64_t id = ++state.lastRequestId;
     Hub* hub = GetHub(hubType);
-    state.UpdateRequestsEachFrame();
     State::PendingRequest& request = state.AddRequest(id, hubType, hub, std::move(onAnswer));
     if (blocksInput)
         request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
 
-    const bool isAccepted = hub && state.CallServer(*hub, id, "FUNC_" + answerName, std::move(json));
-    if (!isAccepted)
+    const bool isAccepted = hub && state.CallServer(*hub, id, ServerFunctionOf(answerName), std::move(json));
+    if (!isAccepted) {
         request.FailInNextFrame();
-    else if (!hub->IsConnected())
-        request.StopTimeout();  // the hub sends the request when the connection is restored
-    return isAccepted;
+        return false;
+    }
+    if (!hub->IsConnected()) request.StopTimeout();  // the hub sends the request once it is connected again
+    return true;
 }
 
 // Sends a message that has no answer. Returns whether it was sent.
@@ -327,7 +326,7 @@ bool Manager::SendNotification(eHubType hubType, const std::string& name, std::s
     Hub* hub = GetHub(hubType);
     const bool isUnreliable =
         std::ranges::find(kUnreliableNotifications, name) != std::end(kUnreliableNotifications);
-    return hub && hub->Call("FUNC_" + name, {std::move(json)}, isUnreliable);
+    return hub && hub->Call(ServerFunctionOf(name), {std::move(json)}, isUnreliable);
 }
 
 // Forgets the connection's pending requests without calling their handlers.

@@ -35,23 +35,23 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
 
 // Connects to a server, unless there is a connection to this address already. A connection to another address
 // is closed first.
-void SignalR::Connect(const std::string& address, const std::vector<Hub*>& hubs,
+void SignalR::Connect(const std::string& newAddress, const std::vector<Hub*>& newHubs,
                       const engine::HubTransport::Query& query) {
-    if (IsAlive() && address == this->address) return;
+    if (IsAlive() && newAddress == address) return;
     Disconnect();
-    this->address = address;
+    address = newAddress;
     if (address.empty()) return;  // there is no server to connect to
 
-    this->hubs = hubs;
+    hubs = newHubs;
     connection.reset(new engine::HubConnection(address, {hubs.begin(), hubs.end()}));
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    ShowLoadingScreenWhileReconnecting();
+    UpdateLoadingScreenEachFrame();
 }
 
 // From now on, the player sees a loading screen whenever the game can't go on without this connection.
-void SignalR::ShowLoadingScreenWhileReconnecting() {
+void SignalR::UpdateLoadingScreenEachFrame() {
     // Add() ignores a handler that was added before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }

@@ -24,7 +24,7 @@ public:
 
     // Does nothing if a connection to the same address is open, being opened or being restored. `onConnected`
     // is then called only if the connection wasn't open yet.
-    void Connect(const std::string& address, const std::vector<Hub*>& hubs,
+    void Connect(const std::string& newAddress, const std::vector<Hub*>& newHubs,
                  const engine::HubTransport::Query& query);
     void SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected, OnClose onClose,
                             OnError onError);
@@ -43,7 +43,7 @@ private:
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
     bool IsBlockingPlayer() const;
-    void ShowLoadingScreenWhileReconnecting();
+    void UpdateLoadingScreenEachFrame();
     void UpdateLoadingScreen();
     void OnStateChanged(State oldState, State newState);
     void OnConnected();

@@ -69,10 +69,9 @@ void DialogPopup::OnBack() {
 
 // Shows the newest dialog, or hides everything if there is none.
 void DialogPopup::Display() {
-    const auto& openDialogs = _contentList;
-    _root->SetActive(!openDialogs.empty());
-    if (openDialogs.empty()) return;
-    const DialogContent& newest = openDialogs.back();
+    _root->SetActive(!_contentList.empty());
+    if (_contentList.empty()) return;
+    const DialogContent& newest = _contentList.back();
     _title->SetText(newest.Title);
     _content->SetText(newest.Content);
     _alertBtns->SetActive(newest.Type == Alert);

@@ -104,8 +104,8 @@ Coroutine MessageManager::HideCurrentMessage() {
     co_await Seconds(kFadeOutDuration);
 }
 
-// Shows the messages of the queue one after the other. Each stays until its time is over or the next one is
-// waiting. If too many are waiting, only the newest is shown, because it would come too late otherwise.
+// Shows the queued messages, each of which replaces the one before. If too many are waiting, only the newest
+// is shown, because it would come too late otherwise.
 Coroutine MessageManager::ProcessQueue() {
     constexpr std::size_t kMaxQueueLength = 3;
     const auto& messageWidget = m_MessageElementPrefab;

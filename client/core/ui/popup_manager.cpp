@@ -33,17 +33,15 @@ struct PopupManager::State {
 
     static State& Instance() { return ProcessState::Get<State>(); }
 
-    // The following two functions may only be called while a popup is open.
-    bool IsInFront(int popupId) const { return openPopups.rbegin()->first == popupId; }
-    // Whether the popup in front has opened so recently that the player can't have read it yet. Such a popup
-    // ignores keys, because they were meant for something else.
-    bool IsFrontPopupNew() const {
-        constexpr double kMinSeconds = 0.3;
-        // For slow devices, where a single frame can take longer than kMinSeconds.
-        constexpr long kMinFrames = 2;
+    bool IsInFront(int popupId) const { return !openPopups.empty() && openPopups.rbegin()->first == popupId; }
+    // Whether an open popup is so new that the player can't have read it yet.
+    bool HasJustOpened(int popupId) const {
+        constexpr double kReadingSeconds = 0.3;
+        constexpr long kReadingFrames = 2;  // for slow devices, where one frame can take kReadingSeconds
         const Clock& clock = World::current->clock;
-        const auto& [frontPopupId, opened] = *openPopups.rbegin();  // the newest popup is in front
-        return clock.frameNumber - opened.frame <= kMinFrames || clock.realTime - opened.time <= kMinSeconds;
+        const OpeningTime& opened = openPopups.at(popupId);
+        return clock.frameNumber - opened.frame <= kReadingFrames ||
+               clock.realTime - opened.time <= kReadingSeconds;
     }
 
     // Returns the downloaded layout of a popup if it is loaded, otherwise the one that is part of the
@@ -120,7 +118,7 @@ bool PopupManager::Token::TryConsumeKey(int key, bool worksWhileBlocked) const {
     const bool isOpen = _number != -1;
     if (!isOpen || !Controls::Instance().WasPressed(key)) return false;
     auto& state = State::Instance();
-    if (!state.IsInFront(_number) || state.IsFrontPopupNew()) return false;
+    if (!state.IsInFront(_number) || state.HasJustOpened(_number)) return false;
     const long currentFrame = World::current->clock.frameNumber;
     const bool isKeyConsumed = state.lastKeyFrame == currentFrame;
     if (isKeyConsumed) return false;

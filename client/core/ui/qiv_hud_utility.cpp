@@ -35,12 +35,11 @@ CoroutineHandle QivHudUtility::WaitForStartFuction(Component& component, float w
 namespace {
 
 // Changes the opacity of a widget gradually from its current value to `targetAlpha`, within `duration`
-// seconds. A duration of 0 means that there is no fade: the widget keeps its opacity. Ends early if the
-// widget is deleted.
+// seconds. Ends early if the widget is deleted.
 Coroutine FadeWidget(Ref<Widget> widget, float targetAlpha, float duration) {
+    if (duration <= 0) co_return;  // no fade: the widget keeps its opacity
     const double startTime = World::current->clock.realTime;
     const float startAlpha = widget->alpha;
-    if (duration <= 0) co_return;
     float progress = 0;
     while (progress < 1) {
         co_await NextFrame();

@@ -13,7 +13,7 @@ using namespace engine;
 
 namespace {
 
-// A point of a curve, with straight lines between the points.
+// A point of a curve. Straight lines connect the points.
 struct EaseTimeValueInfo {
     float _time;   // fraction of the duration
     float _value;  // 0 is the start value of the animation, 1 its end value
@@ -38,6 +38,12 @@ struct RunningTweens {
     void ForgetAll() { _ItweenCoroutine.clear(); }
 };
 
+// Returns the curve's value on the straight line between two of its points.
+float ValueBetween(const EaseTimeValueInfo& previous, const EaseTimeValueInfo& next, float timeFraction) {
+    const float lineFraction = (timeFraction - previous._time) / (next._time - previous._time);
+    return std::lerp(previous._value, next._value, lineFraction);
+}
+
 }  // namespace
 
 // Forgets the animations of the previous client object, which have ended together with it.
@@ -48,14 +54,10 @@ void QivItween::Initalize() { ProcessState::Get<RunningTweens>().ForgetAll(); }
 float QivItween::EasedProgress(QivEaseType type, float timeFraction) {
     const auto curve = kCurves.at(static_cast<std::size_t>(type));
     if (timeFraction <= 0) return 0;
-    for (std::size_t i = 1; i < curve.size(); ++i) {
-        const auto& previous = curve[i - 1];
-        const auto& next = curve[i];
-        if (timeFraction > next._time) continue;
-        const float segmentFraction = (timeFraction - previous._time) / (next._time - previous._time);
-        return std::lerp(previous._value, next._value, segmentFraction);
-    }
-    return 1;
+    std::size_t next = 1;
+    while (next < curve.size() && timeFraction > curve[next]._time) ++next;
+    if (next == curve.size()) return 1;
+    return ValueBetween(curve[next - 1], curve[next], timeFraction);
 }
 
 // Animates a value from `from` to `to` within `duration` seconds: passes the current value to `apply` in each

@@ -68,15 +68,17 @@ bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value();
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
-    const bool hasReasonChanged = state.shownReason != reason;
+    bool hasChanged = state.shownReason != reason;
     state.shownReason = reason;
-    if (!reason) {
-        if (hasReasonChanged && state.overlay) FadeOut(*state.overlay);
-        return;
+    if (reason && !state.overlay) {  // each scene has its own
+        state.overlay = CreateOverlay();
+        hasChanged = true;
     }
-    const bool needsOverlay = !state.overlay;  // each scene has its own
-    if (needsOverlay) state.overlay = CreateOverlay();
-    if (state.overlay && (needsOverlay || hasReasonChanged)) FadeIn(*state.overlay, *reason);
+    if (!hasChanged || !state.overlay) return;
+    if (reason)
+        ShowReason(*state.overlay, *reason);
+    else
+        HideOverlay(*state.overlay);
 }
 
 // Creates the overlay in the current scene. Logs an error and returns null if that fails.
@@ -103,7 +105,7 @@ Ref<AlphaTween> SubLoading::PrepareFade(const SceneObject& overlay, float opacit
 
 // Covers the screen with the overlay, which tells the player the reason for waiting. While a connection is
 // being restored, the player can also return to the login, because nobody knows how long that takes.
-void SubLoading::FadeIn(SceneObject& overlay, const Reason& reason) {
+void SubLoading::ShowReason(SceneObject& overlay, const Reason& reason) {
     const auto fade = PrepareFade(overlay, 1);
     if (!fade) return;
     if (const auto subLoading = overlay.Get<SubLoading>())
@@ -114,7 +116,7 @@ void SubLoading::FadeIn(SceneObject& overlay, const Reason& reason) {
 }
 
 // Fades the overlay out, and deactivates it afterwards, so that the player can touch the screen again.
-void SubLoading::FadeOut(SceneObject& overlay) {
+void SubLoading::HideOverlay(SceneObject& overlay) {
     const auto fade = PrepareFade(overlay, 0);
     if (!fade) return;
     if (const auto subLoading = overlay.Get<SubLoading>()) subLoading->OfferReturnToLogin(false);

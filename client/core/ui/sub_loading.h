@@ -42,8 +42,8 @@ private:
 
     static engine::Ref<engine::SceneObject> CreateOverlay();
     static engine::Ref<engine::AlphaTween> PrepareFade(const engine::SceneObject& overlay, float opacity);
-    static void FadeIn(engine::SceneObject& overlay, const Reason& reason);
-    static void FadeOut(engine::SceneObject& overlay);
+    static void ShowReason(engine::SceneObject& overlay, const Reason& reason);
+    static void HideOverlay(engine::SceneObject& overlay);
     void OfferReturnToLogin(bool isOffered);
 
     engine::CoroutineHandle _showButtonLater;

@@ -18,14 +18,15 @@ namespace {
 constexpr int kMinPopupDepth = 300;      // in front of pages and their drop-down lists
 constexpr int kDepthBetweenPopups = 50;  // in front of everything that belongs to the popup below
 
-bool IsVisible(const UiContents& page) { return page.contentsRoot && page.contentsRoot->Owner().IsActive(); }
+// The object with the contents is inactive while the page is closed. It can be a child of the page.
+bool IsPageOpen(const UiContents& page) { return page.contentsRoot && page.contentsRoot->Owner().IsActive(); }
 
 // Returns the depth that puts a popup in front of all pages and popups that are open.
 int DepthInFrontOfAll(const SceneObject& popup) {
     int depth = kMinPopupDepth;
     if (!popup.Parent()) return depth;
     for (const auto& page : popup.Parent()->FindAllInDescendants<UiContents>(ObjectFilter::Active)) {
-        if (&page->Owner() == &popup || !IsVisible(*page)) continue;
+        if (&page->Owner() == &popup || !IsPageOpen(*page)) continue;
         if (const auto widget = page->Owner().Get<Widget>())
             depth = std::max(depth, widget->depth + kDepthBetweenPopups);
     }

@@ -101,13 +101,12 @@ void UIDropDown::ReplaceLines(std::vector<DropDownValue> values) {
 
 // Adds a line at the end of the list. The line stays hidden until the list opens.
 void UIDropDown::AppendLine(const DropDownValue& value) {
-    auto& lines = DropDowns;
     const LineRef line = TakeLineFromPool();
     line->Owner().SetActive(false);
-    line->idx = static_cast<int>(lines.size());                // position in the list
+    line->idx = static_cast<int>(DropDowns.size());            // position in the list
     line->dele = {this, &UIDropDown::onClickDorpDownElement};  // called when the line is clicked
     line->SetValue(value.text, value.TextID, value.TexturePath, value.spriteName);
-    lines.push_back(line);
+    DropDowns.push_back(line);
 }
 
 // Adds the lines that the layout contains to the pool, so that they are used before new ones are created.
@@ -120,10 +119,9 @@ void UIDropDown::CollectLinesOfLayout() {
 // Removes all lines from the list. Their objects are reused in the same order, because creating objects is
 // slow.
 void UIDropDown::ReturnLinesToPool() {
-    auto& lines = DropDowns;
-    for (const LineRef& line : lines) line->Owner().SetActive(false);
-    pool.insert(pool.begin(), lines.begin(), lines.end());
-    lines.clear();
+    for (const LineRef& line : DropDowns) line->Owner().SetActive(false);
+    pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());
+    DropDowns.clear();
 }
 
 UIDropDown::LineRef UIDropDown::TakeLineFromPool() {
@@ -147,12 +145,11 @@ std::string ReplaceNumberAtEnd(std::string name, std::size_t number) {
 // Copies the first line, or the header if there are no lines.
 UIDropDown::LineRef UIDropDown::CreateLine() {
     const auto& header = CurrentHold;
-    const auto& lines = DropDowns;
-    const LineRef& original = lines.empty() ? header : lines.front();
+    const LineRef& original = DropDowns.empty() ? header : DropDowns.front();
     const LineRef line = Copy(&original->Owner(), DropDownsRoot)->Get<UIDropDownElement>();
     if (line->Clickable) line->Clickable->SetEnabled(true);  // the header's area may be disabled
     line->Owner().SetLocalPosition({0, 0, 0});
-    line->Owner().name = ReplaceNumberAtEnd(line->Owner().name, lines.size() + 1);
+    line->Owner().name = ReplaceNumberAtEnd(line->Owner().name, DropDowns.size() + 1);
     return line;
 }
 
@@ -172,8 +169,7 @@ void UIDropDown::SetOpen(bool isOpen) {
 // Marks the chosen line in the list. That is the line whose text the header shows.
 void UIDropDown::MarkChosenLine() {
     const auto& header = CurrentHold;
-    const auto& lines = DropDowns;
-    for (const LineRef& line : lines)
+    for (const LineRef& line : DropDowns)
         if (line->_chosen) line->_chosen->SetActive(line->ToString() == header->ToString());
 }
 
@@ -204,12 +200,11 @@ void SlideLineTo(const Ref<UIDropDownElement>& line, float height, float duratio
 // Opens or closes the list: the lines slide out below the header, or back behind it, where they are hidden.
 void UIDropDown::ShowDropDown(bool isOpening) {
     const auto& header = CurrentHold;
-    const auto& lines = DropDowns;
     const auto headerBackground = header ? header->BG : nullptr;
     const float lineHeight = headerBackground ? headerBackground->MeasureSize().y : 0;
-    for (std::size_t i = 0; i < lines.size(); ++i) {
+    for (std::size_t i = 0; i < DropDowns.size(); ++i) {
         const float heightWhenOpen = -lineHeight * static_cast<float>(i + 1);
-        SlideLineTo(lines[i], isOpening ? heightWhenOpen : 0, OpenTime, /*hidesAtEnd=*/!isOpening);
+        SlideLineTo(DropDowns[i], isOpening ? heightWhenOpen : 0, OpenTime, /*hidesAtEnd=*/!isOpening);
     }
 }
 
@@ -263,9 +258,8 @@ void UIDropDownScroll::SetLine(std::vector<DropDownValue> values) {
 
 void UIDropDownScroll::ShowDropDown(bool isOpening) {
     const auto& scrollView = LitView;
-    const auto& lines = DropDowns;
     scrollView->Owner().SetActive(isOpening);
-    for (const auto& line : lines) line->Owner().SetActive(isOpening);
+    for (const auto& line : DropDowns) line->Owner().SetActive(isOpening);
     if (grid) grid->LayOut();
     scrollView->ScrollToStart();
 }

@@ -38,16 +38,15 @@ void UIDropDownList::closeDropdown() {
 
 // Opens the list of a header, or closes it if it is open.
 void UIDropDownList::ToggleList(int headerIndex) {
-    const auto& lineGrid = DropDownGrid;
     const bool wasOpen = headerIndex == CurrentSelect;
     closeDropdown();
     if (wasOpen || !IsValidIndex(headerIndex)) return;
     CurrentSelect = headerIndex;  // the header whose list is open
     const auto& header = elements[headerIndex];
-    lineGrid->Owner().SetPosition(header.TargetElement->Owner().WorldPose().position);
-    lineGrid->Owner().SetActive(true);
+    DropDownGrid->Owner().SetPosition(header.TargetElement->Owner().WorldPose().position);
+    DropDownGrid->Owner().SetActive(true);
     ShowLines(header.Values);
-    lineGrid->LayOut();
+    DropDownGrid->LayOut();
 }
 
 // Shows a line for each text. Lines of the previous list are reused. closeDropdown() has hidden them all, so
@@ -65,9 +64,8 @@ void UIDropDownList::ShowLines(const std::vector<std::string>& texts) {
 }
 
 void UIDropDownList::AddLine() {
-    const auto& lineTemplate = OriginObject;
     auto& lines = Shows;
-    const auto newLine = Copy(&lineTemplate->Owner(), &DropDownGrid->Owner());
+    const auto newLine = Copy(&OriginObject->Owner(), &DropDownGrid->Owner());
     newLine->name = std::to_string(lines.size());
     lines.push_back(newLine->Get<UIDropDownElement>());
 }

@@ -53,28 +53,26 @@ bool UITextureLoader::ShowTexture() {
 
 // Each texture changes the picture's size, so the height in the layout is stored before the first one.
 void UITextureLoader::ShowOnPicture(const std::shared_ptr<Texture>& texture) {
-    const auto& picture = uiTexture;
     auto& heightInLayout = basedOnHeightValue;
     const bool isFirstTexture = heightInLayout < 0;
-    if (isFirstTexture) heightInLayout = picture->size.y;
-    picture->texture = texture;
+    if (isFirstTexture) heightInLayout = uiTexture->size.y;
+    uiTexture->texture = texture;
     FitToWidthOrHeight();
-    picture->SetEnabled(true);
+    uiTexture->SetEnabled(true);
 }
 
 // Gives the widget the width or the height that the layout asks for. The other side follows from the
 // texture's proportions.
 void UITextureLoader::FitToWidthOrHeight() {
-    const auto& picture = uiTexture;
     const auto& heightInLayout = basedOnHeightValue;
-    picture->aspect = Picture::Aspect::Free;
-    picture->SizeToTexture();
-    picture->aspect = fitOption;
+    uiTexture->aspect = Picture::Aspect::Free;
+    uiTexture->SizeToTexture();
+    uiTexture->aspect = fitOption;
     const bool hasFixedSize = fitHeightWidthValue != -1;
     const auto fixedSize = static_cast<float>(fitHeightWidthValue);
-    if (fitOption == Picture::Aspect::BasedOnWidth && hasFixedSize) picture->size.x = fixedSize;
+    if (fitOption == Picture::Aspect::BasedOnWidth && hasFixedSize) uiTexture->size.x = fixedSize;
     if (fitOption == Picture::Aspect::BasedOnHeight)
-        picture->size.y = hasFixedSize ? fixedSize : heightInLayout;
+        uiTexture->size.y = hasFixedSize ? fixedSize : heightInLayout;
 }
 
 // Fades the loading indicator in or out. It rotates while it is visible.

@@ -13,7 +13,7 @@ std::optional<engine::Date> ParseDateTime(std::string text) {
 
 // Adds a row to `rows` for each object in a JSON list. If a row is damaged, the error says which one.
 void ReadRows(std::string_view json, const engine::RecordType& rowType, RowList& rows) {
-    thread_local simdjson::dom::parser parser;
+    thread_local simdjson::dom::parser parser;  // keeps its buffers for the next table
     simdjson::dom::array items;
     if (const auto error = parser.parse(json.data(), json.size()).get(items))
         throw engine::JsonError(simdjson::error_message(error));

@@ -240,30 +240,31 @@ void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // the
 void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
 
 // Whether the master has chosen "yes", which the page lists before "no".
-bool IsYes(int choice) { return choice == 0; }
+bool IsYes(int listIndex) { return listIndex == 0; }
 
-// Changes one setting of a room to what the master has chosen on the page with the settings.
-void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int choice) {
+// Changes one setting of a room. `value` is the number or id that the master has chosen. For a class of
+// weapons, and for yes and no, it is the position in the list of choices.
+void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
     switch (setting) {
         case RoomSettingCategory::Mode:
-            return SetMode(room, choice);
+            return SetMode(room, value);
         case RoomSettingCategory::Map:
-            return SetMap(room, choice);
+            return SetMap(room, value);
         case RoomSettingCategory::CustomWeapon:
-            return SetWeaponClass(room, choice);
+            return SetWeaponClass(room, value);
         case RoomSettingCategory::Persons:
-            return SetMaxPlayers(room, choice);
+            return SetMaxPlayers(room, value);
         case RoomSettingCategory::Time:
-            return SetTimeLimit(room, choice);
+            return SetTimeLimit(room, value);
         case RoomSettingCategory::GoalKill:
-            return SetGoal(room, choice);
+            return SetGoal(room, value);
         case RoomSettingCategory::ChangeRule:
-            return SetChangeOfSides(room, IsYes(choice));
+            return SetChangeOfSides(room, IsYes(value));
         case RoomSettingCategory::Difficult:
-            return SetDifficulty(room, choice);
+            return SetDifficulty(room, value);
         case RoomSettingCategory::SpecialWarfereMode:
-            return SetSpecialWarfareMode(room, choice);
-        case RoomSettingCategory::Max:
+            return SetSpecialWarfareMode(room, value);
+        case RoomSettingCategory::Max:  // not a setting, only their number
             return;
     }
 }

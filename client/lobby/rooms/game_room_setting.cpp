@@ -39,8 +39,6 @@ constexpr int kSpecialWarfareRule = 100418;  // "Special Warfare: the room's wea
 constexpr int kTooManyForRaid = 200157;      // "A raid takes four players at most."
 constexpr int kEasy = 110667, kNormal = 110668, kHard = 110669;
 
-constexpr bool kInRounds = true;  // the goal is a number of rounds, not of kills
-
 GameRoom::RoomInfo& Room() { return GameRoom::currentRoomInfo(); }
 
 // The mode's row in the mode table. Null if the mode is unknown or switched off.
@@ -111,16 +109,16 @@ void GameSettingBase::FillTimeDropDown(const DropDown& list) {
 
 // Fills a list with the kills or rounds that win a match of the room's mode. Matches in which the teams
 // change sides offer only even numbers of rounds, the others only odd ones.
-void GameSettingBase::FillGoalDropDown(const DropDown& list, bool inRounds) {
+void GameSettingBase::FillGoalDropDown(const DropDown& list, Goal goal) {
     const auto& rules = Room().RO;
     const bool changesSides = rules.TC;
-    const int presentGoal = inRounds ? rules.GRW : rules.GK;  // rounds that win, kills that win
-    std::vector<std::string> goals;
-    for (const int goal : DataUtil::SplitValueBy(CurrentModeInfo()->OptionGoal)) {
-        const bool isEven = goal % 2 == 0;
-        if (!inRounds || isEven == changesSides) goals.push_back(std::to_string(goal));
+    const int killsToWin = rules.GK, roundsToWin = rules.GRW;
+    std::vector<std::string> numbers;
+    for (const int number : DataUtil::SplitValueBy(CurrentModeInfo()->OptionGoal)) {
+        const bool isEven = number % 2 == 0;
+        if (goal == Goal::Kills || isEven == changesSides) numbers.push_back(std::to_string(number));
     }
-    FillDropDown(list, goals, std::to_string(presentGoal));
+    FillDropDown(list, numbers, std::to_string(goal == Goal::Kills ? killsToWin : roundsToWin));
 }
 
 // Changes the room's time when the player chooses another one in this list.
@@ -170,7 +168,7 @@ void TDGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     Init();
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalKillDropDown, !kInRounds);
+    FillGoalDropDown(GoalKillDropDown, Goal::Kills);
     FillModeList();
     FillWeapons();
     ShowWeaponIcon();
@@ -269,7 +267,7 @@ void TMGameSetting::SetInterect(bool usable) {
 void TMGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalRoundDropDown, kInRounds);
+    FillGoalDropDown(GoalRoundDropDown, Goal::Rounds);
     const bool changesSides = Room().RO.TC;
     ShowToggle(OnToggle, changesSides);
     ShowToggle(OffToggle, !changesSides);
@@ -297,7 +295,7 @@ void EliminateGameSetting::SetInterect(bool usable) {
 void EliminateGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
-    FillGoalDropDown(GoalRoundDropDown, kInRounds);
+    FillGoalDropDown(GoalRoundDropDown, Goal::Rounds);
 }
 
 // ---- raid ----
@@ -407,9 +405,8 @@ GameSettingBase::SettingType PanelTypeFor(int mode) {
 // Each kind of mode has its own panel with rules. Shows the one for the room's mode, and hides the others.
 void GameRoomSetting::ShowRulesPanel() {
     const auto neededType = PanelTypeFor(GameRoom::Mode());
-    const auto& panels = BaseList;
     Ref<GameSettingBase> shownPanel;
-    for (const auto& panel : panels) {
+    for (const auto& panel : BaseList) {
         panel->Init();
         const bool suitsMode = panel->ModeType == neededType;
         if (suitsMode) shownPanel = panel;

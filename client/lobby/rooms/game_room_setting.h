@@ -42,7 +42,8 @@ protected:
     using DropDown = engine::Ref<UIDropDown>;
     static const QivData::ModeInfoTable::Info* CurrentModeInfo();  // null if the mode is switched off
     static void FillTimeDropDown(const DropDown& list);
-    static void FillGoalDropDown(const DropDown& list, bool inRounds);
+    enum class Goal { Kills, Rounds };  // what a team has to reach to win the match
+    static void FillGoalDropDown(const DropDown& list, Goal goal);
     static void BindTimeDropDown(const DropDown& list);
     static void BindGoalDropDown(const DropDown& list);
     static void SetInteractable(std::initializer_list<DropDown> lists, bool usable);

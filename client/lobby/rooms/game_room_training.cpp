@@ -91,7 +91,7 @@ struct BotItems {
 
 // Takes the character and weapons that the player uses out of the bots' lists, so that bots look different
 // from him.
-void ExcludePlayersEquipment(BotItems& botItems) {
+void ExcludeItemsOfLocalPlayer(BotItems& botItems) {
     const ItemManager& inventory = ItemManager::Instance();
     const std::pair<eEquipSlot, ItemList&> listsBySlot[] = {
         {eEquipSlot::WEAPONSLOT_MAIN_1, botItems.mainWeapons},
@@ -123,7 +123,7 @@ bool IsOnBlueTeam(const std::string& userKey) {
 // that neither team has an advantage.
 std::vector<Equipment> ChooseBotEquipment() {
     BotItems botItems;
-    ExcludePlayersEquipment(botItems);
+    ExcludeItemsOfLocalPlayer(botItems);
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
     std::vector<Equipment> equipmentOfBots;
     for (const std::string& userKey : GameRoom::TrainingPlayerKeys()) {

@@ -476,8 +476,7 @@ void GameRoomUi::StopCountdown() {
 // match, and updates what the player can press.
 void GameRoomUi::SetCountingDown(bool isCountingDown) {
     _isGameCountDownStarted = isCountingDown;
-    const auto& playerList = _currentUserViewer;
-    if (playerList) playerList->IsCountDownStarted = isCountingDown;
+    if (_currentUserViewer) _currentUserViewer->IsCountDownStarted = isCountingDown;
     _coroutineCountDown.Stop();
     _coroutineBgmControl.Stop();
     _startTimeout.Stop();            // cancels the error message for a match that doesn't begin
@@ -538,7 +537,7 @@ void GameRoomUi::CancelForServerShutdown() {
     ShowStartError(kServersClose);
 }
 
-// Counts down the seconds, and then starts the match.
+// Counts down the seconds, and then starts the match, unless the servers are about to close.
 Coroutine GameRoomUi::CountDownToMatch() {
     constexpr int kSeconds = 5;
     constexpr const char* kTickSound = "sound_daegi_bang_count";

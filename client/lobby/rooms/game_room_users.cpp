@@ -58,11 +58,10 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
 void GameRoomUserSlot::ShowStateIcons(const GameRoom::User& user) {
     const int state = user.ST;
     const bool isMaster = user.RM, isPlaying = state == eRoom_Playing, hasPremiumItems = user.VIP == 1;
-    const auto& iconGrid = UserStateGird;
     ::Show(RoomMasterIcon, isMaster);
     ::Show(PlayingGameRoot, isPlaying);
     ::Show(VIPIcon, hasPremiumItems);
-    if (iconGrid) iconGrid->LayOutLater();  // closes the gaps between the icons
+    if (UserStateGird) UserStateGird->LayOutLater();  // closes the gaps between the icons
 }
 
 void GameRoomUserSlot::ShowLevel(int experience) {

@@ -14,8 +14,8 @@ constexpr int kTryAgain = 300434;          // "That did not work. Please try aga
 
 }  // namespace
 
-// Text id of the reason why the player can't join a room, or `otherText` if there is none for the code.
-int JoinErrorTextID(int code, int otherText) {
+// Text id of the reason why the player can't join a room, or `fallback` if there is none for the code.
+int JoinErrorTextID(int code, int fallback) {
     switch (code) {
         case eRtn_JoinRoom_ROOM_FULL:
             return text_id::kRoomFull;
@@ -32,7 +32,7 @@ int JoinErrorTextID(int code, int otherText) {
         case eRtn_Room_Loading_Game:
             return text_id::kMatchIsLoading;
         default:
-            return otherText;
+            return fallback;
     }
 }
 
@@ -43,7 +43,7 @@ int RoomErrorTextID(int code) {
     switch (code) {
         case eRtn_JoinRoom_Already_Join_User:
             return kAlreadyInRoom;
-        case eRtn_User_is_Not_RoomMaster:  // here, only the request to lock a room gets this answer
+        case eRtn_User_is_Not_RoomMaster:  // the player has tried to lock the room
             return text_id::kOnlyOwnerLocksRoom;
         case eRtn_Room_is_Playing:
         case eRtn_Room_Preparing_Start:
@@ -51,7 +51,7 @@ int RoomErrorTextID(int code) {
         case eRtn_Unknown_Fail:  // the request got no answer
             return text_id::kConnectionFailed;
         default:
-            return JoinErrorTextID(code, kTryAgain);
+            return JoinErrorTextID(code, /*fallback=*/kTryAgain);
     }
 }
 

@@ -146,7 +146,6 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
     const std::string& title = room.RT;
     const bool isLocked = room.HasPW;
-    Owner().name = SortKey(room);  // only tests read it
     _number->text = std::to_string(roomNumber);
     _title->text = title;
     _mode->SetStringID(ModeNameTextID(room));
@@ -156,6 +155,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     ShowMap(room);
     ShowSpecialWeapon(room);
     ShowObserverAndLateJoinIcons(room);
+    Owner().name = SortKey(room);  // tests check the order of the list by it
 }
 
 // Shows the map's name and picture. A map that isn't in the table is shown by its number. `_mapIdx` is the
@@ -263,7 +263,8 @@ void RoomListRefreshButtonUi::HideDuringCooldown() {
         _buttonEnable = CallLater(cooldown + kMargin, {this, &RoomListRefreshButtonUi::HideDuringCooldown});
 }
 
-// Fetches the room list, and then runs `onListFetched`. Does nothing if the last request was too recent.
+// Fetches the room list into RoomList, and then runs `onListFetched`. After an error, the player gets a
+// message instead. Does nothing if the last request was too recent.
 void RoomListRefreshButtonUi::RefreshRoomList(Handler<> onListFetched) {
     GameHub* const hub = GameHub::Instance();
     const bool mustWait = CooldownSecondsLeft() > 0;
@@ -347,13 +348,12 @@ void RoomListUi::ShowPage(int page) {
     ClearSelection();
     const auto rooms = SortedRooms();
     const int roomCount = static_cast<int>(rooms.size());
-    const auto& rows = roomlistElements;
-    const int rowCount = static_cast<int>(rows.size());
+    const int rowCount = static_cast<int>(roomlistElements.size());
     const int pageCount = PageButtons::PageCountFor(roomCount, rowCount);
     page = std::clamp(page, 0, std::max(pageCount - 1, 0));
     for (int row = 0; row < rowCount; ++row) {
         const int roomIndex = page * rowCount + row;
-        rows[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
+        roomlistElements[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
     }
     _pages->Show(page, pageCount);
     SceneObject& noRoomsText = *emptyRoomList;

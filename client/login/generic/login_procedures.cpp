@@ -51,8 +51,8 @@ Coroutine Login::FindAccount(std::string accountId, Handler<eExistsAccount> onAn
         std::optional<int> resultCode;  // comes last, and also if the connection is lost
     };
     const auto answer = std::make_shared<Answer>();  // outlives this coroutine if that is stopped
-    const auto onExists = [answer](int exists) {
-        answer->exists = exists != 0 ? eExistsAccount::existed : eExistsAccount::notExisted;
+    const auto onExists = [answer](bool exists) {
+        answer->exists = exists ? eExistsAccount::existed : eExistsAccount::notExisted;
     };
     const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
     QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode}, {this, onExists});
@@ -60,13 +60,13 @@ Coroutine Login::FindAccount(std::string accountId, Handler<eExistsAccount> onAn
 
     const bool hasFailed = *answer->resultCode != 0;
     if (hasFailed)
-        ReturnToLoginScreen();
+        ShowErrorAndLoginScreen();
     else
         onAnswer(answer->exists);
 }
 
 // Tells the player that the server can't be reached, and shows the login screen again.
-void Login::ReturnToLoginScreen() {
+void Login::ShowErrorAndLoginScreen() {
     MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
     if (_loginUI) _loginUI->Show();
 }
@@ -87,11 +87,11 @@ Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
 // analytics service counts a new account, or null.
 Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
     CurrUUID = uuid;
-    const auto account = std::make_shared<std::optional<eExistsAccount>>();  // empty without an answer
-    co_await FindAccount(uuid, {this, [account](eExistsAccount exists) { *account = exists; }});
-    if (*account == eExistsAccount::existed) {
+    std::optional<eExistsAccount> account;  // empty if the server can't answer
+    co_await FindAccount(uuid, {this, [&account](eExistsAccount exists) { account = exists; }});
+    if (account == eExistsAccount::existed) {
         LoginToAuth();
-    } else if (*account == eExistsAccount::notExisted) {
+    } else if (account == eExistsAccount::notExisted) {
         if (newAccountEvent) SendNewAccountEvent(newAccountEvent);
         co_await QivSignalR::AuthHub::Instance().CreateAccount(CurrUUID, {this, &Login::OnCreatedAccount});
     }

@@ -53,7 +53,7 @@ protected:
     void OnCreatedAccount(const std::string& uuid, int resultCode);
 
 private:
-    void ReturnToLoginScreen();
+    void ShowErrorAndLoginScreen();
 
     OnResponse _onLoginResponse;
 };

@@ -132,13 +132,11 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedTouch = NHUDFirstSteps::HasPlayedWithTouch();
     const bool hasUsedMouse = NHUDFirstSteps::HasPlayedWithMouse();
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
-    if (isNewDevice) {  // the value can belong to both, unless it is the default of one
-        if (!isMouseDefault) options.touchSensitivity = saved;
-        if (!isTouchDefault) options.mouseSensitivity = saved;
-        return;
-    }
-    if (hasUsedTouch) options.touchSensitivity = saved;  // even the mouse's default: touch once had the same
-    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
+    // After playing with touch, even the mouse's default can belong to touch, whose default it once was.
+    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
+    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
+    if (isForTouch) options.touchSensitivity = saved;
+    if (isForMouse) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----

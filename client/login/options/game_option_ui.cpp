@@ -197,13 +197,7 @@ void GameOptionUi::SaveSetting() {
     options.BulletTraceEffect = BulletTrace;
     options.GunPointFlash = GunPointFlash;
     options.PlaySound = _hasSound;
-    for (int i = 0; i < kSliderCount; ++i) {
-        const auto setting = SliderSetting(i);
-        const bool isMuted = IsVolume(setting) && !_hasSound;
-        if (isMuted) continue;  // the page shows 0, but the saved volume comes back with the sound
-        float& option = OptionOf(setting);
-        option = static_cast<float>(_percentages[i]) / 100;
-    }
+    for (int i = 0; i < kSliderCount; ++i) SaveSlider(SliderSetting(i));
     GameOption::SetGraphicQuality(GraphicGrade);  // also applies the other options
     GameOption::Save();
 }
@@ -252,6 +246,13 @@ void GameOptionUi::ChangeEffectLevel(eEffectLevel& level, int steps, const Ref<U
 void GameOptionUi::LoadSlider(SliderSetting setting) {
     _percentages[setting] = std::clamp(SavedPercent(setting), 0, 100);
     ShowSlider(setting);
+}
+
+// Copies a slider's value to the options. While the sound is off, its sliders show 0, and the options keep
+// the volumes for later.
+void GameOptionUi::SaveSlider(SliderSetting setting) {
+    const bool isMuted = IsVolume(setting) && !_hasSound;
+    if (!isMuted) OptionOf(setting) = static_cast<float>(_percentages[setting]) / 100;
 }
 
 void GameOptionUi::ShowSlider(SliderSetting setting) {

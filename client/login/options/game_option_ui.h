@@ -114,6 +114,7 @@ private:
     float& OptionOf(SliderSetting setting) const;
     int SavedPercent(SliderSetting setting) const;
     void LoadSlider(SliderSetting setting);
+    void SaveSlider(SliderSetting setting);
     void ShowSlider(SliderSetting setting);
     void LoadSetting();
     void SaveSetting();
@@ -130,6 +131,7 @@ private:
 
     void InitAccountTab();
     void OnClickNickNameChange();
+    void ApplyNickname(const std::string& name);
     void ChangeNickname(const std::string& name);
     void UpdateSocialTabUi();
     void CheckPushAccepted();

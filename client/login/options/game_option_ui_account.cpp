@@ -168,20 +168,25 @@ void GameOptionUi::OnClickNickNameChange() {
     NickNamePopup::ShowChangePopup({this, &GameOptionUi::ChangeNickname});
 }
 
-// Sends a new nickname to the server, and shows it on this page and in the lobby once it is accepted.
+// Shows the player's new nickname on this page and in the lobby.
+void GameOptionUi::ApplyNickname(const std::string& name) {
+    nickName->text = name;
+    MyInfo::Instance().NickName = name;
+    if (const auto lobbyMain = World::current->Find<LobbyMain>()) lobbyMain->nickName->text = name;
+}
+
+// Asks the server for a new nickname, and applies it once it is accepted.
 void GameOptionUi::ChangeNickname(const std::string& name) {
     const auto onAnswer = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
         const auto popup = World::current->Find<NickNamePopup>();
         const int resultCode = answer.RS;
-        if (resultCode != eRtn_Success) {
-            if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
-            return;
-        }
-        const auto& nicknameLabel = nickName;
-        nicknameLabel->text = name;
-        MyInfo::Instance().NickName = name;
-        if (const auto lobbyMain = World::current->Find<LobbyMain>()) lobbyMain->nickName->text = name;
-        if (popup) popup->OnClose();
+        const bool isAccepted = resultCode == eRtn_Success;
+        if (isAccepted) ApplyNickname(name);
+        if (!popup) return;
+        if (isAccepted)
+            popup->OnClose();
+        else
+            popup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
     };
     // The lobby server gets the request, because the connection to the auth server is closed in the lobby.
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
@@ -317,19 +322,16 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 // player who leaves the page earlier keeps the previous language completely.
 Coroutine GameOptionUi::ChangeLanguage(eLocalizing language) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
-    co_await LoadLanguageAssets(language);  // SwitchLanguage() logs those that couldn't be loaded
-    // Shared, because the callback can come after this coroutine was stopped.
-    const auto areTextsLoaded = std::make_shared<bool>(false);
-    const auto onTextsLoaded = [areTextsLoaded](bool isLoaded) { *areTextsLoaded = isLoaded; };
-    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(language),
-                                                                 {this, onTextsLoaded});
-    if (!*areTextsLoaded) {
-        ShowCurrentLanguage();
+    co_await LoadLanguageAssets(language);  // the switch is possible without them
+    bool areTextsLoaded = false;
+    const auto onTextsLoaded = [&areTextsLoaded](bool isLoaded) { areTextsLoaded = isLoaded; };
+    co_await BundlePatcher::Instance()->DownloadLanguageDataFile(language, {this, onTextsLoaded});
+    if (areTextsLoaded) {
+        SwitchLanguage(language);
+    } else {
+        ShowCurrentLanguage();  // instead of the player's choice
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
-        co_return;
     }
-
-    SwitchLanguage(language);
 }
 
 // Switches the client to a language whose assets are loaded, saves the choice on this device, and tells the

@@ -280,8 +280,7 @@ TEST_F(StartupDownloads, AChosenLanguageBringsItsTextsAndAgreements) {
     ASSERT_TRUE(StartGame());
     std::optional<bool> result;
     const Handler<bool> onAnswer(this, [&result](bool hasTexts) { result = hasTexts; });
-    scene->RunCoroutine(
-        BundlePatcher::Instance()->DownloadLanguageDataFile(static_cast<int>(eLocalizing::br), onAnswer));
+    scene->RunCoroutine(BundlePatcher::Instance()->DownloadLanguageDataFile(eLocalizing::br, onAnswer));
     ASSERT_TRUE(RunUntil([&] { return result.has_value(); }));
     EXPECT_TRUE(*result);
     EXPECT_EQ(GameData::getStringInfoTable()->GetItem(5), "Olá");
@@ -323,6 +322,7 @@ TEST_F(StartupDownloads, TheGameStartsWithoutOptionalFilesThatTheServerLacks) {
         EXPECT_EQ(GameData::getItemInfoTable()->GetItem(5)->LinkID, 110000007);
         EXPECT_TRUE(Define::QivDataLoader()->GetAsset<TextFile>("a_atlas"));
         EXPECT_EQ(AssetBundles::AssetBundleManager::GetErrorKey(), 1);
+        AssetBundles::AssetBundleManager::CountFailedTries();
         EXPECT_FALSE(AssetBundles::AssetBundleManager::ShouldRetryErrors());
         EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
         log.clear();

@@ -52,7 +52,7 @@ TEST_F(Hubs, AccountRequestsPassTheResultCodeOn) {
     stage.RunFrames(1);
     auto& auth = dynamic_cast<AuthHub&>(*Manager::GetHub(eHubType::auth));
     servers.answers["FUNC_ANS_IS_EXISTED_ACCOUNT"] = R"({"RS":0,"existed":1})";
-    auth.RequestIsExistsAccount("id", RecordingHandler<int>("result"), RecordingHandler<int>("existed"));
+    auth.RequestIsExistsAccount("id", RecordingHandler<int>("result"), RecordingHandler<bool>("existed"));
     EXPECT_EQ(TakeCalledHandlers(), (Lines{"existed 1", "result 0"}));
 
     const std::pair<const char*, const char*> names[] = {
