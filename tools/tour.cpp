@@ -7,6 +7,7 @@
 #include <cctype>
 #include <cstdio>
 #include <ctime>
+#include <optional>
 #include <regex>
 
 #include "engine/application/application.h"
@@ -52,7 +53,7 @@ glm::vec2 ToWindowFraction(const Program& program, const glm::vec2& positionInPi
     return {fraction.x, 1 - fraction.y};
 }
 
-// Converts a position in pixels to the operating system's units, which aren't always pixels, with y downwards.
+// Converts a position in pixels to the operating system's units, which may be larger. There, y points down.
 glm::ivec2 ToWindowUnits(const Program& program, const glm::vec2& positionInPixels) {
     glm::ivec2 windowSize;
     SDL_GetWindowSize(program.window.Handle(), &windowSize.x, &windowSize.y);
@@ -259,70 +260,67 @@ void Tour::RestartSoundRecording() {
 
 // ---- waiting ----
 
-bool Tour::Fail(const std::string& reason) {
-    failureReason_ = reason;
-    return false;
-}
-
-// Runs frames until the function returns true. Fails after the timeout, which is in seconds. The description
-// says in the log what was waited for.
-bool Tour::WaitUntil(double timeout, const std::string& description,
+// Runs frames until the function returns true. Throws a StepFailure after the timeout, which is in seconds.
+// The description says in the log what was waited for.
+void Tour::WaitUntil(double timeout, const std::string& description,
                      const std::function<bool()>& isFinished) {
     const double end = World::current->clock.realTime + timeout;
     while (!isFinished()) {
-        if (World::current->clock.realTime >= end) return Fail("waited in vain for " + description);
+        if (World::current->clock.realTime >= end) throw StepFailure{"waited in vain for " + description};
         RunFrame();
     }
-    return true;
 }
 
 // Waits for everything that a step of the test script expects, one after the other. `oldText` is the text
-// that `labelToChange` had before the step. Returns false if one of the results doesn't come before the
-// step's timeout.
-bool Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
+// that `labelToChange` had before the step. Throws a StepFailure if one of the results doesn't come before
+// the step's timeout.
+void Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
     // Closing comes first, because the buttons that close the object may cause the other results.
     const bool hasToClose = !step.closeButtons.empty();
-    if (hasToClose && !CloseObject(step)) return false;
-    return WaitForObjects(step) && WaitForTexts(step, oldText) && WaitForConditionAndSound(step);
+    if (hasToClose) CloseObject(step);
+    WaitForObjects(step);
+    WaitForTexts(step, oldText);
+    WaitForConditionAndSound(step);
 }
 
 // Waits until one object has appeared and another one has disappeared. A step can expect both, one or none.
-bool Tour::WaitForObjects(const TourStep& step) {
+void Tour::WaitForObjects(const TourStep& step) {
     const std::string &newObject = step.objectToAppear, &oldObject = step.objectToDisappear;
     if (!newObject.empty()) {
         const auto hasAppeared = [&] { return IsVisible(newObject); };
-        if (!WaitUntil(step.timeout, Quote(newObject) + " to appear", hasAppeared)) return false;
+        WaitUntil(step.timeout, Quote(newObject) + " to appear", hasAppeared);
     }
-    if (oldObject.empty()) return true;
-    const auto hasDisappeared = [&] { return !IsVisible(oldObject); };
-    return WaitUntil(step.timeout, Quote(oldObject) + " to disappear", hasDisappeared);
+    if (!oldObject.empty()) {
+        const auto hasDisappeared = [&] { return !IsVisible(oldObject); };
+        WaitUntil(step.timeout, Quote(oldObject) + " to disappear", hasDisappeared);
+    }
 }
 
 // Waits until a text has appeared, and the text of a label isn't `oldText` any more. A step can expect both,
 // one or none.
-bool Tour::WaitForTexts(const TourStep& step, const std::string& oldText) {
+void Tour::WaitForTexts(const TourStep& step, const std::string& oldText) {
     const std::string &newText = step.textToAppear, &label = step.labelToChange;
     if (!newText.empty()) {
         const auto hasAppeared = [&] { return IsTextVisible(newText, step.textObject); };
-        if (!WaitUntil(step.timeout, "the text " + Quote(newText), hasAppeared)) return false;
+        WaitUntil(step.timeout, "the text " + Quote(newText), hasAppeared);
     }
-    if (label.empty()) return true;
-    const auto hasChanged = [&] { return IsVisible(label) && TextOf(label) != oldText; };
-    return WaitUntil(step.timeout, "the text " + Quote(oldText) + " of " + Quote(label) + " to change",
-                     hasChanged);
+    if (!label.empty()) {
+        const auto hasChanged = [&] { return IsVisible(label) && TextOf(label) != oldText; };
+        WaitUntil(step.timeout, "the text " + Quote(oldText) + " of " + Quote(label) + " to change",
+                  hasChanged);
+    }
 }
 
 // Waits until the program meets a condition, and a sound is heard. A step can expect both, one or none.
-bool Tour::WaitForConditionAndSound(const TourStep& step) {
+void Tour::WaitForConditionAndSound(const TourStep& step) {
     const std::string &condition = step.conditionToMeet, &sound = step.soundToHear;
-    if (!condition.empty() && !WaitUntil(step.timeout, condition, conditions.at(condition))) return false;
-    if (sound.empty()) return true;
-    return WaitUntil(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
+    if (!condition.empty()) WaitUntil(step.timeout, condition, conditions.at(condition));
+    if (!sound.empty()) WaitUntil(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
 }
 
 // Closes `objectToDisappear`, like a popup or a cut scene, by touching the step's close buttons until the
-// object has disappeared. Fails after the step's timeout.
-bool Tour::CloseObject(const TourStep& step) {
+// object has disappeared. Throws a StepFailure after the step's timeout.
+void Tour::CloseObject(const TourStep& step) {
     const auto tryToClose = [&] {
         if (IsVisible(step.objectToDisappear)) {
             TouchCloseButtonOrPressKey(step);
@@ -332,7 +330,7 @@ bool Tour::CloseObject(const TourStep& step) {
         // `objectToAppear`.
         return step.objectToAppear.empty() || IsVisible(step.objectToAppear);
     };
-    return WaitUntil(step.timeout, "a way to close " + Quote(step.objectToDisappear), tryToClose);
+    WaitUntil(step.timeout, "a way to close " + Quote(step.objectToDisappear), tryToClose);
 }
 
 // Touches the first of the step's close buttons that is visible, or presses the step's key if none is. Then
@@ -341,73 +339,69 @@ void Tour::TouchCloseButtonOrPressKey(const TourStep& step) {
     constexpr double kReactionSeconds = 0.5;
     constexpr double kTouchTimeout = 1;  // seconds
     const auto button = std::ranges::find_if(step.closeButtons, IsVisible);
-    if (button != step.closeButtons.end())
-        ClickOrDrag(*button, kNoDrag, kTouchTimeout);
-    else
+    if (button == step.closeButtons.end())
         PressKey(step);
+    else
+        ClickIfPossible(*button, kTouchTimeout);
     RunForSeconds(kReactionSeconds);
 }
 
 // ---- actions ----
 
-// Returns false if a step names an action or a condition that the program doesn't offer. Fail() stores the
-// reason.
-bool Tour::CheckActionAndConditionNames(const TourStep& step) {
+// Throws a StepFailure if a step names an action or a condition that the program doesn't offer.
+void Tour::CheckActionAndConditionNames(const TourStep& step) const {
     const std::string &action = step.action, &condition = step.conditionToMeet;
     if (!condition.empty() && !conditions.contains(condition))
-        return Fail("the program has no condition " + Quote(condition));
+        throw StepFailure{"the program has no condition " + Quote(condition)};
     if (!action.empty() && !actions.contains(action))
-        return Fail("the program has no action " + Quote(action));
-    return true;
+        throw StepFailure{"the program has no action " + Quote(action)};
 }
 
 // Performs the actions of a step of the test script, like touches and typed texts, in the order of the step's
-// fields. Returns false if an action fails.
-bool Tour::PerformActions(const TourStep& step) {
+// fields. Throws a StepFailure if an action isn't possible.
+void Tour::PerformActions(const TourStep& step) {
     LiftFingers();  // the previous step may have left fingers on the screen
-    if (!CheckActionAndConditionNames(step)) return false;
+    CheckActionAndConditionNames(step);
     if (!step.action.empty()) actions.at(step.action)();
 
-    if (!EnterTextAndClick(step)) return false;
+    EnterTextAndClick(step);
     // In a step with close buttons, the key is for closing as well, and is pressed later.
     const bool isKeyForClosing = !step.closeButtons.empty();
     if (step.key && !isKeyForClosing) PressKey(step);
     if (step.frameRate) Application::Instance().frameRate = step.frameRate;
-    return WalkAndLookAround(step);
+    WalkAndLookAround(step);
 }
 
 // Selects a text input and types the step's text. Then clicks an object, which can be the button that
-// confirms the text. Returns false if the input or the object can't be clicked.
-bool Tour::EnterTextAndClick(const TourStep& step) {
+// confirms the text.
+void Tour::EnterTextAndClick(const TourStep& step) {
     const std::string &inputToSelect = step.textInput, &objectToClick = step.tap;
-    if (!inputToSelect.empty() && !ClickOrDrag(inputToSelect, kNoDrag, step.timeout)) return false;
+    if (!inputToSelect.empty()) ClickOrDrag(inputToSelect, kNoDrag, step.timeout);
     TypeText(step);
-    return objectToClick.empty() || ClickOrDrag(objectToClick, step.drag, step.timeout);
+    if (!objectToClick.empty()) ClickOrDrag(objectToClick, step.drag, step.timeout);
 }
 
 // Moves the step's fingers and the mouse. If the step expects that this turns the camera, waits until the
 // camera has turned.
-bool Tour::WalkAndLookAround(const TourStep& step) {
+void Tour::WalkAndLookAround(const TourStep& step) {
     const glm::vec2 oldDirection = CameraDirection();  // before the fingers and the mouse turn the camera
-    if (!MoveFingersAndMouse(step)) return false;
+    MoveFingersAndMouse(step);
     const bool hasToTurn = step.cameraTurn != glm::vec2(0);
-    return !hasToTurn || WaitForCameraTurn(oldDirection, step.cameraTurn);
+    if (hasToTurn) WaitForCameraTurn(oldDirection, step.cameraTurn);
 }
 
-// Moves the step's fingers and the mouse, with which players walk and look around in a match. Returns false
-// if a finger can't touch its object.
-bool Tour::MoveFingersAndMouse(const TourStep& step) {
+// Moves the step's fingers and the mouse, with which players walk and look around in a match.
+void Tour::MoveFingersAndMouse(const TourStep& step) {
     if (!step.fingers.empty()) {
-        if (!PutFingersDown(step)) return false;
+        PutFingersDown(step);
         DragFingers(step);
     }
     if (step.mouseMovement != glm::vec2(0)) MoveMouse(step.mouseMovement);
-    return true;
 }
 
 // Waits until the camera has turned from its old direction by the expected angles, in degrees to the right
 // and up.
-bool Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn) {
+void Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn) {
     constexpr double kTurnTimeout = 1;  // seconds
     const auto hasTurned = [&] {
         constexpr float kTolerance = 1;  // degrees
@@ -415,23 +409,22 @@ bool Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& tur
         return std::abs(std::remainder(deviation.x, 360.0f)) < kTolerance &&
                std::abs(std::remainder(deviation.y, 360.0f)) < kTolerance;
     };
-    return WaitUntil(kTurnTimeout, "the camera to turn", hasTurned);
+    WaitUntil(kTurnTimeout, "the camera to turn", hasTurned);
 }
 
-// Waits until an object can be touched, even if it is still moving. Returns the point to touch in pixels, or
-// null after the timeout, which is in seconds.
-std::optional<glm::vec2> Tour::WaitForTouchPoint(const std::string& objectName, double timeout) {
+// Waits until an object can be touched, even if it is still moving. Returns the point to touch in pixels.
+glm::vec2 Tour::WaitForTouchPoint(const std::string& objectName, double timeout) {
     std::optional<glm::vec2> point;
     const auto canBeTouched = [&] {
         point = FindTouchPoint(objectName);
         return point.has_value();
     };
     WaitUntil(timeout, "a chance to touch " + Quote(objectName), canBeTouched);
-    return point;
+    return *point;
 }
 
-// Does the same as WaitForTouchPoint(), but also waits until the object has stopped moving, as a player would.
-std::optional<glm::vec2> Tour::WaitForSteadyTouchPoint(const std::string& objectName, double timeout) {
+// Like WaitForTouchPoint(), but also waits until the object has stopped moving, as a player would.
+glm::vec2 Tour::WaitForSteadyTouchPoint(const std::string& objectName, double timeout) {
     constexpr float kTolerance = 0.5f;  // pixels
     std::optional<glm::vec2> point, previousPoint;
     const auto hasStopped = [&] {  // compares the object's points in two successive frames
@@ -439,24 +432,31 @@ std::optional<glm::vec2> Tour::WaitForSteadyTouchPoint(const std::string& object
         point = FindTouchPoint(objectName);
         return point && previousPoint && glm::distance(*point, *previousPoint) < kTolerance;
     };
-    const bool canBeTouched = WaitUntil(timeout, "a chance to touch " + Quote(objectName), hasStopped);
-    return canBeTouched ? point : std::nullopt;
+    WaitUntil(timeout, "a chance to touch " + Quote(objectName), hasStopped);
+    return *point;
 }
 
 // Presses the mouse button on an object, drags the object by a distance in units of the layout, and releases
-// the button. Without a distance, this is a click. Fails if the object can't be clicked before the timeout.
-bool Tour::ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout) {
-    const std::optional<glm::vec2> start = WaitForSteadyTouchPoint(objectName, timeout);
-    if (!start) return false;
-    PushMousePosition(program(), *start);
-    RunFrame();
-    PushMouseButton(program(), /*isDown=*/true, *start);
+// the button. With a distance of 0, this is a click. Throws a StepFailure if the object can't be clicked
+// before the timeout.
+void Tour::ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout) {
+    const glm::vec2 start = WaitForSteadyTouchPoint(objectName, timeout);
+    PushMousePosition(program(), start);
+    RunFrame();  // a player's mouse also is at the object before the button is pressed
+    PushMouseButton(program(), /*isDown=*/true, start);
     RunForSeconds(kTapSeconds);
     const glm::vec2 dragInPixels = dragDistance * Screen::Instance().PixelsPerUnit();
-    DragMouse(*start, dragInPixels);
-    PushMouseButton(program(), /*isDown=*/false, *start + dragInPixels);
+    DragMouse(start, dragInPixels);
+    PushMouseButton(program(), /*isDown=*/false, start + dragInPixels);
     RunFrame();
-    return true;
+}
+
+// Clicks an object, unless it can't be clicked before the timeout.
+void Tour::ClickIfPossible(const std::string& objectName, double timeout) {
+    try {
+        ClickOrDrag(objectName, kNoDrag, timeout);
+    } catch (const StepFailure&) {
+    }
 }
 
 // Moves the pressed mouse in short steps, one in each frame, as a hand does. All lengths are in pixels.
@@ -477,16 +477,13 @@ void Tour::PutFingerDown(const glm::vec2& position) {
 }
 
 // Puts a step's fingers on the screen, one after another, because a button may only appear when the finger
-// before is down. Returns false if one of the objects to touch doesn't appear in time.
-bool Tour::PutFingersDown(const TourStep& step) {
+// before is down.
+void Tour::PutFingersDown(const TourStep& step) {
     constexpr int kFramesBetweenFingers = 2;  // in which the game shows the next finger's button
     for (const TourFinger& finger : step.fingers) {
-        const std::optional<glm::vec2> touchPoint = WaitForTouchPoint(finger.object, step.timeout);
-        if (!touchPoint) return false;
-        PutFingerDown(*touchPoint);
+        PutFingerDown(WaitForTouchPoint(finger.object, step.timeout));
         for (int frame = 0; frame < kFramesBetweenFingers; ++frame) RunFrame();
     }
-    return true;
 }
 
 // Drags all fingers at once, each by its own distance.
@@ -643,11 +640,13 @@ void Tour::BeginStep(const TourStep& step) {
 std::string Tour::PlayAndDescribeProblems(const TourStep& step) {
     const std::string oldLabelText = TextOf(step.labelToChange);  // the step may wait until this changes
     std::string problems;
-    const bool hasReachedResults = PerformActions(step) && WaitForResults(step, oldLabelText);
-    if (hasReachedResults)
+    try {
+        PerformActions(step);
+        WaitForResults(step, oldLabelText);
         RunForSeconds(step.pause);
-    else
-        problems += "\n    " + failureReason_;  // the reason, which Fail() has stored
+    } catch (const StepFailure& failure) {
+        problems += "\n    " + failure.reason;
+    }
     const std::string unexpectedErrors = DescribeUnexpectedErrors(step.expectedErrors);
     if (!unexpectedErrors.empty()) problems += "\n    errors in the log:" + unexpectedErrors;
     const std::string hiddenWidgets = DescribeWidgetsOutsideSafeArea();

@@ -13,7 +13,6 @@
 #include <functional>
 #include <map>
 #include <mutex>
-#include <optional>
 #include <set>
 #include <string>
 
@@ -100,18 +99,23 @@ public:
     static bool IsError(const std::string& line);
 
 private:
+    // Thrown when an action isn't possible, or when a result doesn't come in time.
+    struct StepFailure {
+        std::string reason;
+    };
+
     bool SendStepToOtherPlayer(const TourStep& step);
-    bool CheckActionAndConditionNames(const TourStep& step);
-    bool PerformActions(const TourStep& step);
-    bool EnterTextAndClick(const TourStep& step);
-    bool WalkAndLookAround(const TourStep& step);
-    bool MoveFingersAndMouse(const TourStep& step);
-    bool WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
-    bool WaitForResults(const TourStep& step, const std::string& oldText);
-    bool WaitForObjects(const TourStep& step);
-    bool WaitForTexts(const TourStep& step, const std::string& oldText);
-    bool WaitForConditionAndSound(const TourStep& step);
-    bool CloseObject(const TourStep& step);
+    void CheckActionAndConditionNames(const TourStep& step) const;
+    void PerformActions(const TourStep& step);
+    void EnterTextAndClick(const TourStep& step);
+    void WalkAndLookAround(const TourStep& step);
+    void MoveFingersAndMouse(const TourStep& step);
+    void WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
+    void WaitForResults(const TourStep& step, const std::string& oldText);
+    void WaitForObjects(const TourStep& step);
+    void WaitForTexts(const TourStep& step, const std::string& oldText);
+    void WaitForConditionAndSound(const TourStep& step);
+    void CloseObject(const TourStep& step);
     void TouchCloseButtonOrPressKey(const TourStep& step);
     int NumberOf(const TourStep& step) const;
     void BeginStep(const TourStep& step);
@@ -123,15 +127,15 @@ private:
     bool PlayErrorCheck(const std::string& player);
 
     void RunForSeconds(double seconds);
-    bool WaitUntil(double timeout, const std::string& description, const std::function<bool()>& isFinished);
-    bool Fail(const std::string& reason);
+    void WaitUntil(double timeout, const std::string& description, const std::function<bool()>& isFinished);
 
-    std::optional<glm::vec2> WaitForTouchPoint(const std::string& objectName, double timeout);
-    std::optional<glm::vec2> WaitForSteadyTouchPoint(const std::string& objectName, double timeout);
-    bool ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout);
+    glm::vec2 WaitForTouchPoint(const std::string& objectName, double timeout);
+    glm::vec2 WaitForSteadyTouchPoint(const std::string& objectName, double timeout);
+    void ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout);
+    void ClickIfPossible(const std::string& objectName, double timeout);
     void DragMouse(const glm::vec2& from, const glm::vec2& distance);
     void PutFingerDown(const glm::vec2& position);
-    bool PutFingersDown(const TourStep& step);
+    void PutFingersDown(const TourStep& step);
     void DragFingers(const TourStep& step);
     void LiftFingers();
     void MoveMouse(const glm::vec2& distance);
@@ -145,9 +149,8 @@ private:
     void RecordSounds(engine::Program& current);
 
     std::filesystem::path folder_;
-    int stepNumber_ = 0;         // the current step's number in the log
-    std::string currentStep_;    // number and description
-    std::string failureReason_;  // why the last failed action or wait went wrong
+    int stepNumber_ = 0;       // the current step's number in the log
+    std::string currentStep_;  // number and description
     std::set<std::string> otherPlayers_;
     std::set<int> heldKeys_;
     std::vector<glm::vec2> fingerPositions_;  // in pixels, of the fingers on the screen
