@@ -98,7 +98,7 @@ glm::quat RotationFromUpAndForward(const glm::vec3& up, const glm::vec3& forward
 // Reads a limb, like an arm: a box between two points. The box's y axis goes from one point to the other. The
 // box's z axis, along which the depth is measured, points to the front of the character. `shape` already has
 // the values of the source's other keys.
-void ReadLimb(const std::string& file, const JsonNode& shapeSource, Shape& shape) {
+Shape ReadLimb(const std::string& file, const JsonNode& shapeSource, Shape shape) {
     const std::vector<double> limbNumbers = shapeSource.Find("limb")->Numbers();
     if (limbNumbers.size() != 8)
         throw SourceError(file, shapeSource.line,
@@ -107,7 +107,7 @@ void ReadLimb(const std::string& file, const JsonNode& shapeSource, Shape& shape
     const glm::vec3 to(limbNumbers[3], limbNumbers[4], limbNumbers[5]);
     const double width = limbNumbers[6], depth = limbNumbers[7];
     shape.size = {width, glm::length(to - from), depth};
-    shape.pose.position += (from + to) / 2.0f;
+    shape.pose.position += (from + to) / 2.0f;  // the source can also move the limb, with "at"
     const glm::vec3 alongLimb = Normalised(to - from);
     // Not exactly (0, 0, 1), because a limb that points to the front would then have no defined rotation.
     const glm::vec3 nearlyFront(0, 0.01f, 1);
@@ -115,11 +115,23 @@ void ReadLimb(const std::string& file, const JsonNode& shapeSource, Shape& shape
 
     constexpr float kDefaultLimbBevel = 0.25f;  // rounder than other boxes
     if (!shapeSource.Find("bevel")) shape.bevel = kDefaultLimbBevel;
+    return shape;
 }
 
-// The keys under which a source gives the size of a box, a cylinder or a sphere.
-constexpr std::pair<const char*, Shape::Kind> kKindsByKey[] = {
+// A key that says what kind of shape a source describes. Its value is the shape's size.
+struct KindKey {
+    const char* name;
+    Shape::Kind kind;
+};
+constexpr KindKey kKindKeys[] = {
     {"box", Shape::Kind::Box}, {"tube", Shape::Kind::Cylinder}, {"ball", Shape::Kind::Sphere}};
+
+// Returns null for a limb, whose size follows from its two ends.
+const KindKey* FindKindKey(const JsonNode& source) {
+    for (const KindKey& key : kKindKeys)
+        if (source.Find(key.name)) return &key;
+    return nullptr;
+}
 
 // Reads a single shape. Its pose is relative to the group that contains it.
 Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& colour) {
@@ -132,16 +144,10 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     shape.sides = static_cast<int>(std::clamp(source.Number("sides", kDefaultSides), 3.0, 64.0));
     shape.pose = ReadPose(file, source);
 
-    const auto keyAndKind = std::ranges::find_if(
-        kKindsByKey, [&](const auto& candidate) { return source.Find(candidate.first) != nullptr; });
-    const bool isLimb = keyAndKind == std::end(kKindsByKey);
-    if (isLimb) {
-        ReadLimb(file, source, shape);
-        return shape;
-    }
-    const auto& [key, kind] = *keyAndKind;
-    shape.kind = kind;
-    shape.size = ReadVector(file, source.Find(key), {1, 1, 1});
+    const KindKey* kindKey = FindKindKey(source);
+    if (!kindKey) return ReadLimb(file, source, shape);
+    shape.kind = kindKey->kind;
+    shape.size = ReadVector(file, source.Find(kindKey->name), {1, 1, 1});
     return shape;
 }
 
@@ -261,14 +267,15 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
                               const InheritedSettings& inherited) const {
     const Group& group = FindGroup(file, groupReference);
     const Pose firstPose = ReadPose(file, groupReference);
-    for (const Pose& copyPose : ReadPosesOfCopies(file, groupReference, firstPose)) {
-        const JsonNode* shapes = FindShapesForUsage(group, inherited.usage);
-        if (!shapes)
-            throw SourceError(file, groupReference.line,
-                              "the shape \"" + groupReference.Text("shape") + "\" has no \"shapes\"");
+    const std::vector<Pose> copyPoses = ReadPosesOfCopies(file, groupReference, firstPose);
+    if (copyPoses.empty()) return;
+    const JsonNode* shapes = FindShapesForUsage(group, inherited.usage);
+    if (!shapes)
+        throw SourceError(file, groupReference.line,
+                          "the shape \"" + groupReference.Text("shape") + "\" has no \"shapes\"");
+    for (const Pose& copyPose : copyPoses)
         AppendPrimitives(result, group.file, *shapes,
                          inherited.InsideGroup(groupReference, colour, copyPose));
-    }
 }
 
 // Returns the shapes in a group that fit the usage. For collisions, these are the simpler shapes under the
@@ -304,8 +311,8 @@ public:
     // Faces inside these boxes are left out, because nobody sees them.
     std::vector<Mesh::Occluder> hidingBoxes;
 
-    // Sets the shape to which the next faces belong. The faces get the shape's pose and colour.
-    void SetShape(const Shape& shape, LevelOfDetail detail) {
+    // Begins a shape, which gives the next faces their pose and colour.
+    void BeginShape(const Shape& shape, LevelOfDetail detail) {
         triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailIndices : &mesh.indices;
         shape_ = &shape;
         colour_ = PackColour(shape.colour);
@@ -421,7 +428,8 @@ void AddPaintedLine(MeshBuilder& builder, const Shape& line, int lengthAxis, int
         max[lengthAxis] = pieceBoundary(piece + 1);
         AddHorizontalRectangle(builder, min, max);
     }
-    StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);  // by which the renderer widens the line
+    // The renderer widens distant lines by these offsets, so that they stay visible.
+    StoreOffsetsToCentreLine(builder, firstVertex, line, widthAxis);
 }
 
 // Adds a marking on the ground, of which only the upper side is drawn: a line, or a wider area.
@@ -602,11 +610,24 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     constexpr float kMinUprightFraction = 0.3f;
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
     const bool omitsUprightPart = halfUprightHeight < halfHeight * kMinUprightFraction;
-    if (omitsUprightPart)
-        builder.AddFacesBetween({bottom, rectangleAt(0, 0), top});
+    std::vector<Polygon> rectangles{bottom};
+    if (omitsUprightPart) {
+        rectangles.push_back(rectangleAt(0, 0));
+    } else {
+        rectangles.push_back(rectangleAt(-halfUprightHeight, 0));
+        rectangles.push_back(rectangleAt(halfUprightHeight, 0));
+    }
+    rectangles.push_back(top);
+    builder.AddFacesBetween(rectangles);
+}
+
+// Adds a box as it is drawn from afar, with only those bevels that players notice from there.
+void AddLowDetailBevelledBox(MeshBuilder& builder, const Shape& shape) {
+    const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
+    if (isPillar)
+        AddLowDetailPillar(builder, shape);
     else
-        builder.AddFacesBetween(
-            {bottom, rectangleAt(-halfUprightHeight, 0), rectangleAt(halfUprightHeight, 0), top});
+        AddLowDetailSlab(builder, shape);
 }
 
 // Returns a simpler shape to draw from afar, without bevels that are too small to be seen from there. Wide
@@ -621,7 +642,7 @@ Shape ReduceDetail(Shape shape) {
 // ---- whole meshes ----
 
 void AddShape(MeshBuilder& builder, const Shape& shape) {
-    builder.SetShape(shape, LevelOfDetail::Full);
+    builder.BeginShape(shape, LevelOfDetail::Full);
     if (shape.kind == Shape::Kind::Cylinder)
         AddCylinder(builder, shape);
     else if (shape.kind == Shape::Kind::Sphere)
@@ -635,19 +656,15 @@ void AddShape(MeshBuilder& builder, const Shape& shape) {
 // Adds a simpler version of a shape, which is drawn from afar.
 void AddLowDetailShape(MeshBuilder& builder, const Shape& fullShape) {
     const Shape shape = ReduceDetail(fullShape);  // with fewer sides, and without small bevels
-    builder.SetShape(shape, LevelOfDetail::Low);
-    const bool isBevelledBox = shape.kind == Shape::Kind::Box && BevelWidth(shape) > 0;
-    const bool isPillar = shape.size.y > std::max(shape.size.x, shape.size.z);
+    builder.BeginShape(shape, LevelOfDetail::Low);
     if (shape.kind == Shape::Kind::Cylinder)
         AddCylinder(builder, shape);
     else if (shape.kind == Shape::Kind::Sphere)
         AddSphere(builder, shape);
-    else if (isBevelledBox && isPillar)
-        AddLowDetailPillar(builder, shape);  // with the upright bevels only
-    else if (isBevelledBox)
-        AddLowDetailSlab(builder, shape);  // with the upper and lower bevels only
+    else if (BevelWidth(shape) > 0)
+        AddLowDetailBevelledBox(builder, shape);
     else if (IsGroundMarking(shape))
-        AddGroundMarking(builder, shape);  // the renderer widens painted lines, so that they stay visible
+        AddGroundMarking(builder, shape);
     else
         AddBox(builder, shape);
 }
@@ -747,20 +764,22 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     const auto boxesHidingBodyFaces = FindSolidBoxes(body), solidBoxes = FindSolidBoxes(shapes);
 
     MeshBuilder builder;
-    AddShapes(builder, body, boxesHidingBodyFaces, LevelOfDetail::Full);
-    const std::size_t bodyIndexCount = builder.mesh.indices.size();
-    AddShapes(builder, decorations, solidBoxes, LevelOfDetail::Full);
-    builder.mesh.decorationIndexCount =
-        static_cast<std::uint32_t>(builder.mesh.indices.size() - bodyIndexCount);
-
-    AddShapes(builder, body, boxesHidingBodyFaces, LevelOfDetail::Low);
-    builder.mesh.lowDetailBodyIndexCount = static_cast<std::uint32_t>(builder.mesh.lowDetailIndices.size());
-    AddShapes(builder, decorations, solidBoxes, LevelOfDetail::Low);
+    Mesh& mesh = builder.mesh;
+    // Returns how many of the indices belong to the body.
+    const auto addBodyThenDecorations = [&](LevelOfDetail detail, const std::vector<std::uint32_t>& indices) {
+        AddShapes(builder, body, boxesHidingBodyFaces, detail);
+        const auto bodyIndexCount = static_cast<std::uint32_t>(indices.size());
+        AddShapes(builder, decorations, solidBoxes, detail);
+        return bodyIndexCount;
+    };
+    const std::uint32_t bodyIndexCount = addBodyThenDecorations(LevelOfDetail::Full, mesh.indices);
+    mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size()) - bodyIndexCount;
+    mesh.lowDetailBodyIndexCount = addBodyThenDecorations(LevelOfDetail::Low, mesh.lowDetailIndices);
 
     // Occluders are boxes that hide other objects, which then needn't be drawn. They include decorations,
     // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.
-    builder.mesh.occluders = SelectOccluders(solidBoxes);
-    return std::move(builder.mesh);
+    mesh.occluders = SelectOccluders(solidBoxes);
+    return std::move(mesh);
 }
 
 }  // namespace tools
