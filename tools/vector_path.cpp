@@ -24,7 +24,7 @@ namespace {
 struct Curve {
     glm::vec2 control1, control2, end;
 
-    // PathReader::LineTo() marks straight lines by giving them a second control point at their end.
+    // SvgPathReader::LineTo() marks straight lines by giving them a second control point at their end.
     bool IsLine() const { return control2 == end; }
 };
 
@@ -35,17 +35,18 @@ struct SubPath {
     bool isClosed = false;
 };
 
-// Reads the commands of an SVG path, and turns all lines and arcs into Bézier curves.
-class PathReader {
+// Reads the commands of an SVG path like "M2 2 L9 2 A7 7 0 0 1 2 9 Z", and turns all lines and arcs into
+// Bézier curves.
+class SvgPathReader {
 public:
-    explicit PathReader(std::string_view text) : text_(text) {}
+    explicit SvgPathReader(std::string_view text) : text_(text) {}
 
     std::vector<SubPath> Read() {
         char previousCommand = 0;
         SkipSeparators();
         while (position_ < text_.size()) {
             const char command = ReadCommand(previousCommand);
-            ReadSegment(command, previousCommand);
+            AddSegment(command, previousCommand);
             previousCommand = command;
             SkipSeparators();
         }
@@ -95,9 +96,15 @@ private:
         return position_ < text_.size() && text_[position_++] == '1';
     }
 
+    float ReadCoordinate(bool isRelative, float currentCoordinate) {
+        const float number = ReadNumber();
+        return isRelative ? currentCoordinate + number : number;
+    }
+
     glm::vec2 ReadPoint(bool isRelative) {
-        const float x = ReadNumber(), y = ReadNumber();
-        return isRelative ? currentPoint_ + glm::vec2(x, y) : glm::vec2(x, y);
+        const float x = ReadCoordinate(isRelative, currentPoint_.x);
+        const float y = ReadCoordinate(isRelative, currentPoint_.y);
+        return {x, y};
     }
 
     void MoveTo(const glm::vec2& start) {
@@ -142,40 +149,38 @@ private:
 
     // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
     // lower case have coordinates relative to the current point. SVG's command "T" isn't supported.
-    //
-    // If a command has several numbers or points, variables store all except the last one, because C++
-    // doesn't say in which order a function's arguments are evaluated.
-    void ReadSegment(char command, char previousCommand) {
+    void AddSegment(char command, char previousCommand) {
         const bool isRelative = std::islower(static_cast<unsigned char>(command));
         switch (std::toupper(command)) {
             case 'M':
                 return MoveTo(ReadPoint(isRelative));
             case 'L':
                 return LineTo(ReadPoint(isRelative));
-            case 'H': {  // a horizontal line
-                const float x = ReadNumber();
-                return LineTo({isRelative ? currentPoint_.x + x : x, currentPoint_.y});
-            }
-            case 'V': {  // a vertical line
-                const float y = ReadNumber();
-                return LineTo({currentPoint_.x, isRelative ? currentPoint_.y + y : y});
-            }
+            case 'H':  // a horizontal line
+                return LineTo({ReadCoordinate(isRelative, currentPoint_.x), currentPoint_.y});
+            case 'V':  // a vertical line
+                return LineTo({currentPoint_.x, ReadCoordinate(isRelative, currentPoint_.y)});
             case 'C': {  // a cubic Bézier curve
-                const glm::vec2 control1 = ReadPoint(isRelative), control2 = ReadPoint(isRelative);
-                return CurveTo(control1, control2, ReadPoint(isRelative));
+                const glm::vec2 control1 = ReadPoint(isRelative);
+                const glm::vec2 control2 = ReadPoint(isRelative);
+                const glm::vec2 end = ReadPoint(isRelative);
+                return CurveTo(control1, control2, end);
             }
             case 'S': {  // a cubic Bézier curve that continues the previous one smoothly, if there is one
-                const glm::vec2 control1 = SmoothControl(previousCommand), control2 = ReadPoint(isRelative);
-                return CurveTo(control1, control2, ReadPoint(isRelative));
+                const glm::vec2 control1 = SmoothControl(previousCommand);
+                const glm::vec2 control2 = ReadPoint(isRelative);
+                const glm::vec2 end = ReadPoint(isRelative);
+                return CurveTo(control1, control2, end);
             }
             case 'Q': {  // a quadratic Bézier curve
                 const glm::vec2 control = ReadPoint(isRelative);
-                return QuadraticCurveTo(control, ReadPoint(isRelative));
+                const glm::vec2 end = ReadPoint(isRelative);
+                return QuadraticCurveTo(control, end);
             }
             case 'A':
                 return ReadArc(isRelative);
             case 'Z':
-                if (subPaths_.empty()) ThrowBadCommand(command);  // a path can't begin with this command
+                if (subPaths_.empty()) ThrowBadCommand(command);  // there is nothing to close
                 return ClosePath();
             default:
                 ThrowBadCommand(command);
@@ -185,18 +190,19 @@ private:
     // Reads the numbers of an arc of an ellipse, and appends the arc to the path.
     void ReadArc(bool isRelative) {
         const float radiusX = ReadNumber(), radiusY = ReadNumber(), ellipseRotationDegrees = ReadNumber();
-        const bool isLarge = ReadFlag(), isClockwise = ReadFlag();
-        ArcTo({radiusX, radiusY}, ellipseRotationDegrees, isLarge, isClockwise, ReadPoint(isRelative));
+        const bool isLongerArc = ReadFlag(), isClockwise = ReadFlag();
+        const glm::vec2 end = ReadPoint(isRelative);
+        ArcTo({radiusX, radiusY}, ellipseRotationDegrees, isLongerArc, isClockwise, end);
     }
 
     // Returns the centre of a circle with radius 1 on which an arc goes from `start` to the opposite point
     // -start. Two such circles pass through both points, and their centres lie on opposite sides of the line
     // between the points. The arc's length and direction say which of the two is meant.
-    static glm::vec2 UnitArcCentre(const glm::vec2& start, bool isLarge, bool isClockwise) {
+    static glm::vec2 UnitArcCentre(const glm::vec2& start, bool isLongerArc, bool isClockwise) {
         // The origin, the start and the centre form a right triangle whose longest side is the radius 1. The
         // ratio is the centre's distance from the origin, divided by the start's distance from the origin.
         const float distanceRatio = std::sqrt(std::max(0.0f, 1 / glm::dot(start, start) - 1));
-        const float side = isLarge == isClockwise ? -1.0f : 1.0f;
+        const float side = isLongerArc == isClockwise ? -1.0f : 1.0f;
         const glm::vec2 perpendicular(start.y, -start.x);
         return perpendicular * (distanceRatio * side);
     }
@@ -245,12 +251,12 @@ private:
 
     // Appends an arc of an ellipse. `radii` are the ellipse's radii along its own axes, and
     // `ellipseRotationDegrees` is how far these axes are rotated.
-    void ArcTo(const glm::vec2& radii, float ellipseRotationDegrees, bool isLarge, bool isClockwise,
+    void ArcTo(const glm::vec2& radii, float ellipseRotationDegrees, bool isLongerArc, bool isClockwise,
                const glm::vec2& end) {
         const glm::vec2 start = currentPoint_;
         if (start == end) return;
         if (radii.x == 0 || radii.y == 0) return LineTo(end);
-        AddArcCurves(FindArc(start, end, radii, ellipseRotationDegrees, isLarge, isClockwise), end);
+        AddArcCurves(FindArc(start, end, radii, ellipseRotationDegrees, isLongerArc, isClockwise), end);
     }
 
     static CircleSpace MakeCircleSpace(const glm::vec2& origin, const glm::vec2& radii, float degrees) {
@@ -264,15 +270,15 @@ private:
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
     // appendix F.6.5). Uses coordinates in which the ellipse is a circle with the radius 1.
     static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
-                       float ellipseRotationDegrees, bool isLarge, bool isClockwise) {
+                       float ellipseRotationDegrees, bool isLongerArc, bool isClockwise) {
         // The origin is halfway between start and end, so their coordinates only differ in the sign.
-        CircleSpace circleSpace = MakeCircleSpace((start + end) / 2.0f, radii, ellipseRotationDegrees);
-        glm::vec2 circleStart = circleSpace.ToCircle((start - end) / 2.0f);
-        const float enlargement = EnlargementToReachEnds(circleStart);  // 1 unless the radii are too small
-        circleSpace.radii *= enlargement;
-        circleStart /= enlargement;
-        const glm::vec2 circleEnd = -circleStart;
-        const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLarge, isClockwise);
+        const glm::vec2 origin = (start + end) / 2.0f, startFromOrigin = (start - end) / 2.0f;
+        const CircleSpace givenSpace = MakeCircleSpace(origin, radii, ellipseRotationDegrees);
+        const glm::vec2 givenStart = givenSpace.ToCircle(startFromOrigin);
+        const float enlargement = EnlargementToReachEnds(givenStart);  // 1 unless the radii are too small
+        const CircleSpace circleSpace = MakeCircleSpace(origin, radii * enlargement, ellipseRotationDegrees);
+        const glm::vec2 circleStart = givenStart / enlargement, circleEnd = -circleStart;
+        const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLongerArc, isClockwise);
 
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
         const float endAngle = AngleFromXAxis(circleEnd - circleCentre);
@@ -472,7 +478,7 @@ VectorCanvas::VectorCanvas(const glm::ivec2& sizeInUnits, int pixelsPerUnit)
 // Converts the path to an outline, lets FreeType compute which pixels the outline covers, and colours these
 // pixels.
 void VectorCanvas::Draw(std::string_view path, const Colour& colour, float lineWidth, bool usesEvenOddRule) {
-    const auto subPaths = PathReader(path).Read();
+    const auto subPaths = SvgPathReader(path).Read();
     const FreeTypeConverter toFreeType{pixelsPerUnit_, size_.y};
     const bool isStroked = lineWidth > 0;  // otherwise, the path's area is filled
     Outline outline = isStroked ? MakeStrokeOutline(subPaths, toFreeType, lineWidth)
