@@ -49,6 +49,7 @@ std::optional<std::string> RunAndReadOutput(const std::vector<std::string>& comm
     int pipeEnds[2];
     // When the new program starts, O_CLOEXEC closes both ends of the pipe there. The copy of the write end
     // that StartProcess() makes stays open, as the program's standard output.
+    // A JsonError, so that MakeSounds() adds the sound's name.
     if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + command[0]);
     const int readEnd = pipeEnds[0], writeEnd = pipeEnds[1];
     const pid_t process = StartProcess(command, writeEnd);

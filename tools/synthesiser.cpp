@@ -270,16 +270,14 @@ public:
         if (layer.highPassHertz > 0) highPass_.Set(layer.highPassHertz, layer.resonance);
     }
 
-    // Returns the next sample, or null when the sound has faded away. Pitch, filters and volume are only
-    // computed once per control interval, to save time.
+    // Returns the next sample, or null when the sound has faded away. To save time, pitch and filters only
+    // change once per control interval, and the volume is interpolated in between.
     std::optional<float> NextSample() {
         const bool isNewInterval = sampleIndex_ % kControlInterval == 0;
         if (isNewInterval) {
             const float time = static_cast<float>(sampleIndex_) * kSampleDuration;
             SetIntervalVolumes(time);
-            // During the attack, a layer is silent at first, too, but becomes louder.
-            const bool hasFaded = intervalStartVolume_ < kSilenceThreshold && time > layer_.attack;
-            if (hasFaded) return std::nullopt;
+            if (HasFadedAway(time)) return std::nullopt;
             UpdatePitchAndFilters(time);
         }
         const float sample = ApplyFilters(NextWaveSample()) * InterpolatedVolume();
@@ -297,6 +295,11 @@ private:
         const bool isFirstInterval = sampleIndex_ == 0;
         intervalStartVolume_ = isFirstInterval ? VolumeAt(time) : intervalEndVolume_;
         intervalEndVolume_ = VolumeAt(time + kControlInterval * kSampleDuration);
+    }
+
+    // A layer is also silent when its attack begins, but then becomes louder.
+    bool HasFadedAway(float time) const {
+        return intervalStartVolume_ < kSilenceThreshold && time > layer_.attack;
     }
 
     // Returns the volume of the current sample. The volume changes evenly during a control interval, because
@@ -388,12 +391,12 @@ private:
             case Layer::Wave::Noise:
                 return random_.Between(-1, 1);
             case Layer::Wave::Saw:
-                return 2 * phase_ - 1 - AntiAliasingCorrection(phase_, phaseStep);
+                return SawSample(phaseStep);
             case Layer::Wave::Square:
                 return SquareSample(phaseStep);
             case Layer::Wave::Triangle:
-                return 4 * std::abs(phase_ - 0.5f) - 1;  // has no jump to correct
-            case Layer::Wave::String:                    // a plucked string
+                return TriangleSample();
+            case Layer::Wave::String:
                 return NextStringSample(phaseStep);
             case Layer::Wave::Speech:
                 return SpeechSample();
@@ -402,6 +405,13 @@ private:
                 return NextSineSample(phaseStep);
         }
     }
+
+    // Returns a sample of a saw wave, which rises evenly, and jumps down at phase 0.
+    float SawSample(float phaseStep) const {
+        return 2 * phase_ - 1 - AntiAliasingCorrection(phase_, phaseStep);
+    }
+
+    float TriangleSample() const { return 4 * std::abs(phase_ - 0.5f) - 1; }
 
     // Returns a sample of a square wave, which jumps up at phase 0, and down half an oscillation later.
     float SquareSample(float phaseStep) const {
@@ -545,11 +555,13 @@ float SpreadPosition(int voice, int voiceCount) {
 // instruments, because they are slightly out of tune, and spread from left to right.
 void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
     constexpr float kPanSpread = 0.6f;
-    const int voiceCount = std::clamp(layer.unisonVoices, 1, 9);
+    constexpr int kMaxVoices = 9;
+    const int voiceCount = std::clamp(layer.unisonVoices, 1, kMaxVoices);
     // The square root makes all voices together as loud as a single one. The voices are out of tune, so their
     // powers add up, and not their amplitudes.
     const float volume = note.volume / std::sqrt(static_cast<float>(voiceCount));
     for (int i = 0; i < voiceCount; ++i) {
+        // From -1 for the first voice to 1 for the last one.
         const float spreadPosition = SpreadPosition(i, voiceCount);
         const float pan = std::clamp(layer.pan + spreadPosition * kPanSpread, -1.0f, 1.0f);  // -1: left
         const float leftVolume = volume * std::min(1 - pan, 1.0f);
@@ -560,19 +572,19 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
     }
 }
 
-// Returns how a layer plays a note of the music in a repetition, of which the first one has the number 0.
-// Start, pitch and volume vary a little, so that the repetitions sound natural.
+// Returns the note that a layer plays in one of its repetitions of a note. The first repetition has the
+// number 0. Start, pitch and volume vary a little, so that the repetitions sound natural.
 Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
     // Calls in another order would change all sounds, because each call takes the next random number.
     const auto nextRandomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
-    const float startWithoutDelay = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
+    const float earliestStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
     const float delay = layer.delay * nextRandomFactor();
     const float repetitionDelay =
         static_cast<float>(repetition) * layer.repetitionInterval * nextRandomFactor();
     const bool hasOwnPitch = layer.startHertz > 0;
     const float hertz = hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio;
     Note repeatedNote;
-    repeatedNote.start = startWithoutDelay + delay + repetitionDelay;
+    repeatedNote.start = earliestStart + delay + repetitionDelay;
     repeatedNote.hertz = hertz * nextRandomFactor();
     repeatedNote.seconds = NoteLength(layer, note);
     repeatedNote.volume = note.volume * layer.volume * nextRandomFactor();
@@ -694,9 +706,9 @@ struct Chord {
 };
 
 // Reads a chord like "C4+E4/2", which lasts for two beats. A chord without a slash has the previous length.
-Chord ReadChord(std::string_view text, float previousLength) {
+Chord ReadChord(std::string_view text, float previousLengthInBeats) {
     const auto slash = text.find('/');
-    if (slash == text.npos) return {text, previousLength};
+    if (slash == text.npos) return {text, previousLengthInBeats};
     const std::string_view lengthText = text.substr(slash + 1);
     float lengthInBeats = 0;
     std::from_chars(lengthText.data(), lengthText.data() + lengthText.size(), lengthInBeats);
@@ -722,17 +734,17 @@ void RenderNotes(const MusicPart& part, const Instrument& instrument, float seco
     constexpr int kMaxRepetitions = 1000;
     const std::vector<std::string_view> chordTexts = SplitIntoChords(part);
     const int repetitions = std::clamp(part.repetitions, 1, kMaxRepetitions);
-    float start = part.startBeat * secondsPerBeat;
-    float previousLength = 1;  // in beats; a repetition goes on with the length of the last chord before
+    float startSeconds = part.startBeat * secondsPerBeat;
+    float previousLengthInBeats = 1;  // also kept from one repetition to the next
     for (int repetition = 0; repetition < repetitions; ++repetition)
         for (const std::string_view chordText : chordTexts) {
-            const Chord chord = ReadChord(chordText, previousLength);
-            previousLength = chord.lengthInBeats;
+            const Chord chord = ReadChord(chordText, previousLengthInBeats);
+            previousLengthInBeats = chord.lengthInBeats;
             const float seconds = chord.lengthInBeats * secondsPerBeat;
-            RenderChord(chord.notes, instrument, {.start = start, .seconds = seconds, .volume = part.volume},
-                        random, mix);
-            start += seconds;
-            if (start > kMaxSeconds) throw JsonError("the music is too long");
+            RenderChord(chord.notes, instrument,
+                        {.start = startSeconds, .seconds = seconds, .volume = part.volume}, random, mix);
+            startSeconds += seconds;
+            if (startSeconds > kMaxSeconds) throw JsonError("the music is too long");
         }
 }
 
@@ -817,23 +829,22 @@ Layer RollingEchoLayer(const Shot& shot) {
             .lowPassGlide = shot.echoSeconds / 3};
 }
 
-// Adds the sounds of a gun's mechanism, whose metal parts move a moment after the shot: a tone that frequency
-// modulation makes metallic, and a click.
-void AddMechanismLayers(const Shot& shot, std::vector<Layer>& layers) {
+// Adds the sounds of a gun's action, which are the metal parts that move a moment after the shot: a tone that
+// frequency modulation makes metallic, and a click.
+void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
     constexpr float kDelay = 0.045f;  // seconds
-    const float mechanismHertz = shot.actionHertz, mechanismVolume = shot.actionVolume;
     layers.push_back({.wave = Layer::Wave::Sine,
                       .delay = kDelay,
-                      .volume = mechanismVolume,
+                      .volume = shot.actionVolume,
                       .decay = 0.05f,
-                      .startHertz = mechanismHertz,
+                      .startHertz = shot.actionHertz,
                       .fmDepth = 2,
                       .fmRatio = 1.41f});  // not a whole number, so the tone sounds metallic
     layers.push_back({.wave = Layer::Wave::Noise,
                       .delay = kDelay,
-                      .volume = 2 * mechanismVolume,
+                      .volume = 2 * shot.actionVolume,
                       .decay = 0.018f,
-                      .highPassHertz = mechanismHertz * 0.6f});
+                      .highPassHertz = shot.actionHertz * 0.6f});
 }
 
 // Adds the sound of a barrel that rings like a bell.
@@ -847,7 +858,7 @@ void AddRingLayers(const Shot& shot, std::vector<Layer>& layers) {
 }
 
 // The hollow sound of a launcher's tube: a falling tone.
-Layer TubeResonanceLayer(const Shot& shot) {
+Layer HollowLayer(const Shot& shot) {
     return {.wave = Layer::Wave::Triangle,
             .volume = shot.hollowVolume,
             .decay = 0.16f,
@@ -874,9 +885,9 @@ std::vector<Layer> ShotLayers(const Shot& shot) {
                               BlastToneLayer(shot, {.pitchRatio = 2.7f, .volume = 1}),
                               ThumpLayer(shot),
                               RollingEchoLayer(shot)};
-    if (shot.actionHertz > 0) AddMechanismLayers(shot, layers);
+    if (shot.actionHertz > 0) AddActionLayers(shot, layers);
     if (shot.ringHertz > 0) AddRingLayers(shot, layers);
-    if (shot.hollowVolume > 0) layers.push_back(TubeResonanceLayer(shot));
+    if (shot.hollowVolume > 0) layers.push_back(HollowLayer(shot));
     return layers;
 }
 
@@ -923,15 +934,15 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delaysInSeconds) {
 }
 
 // Delays a signal by the length of its buffer. In a reverb, that is the time in which sound crosses the room.
-// For each sample, call UpdateOutput() first and then Write().
+// For each sample, call ReadOldestSample() first and then Write().
 struct DelayLine {
     std::vector<float> samples;  // a ring buffer
     std::size_t position = 0;    // index of the oldest sample, which comes out next
     float output = 0;            // the last sample that came out, without high frequencies
-    float feedback = 0;          // how much of a sound is left after one round through the line
+    float feedback = 0;          // what is left of a sound's volume after each round through the line
 
     // Sets `output` to the oldest sample, and softens its high frequencies.
-    void UpdateOutput() {
+    void ReadOldestSample() {
         constexpr float kBrightness = 0.55f;  // 1: no high frequencies are lost
         output += kBrightness * (samples[position] - output);
     }
@@ -954,7 +965,7 @@ std::array<DelayLine, kDelayLineCount> MakeDelayLines(float reverbSeconds) {
     for (std::size_t i = 0; i < kDelayLineCount; ++i) {
         delayLines[i].samples.resize(kLengths[i]);
         const float secondsPerRound = static_cast<float>(kLengths[i]) * kSampleDuration;
-        // All rounds in `reverbSeconds` together leave kFinalVolume.
+        // After `reverbSeconds`, the volume has fallen to kFinalVolume.
         delayLines[i].feedback = std::pow(kFinalVolume, secondsPerRound / reverbSeconds);
     }
     return delayLines;
@@ -992,20 +1003,21 @@ void FeedDelayLines(std::array<DelayLine, kDelayLineCount>& delayLines, float in
     }
 }
 
-// Adds the reverb of a room, if the sound has one. Uses a feedback delay network: eight delay lines, which are
-// the paths of sound through the room, feed back into each other and lose high frequencies each time.
+// Adds the reverb of a room, if the sound has one. Uses a feedback delay network: eight delay lines, which
+// are the paths of sound through the room, feed back into each other and lose high frequencies each time.
 void AddReverb(const SoundDescription& description, StereoBuffer& mix) {
     const bool hasReverb = description.reverbVolume > 0;
     if (!hasReverb) return;
     constexpr float kBassHertz = 180;
     const float reverbSeconds = std::clamp(description.reverbSeconds, 0.05f, 8.0f);
     auto delayLines = MakeDelayLines(reverbSeconds);
-    mix.GrowTo(mix.left.size() + static_cast<std::size_t>(reverbSeconds * kSampleRate));
+    const auto reverbLength = static_cast<std::size_t>(reverbSeconds * kSampleRate);  // after the sound's end
+    mix.GrowTo(mix.left.size() + reverbLength);
     Filter bassCut;  // removes the bass, because its reverb sounds muddy
     bassCut.Set(kBassHertz, kFlatResonance);
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
         const float input = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
-        for (DelayLine& line : delayLines) line.UpdateOutput();
+        for (DelayLine& line : delayLines) line.ReadOldestSample();
         FeedDelayLines(delayLines, input);
         const StereoSample reverb = MixToStereo(delayLines);
         mix.left[i] += description.reverbVolume * reverb.left;
