@@ -50,7 +50,7 @@ public:
 
 private:
     const JsonNode* Find(const char* key) const { return weapon_.json.Find(key); }
-    JsonNode CopyOrEmpty(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
+    JsonNode CopyFromWeaponFile(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
 
     // Returns the id of the weapon's item. The id is never missing here, because ReadWeaponFiles() leaves out
     // weapons without an item id.
@@ -101,14 +101,14 @@ private:
         AddGeneratedFile("tables/" + weapon_.name, std::move(tables));
     }
 
-    // Returns the row in ItemInfoTable of the item by which players own the weapon. The columns below replace
-    // those of the weapon's file, and defaults fill what is missing.
+    // Players own items, not weapons. Returns the row in ItemInfoTable of the item that stands for this
+    // weapon. The columns below replace those of the weapon's file, and defaults fill what is missing.
     JsonNode ItemRow() const {
         const JsonNode& itemId = ItemId();
-        JsonNode row = CopyOrEmpty("item");
+        JsonNode row = CopyFromWeaponFile("item");
         row.line = itemId.line;  // the line that error messages name
         row["ID"] = itemId;
-        row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);
+        row["LinkID"] = JsonNode::MakeInteger(weapon_.Id(), itemId.line);  // what the item stands for
         row["NameStringID"] = NameTextId();
         row["DescStringID"] = DescriptionTextId();
         row["Desc2StringID"] = DescriptionTextId();  // weapons have no second description
@@ -131,7 +131,7 @@ private:
 
     // Returns the weapon's row of WeaponProperties.
     JsonNode WeaponRow() const {
-        JsonNode row = CopyOrEmpty("properties");  // the columns that the weapon's file sets itself
+        JsonNode row = CopyFromWeaponFile("properties");  // the columns that the weapon's file sets itself
         row.line = line_;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);
         AddIconAndModelColumns(row);
@@ -205,7 +205,7 @@ private:
 
     // Adds a row for each sound that the weapon's file lists under the key "sounds".
     void AddListedSoundRows(std::vector<JsonNode>& rows) const {
-        const JsonNode sounds = CopyOrEmpty("sounds");
+        const JsonNode sounds = CopyFromWeaponFile("sounds");
         for (const JsonNode& sound : sounds.items)
             if (const JsonNode* names = sound.Find("names"))
                 for (const JsonNode& name : names->items) rows.push_back(SoundRow(name.text));
@@ -363,39 +363,41 @@ private:
 
     // ---- icons ----
 
-    // Adds the descriptions of the weapon's icons, which are screenshots of its 3D model. The file with the
-    // weapons' defaults has the settings for each kind of icon: for the lobby, for matches and for the list
-    // of kills.
+    // Adds a file that tells the packer how to make the weapon's icons, which are screenshots of its 3D
+    // model. The file with the weapons' defaults has the settings for each kind of icon: for the lobby, for
+    // matches and for the list of kills.
     void AddIcons() {
         const JsonNode* iconKinds = defaults_.Find("pictures");
-        if (!Find("model") || !iconKinds) return;
+        const bool hasModel = Find("model") != nullptr;
+        if (!hasModel || !iconKinds) return;
         const JsonNode model =
             IsDualWielded() ? DualWieldIconModel() : AssetNameWithPrefix(kThirdPersonPrefix);
-        JsonNode icons;
+        JsonNode iconFile;
         for (const auto& [kind, settings] : iconKinds->members) {
-            JsonNode& icon = icons["pictures"][kind + "_" + weapon_.name];
+            JsonNode& icon = iconFile["pictures"][kind + "_" + weapon_.name];
             icon = settings;
             icon["show"] = model;
         }
-        AddGeneratedFile("photos/" + weapon_.name, std::move(icons));
+        AddGeneratedFile("photos/" + weapon_.name, std::move(iconFile));
     }
 
     // Returns the model for the icons of a dual-wielded weapon, of which the player has one in each hand. The
     // model shows the weapon twice, and the second one is shifted so that both can be seen.
     JsonNode DualWieldIconModel() const {
-        constexpr double kOffsetY = 0.03, kOffsetZ = 0.26;  // offset of the second weapon
-        std::vector<JsonNode> weapons(2);
-        for (int i = 0; i < 2; ++i) {
-            const std::string modelName = kThirdPersonPrefix + weapon_.name;
-            weapons[i]["include"] = JsonNode::MakeText("models/" + modelName, line_);
-            weapons[i]["position"] =
-                JsonNode::MakeList({JsonNode::MakeNumber(0), JsonNode::MakeNumber(kOffsetY * i),
-                                    JsonNode::MakeNumber(kOffsetZ * i)},
-                                   line_);
-        }
         JsonNode model;
-        model["children"] = JsonNode::MakeList(std::move(weapons), line_);
+        model["children"] =
+            JsonNode::MakeList({ModelAt(/*y=*/0, /*z=*/0), ModelAt(/*y=*/0.03, /*z=*/0.26)}, line_);
         return model;
+    }
+
+    // Returns an object that shows the weapon at a position, whose x is 0.
+    JsonNode ModelAt(double y, double z) const {
+        JsonNode object;
+        object["include"] =
+            JsonNode::MakeText(std::string("models/") + kThirdPersonPrefix + weapon_.name, line_);
+        object["position"] = JsonNode::MakeList(
+            {JsonNode::MakeNumber(0), JsonNode::MakeNumber(y), JsonNode::MakeNumber(z)}, line_);
+        return object;
     }
 
     // ---- sounds ----
@@ -404,7 +406,7 @@ private:
     // so that their sounds end up in one bundle. None replaces another, because generated files are only kept
     // in a list, and not written to the disk.
     void AddSounds() {
-        std::vector<JsonNode> sounds = CopyOrEmpty("sounds").items;
+        std::vector<JsonNode> sounds = CopyFromWeaponFile("sounds").items;
         if (const JsonNode* gunSound = Find("gunSound")) AddGunSounds(*gunSound, sounds);
         if (sounds.empty()) return;
         JsonNode soundFile;
@@ -428,7 +430,8 @@ private:
         return JsonNode::MakeText(prefix + weapon_.name + suffix, line_);
     }
 
-    // Returns the volume of a shot whose weapon doesn't set it.
+    // Returns the volume of a shot whose weapon doesn't set it. The power is 0.2 for a small pistol, and 1
+    // for a gun that shakes the ground.
     static double DefaultShotDecibels(float power) { return -12.5 + 2 * power; }
 
     // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
@@ -441,12 +444,17 @@ private:
         const double decibels = gunSound.Number(kShotDecibelsKey, DefaultShotDecibels(power));
         sound["level"] = JsonNode::MakeNumber(decibels);
         AddReverbAndEchoes(power, sound);
-        // The weapon's file can add layers and music ("play") to the whole sound, and replace the echoes.
-        for (const char* key : kWholeSoundKeys)
-            if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
+        AddLayersAndMusic(gunSound, sound);
         sound["shot"] = ShotDescription(gunSound);                 // without the layers, music and echoes
         sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);  // for the notes of the music
         return sound;
+    }
+
+    // Adds the layers and music ("play") that the weapon's file has for the whole sound. The file can also
+    // replace the echoes, so this comes after AddReverbAndEchoes().
+    static void AddLayersAndMusic(const JsonNode& gunSound, JsonNode& sound) {
+        for (const char* key : kWholeSoundKeys)
+            if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
     }
 
     // Adds the reverb and echoes of a shot. Powerful shots have a longer reverb.
@@ -554,15 +562,15 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
     WeaponFiles files;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
-        const std::string name = entry.path().stem(), file = "weapons/" + name + ".json";
-        RunAndReportErrors(callbacks, file, [&] {
-            JsonNode json = ParseSource(file, ReadFile(entry.path()));
+        const std::string name = entry.path().stem(), contentPath = "weapons/" + name + ".json";
+        RunAndReportErrors(callbacks, contentPath, [&] {
+            JsonNode json = ParseSource(contentPath, ReadFile(entry.path()));
             if (name == "defaults") {
                 files.defaults = std::move(json);
-                return;
+            } else {
+                CheckItemId(contentPath, json);
+                files.weapons.push_back({name, contentPath, std::move(json)});
             }
-            CheckItemId(file, json);
-            files.weapons.push_back({name, file, std::move(json)});
         });
     }
     // The order of files in a folder is arbitrary, and the packer's result mustn't depend on it.
@@ -607,7 +615,7 @@ void RejectUnknownWeaponKeys(const Weapon& weapon) {
             weapon.file);
 }
 
-// Reports the weapons that are "like" a weapon that doesn't exist.
+// Reports the weapons that are "like" a weapon that doesn't exist or couldn't be read.
 void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorCallbacks& callbacks) {
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {
@@ -620,17 +628,17 @@ void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorC
 }  // namespace
 
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. Reports weapons with
-// errors, and leaves them out. Weapons that have one of these as their parent can then be reported, too.
+// errors, and leaves them out.
 std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
                                                const WeaponErrorCallbacks& callbacks) {
-    WeaponFiles files = ReadWeaponFiles(content, callbacks);
-    const auto [weapons, weaponsWithMissingParent] = SortByParents(std::move(files.weapons));
+    WeaponFiles weaponFiles = ReadWeaponFiles(content, callbacks);
+    const auto [weapons, weaponsWithMissingParent] = SortByParents(std::move(weaponFiles.weapons));
     std::vector<GeneratedFile> generatedFiles;
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {
             RejectUnknownWeaponKeys(weapon);
             WarnAboutMissingKeys(weapon, callbacks);
-            WeaponFileGenerator generator(content, weapon, files.defaults, FindParent(weapons, weapon));
+            WeaponFileGenerator generator(content, weapon, weaponFiles.defaults, FindParent(weapons, weapon));
             std::ranges::move(generator.GenerateFiles(), std::back_inserter(generatedFiles));
         });
     ReportMissingParents(weaponsWithMissingParent, callbacks);
