@@ -221,7 +221,7 @@ AtlasImage DrawImage(const std::string& name, const JsonNode& source) {
 //     "300041": { "as": "rank_1" }
 //
 // The other image must not have the key "as" itself: DrawImage() would reject it as an image without paths.
-const JsonNode& FollowAsKey(const JsonNode& imagesOfFile, const JsonNode& description) {
+const JsonNode& ResolveReference(const JsonNode& imagesOfFile, const JsonNode& description) {
     const std::string otherImage = description.Text("as");
     if (otherImage.empty()) return description;
     const JsonNode* otherDescription = imagesOfFile.Find(otherImage);
@@ -229,19 +229,24 @@ const JsonNode& FollowAsKey(const JsonNode& imagesOfFile, const JsonNode& descri
     return *otherDescription;
 }
 
+AtlasImage DrawImageOfFile(const AtlasSource& source, const std::string& name, const JsonNode& description) {
+    try {
+        return DrawImage(name, ResolveReference(source.images, description));
+    } catch (const std::exception& error) {
+        throw SourceError(source.file, description.line, name + ": " + error.what());
+    }
+}
+
 // Draws the images of all files. Throws a SourceError if two images have the same name.
 std::vector<AtlasImage> DrawAtlasImages(const std::vector<AtlasSource>& sources) {
     std::vector<AtlasImage> images;
     for (const AtlasSource& source : sources)
         for (const auto& [name, description] : source.images.members) {
-            if (std::ranges::find(images, name, &AtlasImage::name) != images.end())
+            const bool isNameTaken = std::ranges::find(images, name, &AtlasImage::name) != images.end();
+            if (isNameTaken)
                 throw SourceError(source.file, description.line,
                                   "there is already an image called " + name + ": choose another name");
-            try {
-                images.push_back(DrawImage(name, FollowAsKey(source.images, description)));
-            } catch (const std::exception& error) {
-                throw SourceError(source.file, description.line, name + ": " + error.what());
-            }
+            images.push_back(DrawImageOfFile(source, name, description));
         }
     return images;
 }
@@ -290,16 +295,18 @@ std::string AtlasToJson(const std::string& name, const std::vector<AtlasImage>& 
 
 }  // namespace
 
-std::shared_ptr<Texture> DrawVectorImage(const JsonNode& image) { return DrawImage("", image).texture; }
+std::shared_ptr<Texture> DrawVectorImage(const JsonNode& image) {
+    return DrawImage(/*name=*/"", image).texture;
+}
 
-std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder) {
+std::vector<AtlasSource> ReadAtlasSources(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files;
     for (const auto& file : std::filesystem::directory_iterator(folder)) files.push_back(file.path());
-    std::ranges::sort(files);
+    std::ranges::sort(files);  // a folder lists its files in an arbitrary order
     std::vector<AtlasSource> sources;
     for (const auto& file : files) {
-        const std::string name = "atlas/" + (folder.filename() / file.filename()).string();
-        sources.push_back({name, ParseSource(name, ReadFile(file))});
+        const std::string nameInErrors = "atlas/" + (folder.filename() / file.filename()).string();
+        sources.push_back({nameInErrors, ParseSource(nameInErrors, ReadFile(file))});
     }
     return sources;
 }

@@ -27,7 +27,8 @@ struct AtlasSource {
     std::string file;  // for error messages
     JsonNode images;   // descriptions by name
 };
-std::vector<AtlasSource> ReadAtlas(const std::filesystem::path& folder);
+// Reads all files of an atlas, which has a folder of its own in content/atlas.
+std::vector<AtlasSource> ReadAtlasSources(const std::filesystem::path& folder);
 
 struct PackedAtlas {
     std::shared_ptr<engine::Texture> texture;

@@ -231,7 +231,7 @@ const ContentBuilder::Asset& ContentBuilder::FindAsset(const std::string& lowerC
 }
 
 // Returns the assets with these names, and all assets that they need, directly or through others. Skips names
-// without an asset, because `Asset::possibleDependencies` also has texts that are no names. Upper and lower
+// without an asset, because `Asset::mentionedNames` also has texts that name no asset. Upper and lower
 // case don't matter in the names of assets.
 std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set<std::string> names) const {
     std::vector<Asset> result;
@@ -243,7 +243,7 @@ std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set
         const bool isNew = visited.insert(name).second;
         if (!isNew) continue;
         const Asset& asset = FindAsset(name);
-        pending.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
+        pending.insert(asset.mentionedNames.begin(), asset.mentionedNames.end());
         result.push_back(asset);
     }
     return result;
@@ -262,7 +262,7 @@ void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
     std::set<std::string> builtInNames;  // in lower case
     for (const Asset& asset : builtIn) {
         builtInNames.insert(ToLower(asset.name));
-        neededNames.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
+        neededNames.insert(asset.mentionedNames.begin(), asset.mentionedNames.end());
     }
     for (Asset& asset : FindWithDependencies(std::move(neededNames)))
         if (!builtInNames.contains(ToLower(asset.name))) builtIn.push_back(std::move(asset));
@@ -273,7 +273,7 @@ void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
 std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundleName) const {
     std::set<std::string> required;
     for (const Asset& asset : bundles_.at(bundleName))
-        for (const std::string& name : asset.possibleDependencies) {
+        for (const std::string& name : asset.mentionedNames) {
             const auto found = bundleOfAsset_.find(ToLower(name));
             if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
@@ -406,14 +406,14 @@ void ContentBuilder::RemoveOldFiles() const {
 
 // Collects all texts in a source that may be names of other assets. The packer uses these texts to find the
 // assets that the source's asset needs. The keys "name", "tag" and "text" never hold the name of an asset.
-void CollectDependencies(const JsonNode& source, std::set<std::string>& names) {
+void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names) {
     if (source.kind == JsonNode::Kind::Text) {
         const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a layout
         names.insert(hasPrefix ? source.text.substr(1) : source.text);
     }
-    for (const JsonNode& item : source.items) CollectDependencies(item, names);
+    for (const JsonNode& item : source.items) CollectMentionedNames(item, names);
     for (const auto& [key, value] : source.members)
-        if (key != "name" && key != "tag" && key != "text") CollectDependencies(value, names);
+        if (key != "name" && key != "tag" && key != "text") CollectMentionedNames(value, names);
 }
 
 }  // namespace tools

@@ -69,7 +69,7 @@ public:
         std::string file;  // the source, for error messages
         // Names of the assets that have to be loaded with this one. Any text in the source may be such a
         // name, so there are also texts to which no asset belongs.
-        std::set<std::string> possibleDependencies = {};
+        std::set<std::string> mentionedNames = {};
         bool isInAssetTable = true;  // clients can load the asset by its name alone
     };
     void Add(const std::string& bundle, Asset asset);
@@ -137,7 +137,7 @@ std::string LayoutName(const ContentBuilder::SourceFile& file);
 
 // Adds all texts in a source that may be names of assets or layouts to `names`. The asset that is made from
 // the source may need these assets.
-void CollectDependencies(const JsonNode& source, std::set<std::string>& names);
+void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names);
 
 // Returns a table as clients download it: encrypted, and encoded as text.
 std::string EncryptTable(const std::string& json);
@@ -153,6 +153,7 @@ struct SoundDefinition {
 std::vector<SoundDefinition> ReadSoundDefinitions(ContentBuilder& builder);
 
 void PackTables(ContentBuilder& builder);
+void PackLegalTexts(ContentBuilder& builder);
 void PackLayouts(ContentBuilder& builder);
 void PackTextures(ContentBuilder& builder);
 void PackAtlases(ContentBuilder& builder);

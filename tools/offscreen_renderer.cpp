@@ -46,21 +46,21 @@ std::vector<glm::vec3> CollectVerticesOfActiveMeshes(SceneObject& scene) {
     return vertices;
 }
 
-// The rectangle that vertices take up in a camera's image. "Projected" positions and sizes are measured on a
-// plane that is one unit in front of the camera, from the image's centre.
-struct ProjectedBounds {
+// The rectangle that vertices take up in a camera's image. Positions and sizes "in the image" are measured on
+// a plane that is one unit in front of the camera, from the image's centre.
+struct ImageBounds {
     glm::vec2 min, max;
     float nearestDepth;  // depth of the vertex that is closest to the camera
 };
 
-ProjectedBounds FindProjectedBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
+ImageBounds FindImageBounds(const std::vector<glm::vec3>& vertices, const Pose& camera) {
     constexpr float kFarAway = 1e9f, kMinDepth = 1e-3f;
-    ProjectedBounds bounds{.min = glm::vec2(kFarAway), .max = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
+    ImageBounds bounds{.min = glm::vec2(kFarAway), .max = glm::vec2(-kFarAway), .nearestDepth = kFarAway};
     for (const glm::vec3& vertex : vertices) {
         const glm::vec3 local = camera.ToLocal(vertex);
-        const glm::vec2 projected = glm::vec2(local) / std::max(local.z, kMinDepth);
-        bounds.min = glm::min(bounds.min, projected);
-        bounds.max = glm::max(bounds.max, projected);
+        const glm::vec2 positionInImage = glm::vec2(local) / std::max(local.z, kMinDepth);
+        bounds.min = glm::min(bounds.min, positionInImage);
+        bounds.max = glm::max(bounds.max, positionInImage);
         bounds.nearestDepth = std::min(bounds.nearestDepth, local.z);
     }
     return bounds;
@@ -74,10 +74,10 @@ Aabb BoundsOf(const std::vector<glm::vec3>& vertices) {
 
 // Returns how far the camera has to move forwards until the models fill the image. `centreDepth` is how far
 // their centre is in front of the camera.
-float ForwardDistance(const ProjectedBounds& boundsInImage, float centreDepth,
-                      const glm::vec2& projectedTargetHalfSize) {
-    const glm::vec2 projectedHalfSize = (boundsInImage.max - boundsInImage.min) / 2.0f;
-    const glm::vec2 sizeComparedToTarget = projectedHalfSize / projectedTargetHalfSize;  // 2: twice too large
+float ForwardDistance(const ImageBounds& boundsInImage, float centreDepth,
+                      const glm::vec2& targetHalfSizeInImage) {
+    const glm::vec2 halfSizeInImage = (boundsInImage.max - boundsInImage.min) / 2.0f;
+    const glm::vec2 sizeComparedToTarget = halfSizeInImage / targetHalfSizeInImage;  // 2: twice too large
     // Models that look twice as large as wanted have to be twice as far away.
     const float distance = centreDepth * (1 - std::max(sizeComparedToTarget.x, sizeComparedToTarget.y));
     const float maxDistance = boundsInImage.nearestDepth * 0.9f;  // keeps the camera out of the models
@@ -86,15 +86,15 @@ float ForwardDistance(const ProjectedBounds& boundsInImage, float centreDepth,
 
 // Returns how far the camera has to move along its own axes (right, up, forwards) until the models are at the
 // image's centre and fill the image. The result isn't exact, because the movement changes the perspective.
-glm::vec3 FindCameraMovement(const ProjectedBounds& boundsInImage, float centreDepth,
-                             const glm::vec2& projectedTargetHalfSize) {
-    const glm::vec2 projectedCentre = (boundsInImage.min + boundsInImage.max) / 2.0f;
-    const glm::vec2 rightAndUp = projectedCentre * centreDepth;
-    return {rightAndUp, ForwardDistance(boundsInImage, centreDepth, projectedTargetHalfSize)};
+glm::vec3 FindCameraMovement(const ImageBounds& boundsInImage, float centreDepth,
+                             const glm::vec2& targetHalfSizeInImage) {
+    const glm::vec2 centreInImage = (boundsInImage.min + boundsInImage.max) / 2.0f;
+    const glm::vec2 rightAndUp = centreInImage * centreDepth;
+    return {rightAndUp, ForwardDistance(boundsInImage, centreDepth, targetHalfSizeInImage)};
 }
 
 // Returns half the width and height that the models should have in the image.
-glm::vec2 ProjectedTargetHalfSize(const ScreenshotSettings& settings) {
+glm::vec2 TargetHalfSizeInImage(const ScreenshotSettings& settings) {
     const float halfHeight = std::tan(glm::radians(settings.fieldOfView) / 2) * settings.zoom;
     const float halfWidth =
         halfHeight * static_cast<float>(settings.size.x) / static_cast<float>(settings.size.y);
@@ -114,11 +114,11 @@ Pose FitCameraToModels(const ScreenshotSettings& settings, const glm::quat& rota
     camera.position = bounds.Centre() - camera.Forward() * glm::length(bounds.Size()) * kStartDistanceFactor;
 
     constexpr int kSteps = 8;
-    const glm::vec2 targetHalfSize = ProjectedTargetHalfSize(settings);
+    const glm::vec2 targetHalfSizeInImage = TargetHalfSizeInImage(settings);
     for (int step = 0; step < kSteps; ++step) {
         const float centreDepth = camera.ToLocal(bounds.Centre()).z;
-        const ProjectedBounds boundsInImage = FindProjectedBounds(vertices, camera);
-        camera.position += rotation * FindCameraMovement(boundsInImage, centreDepth, targetHalfSize);
+        const ImageBounds boundsInImage = FindImageBounds(vertices, camera);
+        camera.position += rotation * FindCameraMovement(boundsInImage, centreDepth, targetHalfSizeInImage);
     }
     return camera;
 }
@@ -154,8 +154,9 @@ void AppendPixel(const glm::vec4& pixel, std::vector<std::uint8_t>& bytes) {
 // Makes the screenshot from the rendered image, which is `supersamplingFactor` times as wide and high.
 // Averaging the pixels of the large image smooths the edges. If the settings ask for it, fills the models'
 // silhouette with a single colour, and fades out the lower edge.
-std::shared_ptr<Texture> PostProcessScreenshot(const std::shared_ptr<Texture>& image,
-                                               const ScreenshotSettings& settings, int supersamplingFactor) {
+std::shared_ptr<Texture> ScaleDownAndPostProcess(const std::shared_ptr<Texture>& image,
+                                                 const ScreenshotSettings& settings,
+                                                 int supersamplingFactor) {
     const bool changesPixels = settings.silhouetteColour || settings.fadedBottomFraction > 0;
     if (supersamplingFactor == 1 && !changesPixels) return image;
     const glm::ivec2 size = settings.size;
@@ -273,20 +274,19 @@ Number ReadClamped(const JsonNode& source, const char* key, Number fallback, dou
 
 }  // namespace
 
-// Reads the settings that a source has, and uses defaults for the others.
-ScreenshotSettings ScreenshotSettings::Read(const std::string& file, const JsonNode& source) {
+// Reads the settings that a screenshot's JSON object has, and uses defaults for the others.
+ScreenshotSettings ScreenshotSettings::Read(const std::string& fileInErrors, const JsonNode& json) {
     ScreenshotSettings settings;
-    settings.size = ReadVectorIfPresent<glm::ivec2>(file, source, "size").value_or(settings.size);
+    settings.size = ReadVectorIfPresent<glm::ivec2>(fileInErrors, json, "size").value_or(settings.size);
     settings.cameraPitchAndYaw =
-        ReadVectorIfPresent<glm::vec2>(file, source, "turn").value_or(settings.cameraPitchAndYaw);
-    settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(file, source, "eye");
-    settings.fieldOfView = ReadClamped(source, "lens", settings.fieldOfView, 1, 150);
-    settings.zoom = ReadClamped(source, "fill", settings.zoom, 0.05, 10);
-    settings.fadedBottomFraction = ReadClamped(source, "fades", settings.fadedBottomFraction, 0, 1);
-    settings.secondsBeforeScreenshot =
-        ReadClamped(source, "seconds", settings.secondsBeforeScreenshot, 0, 10);
-    settings.silhouetteColour = ReadSilhouetteColour(file, source);
-    CheckScreenshotSize(file, source, settings.size);
+        ReadVectorIfPresent<glm::vec2>(fileInErrors, json, "turn").value_or(settings.cameraPitchAndYaw);
+    settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(fileInErrors, json, "eye");
+    settings.fieldOfView = ReadClamped(json, "lens", settings.fieldOfView, 1, 150);
+    settings.zoom = ReadClamped(json, "fill", settings.zoom, 0.05, 10);
+    settings.fadedBottomFraction = ReadClamped(json, "fades", settings.fadedBottomFraction, 0, 1);
+    settings.secondsBeforeScreenshot = ReadClamped(json, "seconds", settings.secondsBeforeScreenshot, 0, 10);
+    settings.silhouetteColour = ReadSilhouetteColour(fileInErrors, json);
+    CheckScreenshotSize(fileInErrors, json, settings.size);
     return settings;
 }
 
@@ -299,8 +299,8 @@ Window& OffscreenRenderer::OpenWindow(const glm::ivec2& size) {
 
 namespace {
 
-// Returns whether the engine logs an error only because the game's own layers and components don't exist in
-// the packer.
+// Returns whether the engine logs an error only because the packer doesn't contain the game's own layers and
+// components. A screenshot doesn't need them.
 bool IsCausedByMissingGameCode(const std::string& error) {
     return error.ends_with("no such layer") || error.ends_with("no such component");
 }
@@ -311,6 +311,8 @@ int ChooseSupersamplingFactor(const ScreenshotSettings& settings) {
     constexpr int kLargeWidth = 640;  // pixels
     return settings.size.x > kLargeWidth ? 1 : 2;
 }
+
+void AddSceneToCurrentWorld(const std::string& sceneBytes) { Template::Read(sceneBytes)->Copy(); }
 
 // Renders a world from a camera pose, after adding a camera, and a sun if the scene has no light. `time` is
 // the time on the world's clock.
@@ -332,8 +334,8 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     const auto collectError = [&](const std::string& logLine) {
         if (!IsCausedByMissingGameCode(logLine)) errors += logLine + "\n";
     };
-    World world(collectError);
-    Template::Read(sceneBytes)->Copy();  // adds the scene to `world`, which is now the current world
+    World world(collectError);  // becomes the current world
+    AddSceneToCurrentWorld(sceneBytes);
     const double animationEndTime = RunAnimations(world, settings.secondsBeforeScreenshot);
     if (!errors.empty()) throw std::runtime_error(errors);
 
@@ -343,7 +345,7 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     Window& invisibleWindow = OpenWindow(imageSize);
     const auto image =
         CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, animationEndTime);
-    return PostProcessScreenshot(image, settings, supersamplingFactor);
+    return ScaleDownAndPostProcess(image, settings, supersamplingFactor);
 }
 
 }  // namespace tools

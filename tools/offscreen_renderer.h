@@ -23,13 +23,14 @@ struct ScreenshotSettings {
     double secondsBeforeScreenshot = 0;  // "seconds" that the models move before the screenshot is taken
 
     // Throws a SourceError for values that make no sense.
-    static ScreenshotSettings Read(const std::string& file, const JsonNode& source);
+    static ScreenshotSettings Read(const std::string& fileInErrors, const JsonNode& json);
 };
 
 class OffscreenRenderer {
 public:
     // Returns a screenshot of a scene. `sceneBytes` is the scene as a bundle stores it. Where the scene shows
-    // nothing, the texture is transparent. A scene without a light gets a sun.
+    // nothing, the texture is transparent. A scene without a light gets a sun. Throws if the scene logs an
+    // error.
     std::shared_ptr<engine::Texture> Render(const ScreenshotSettings& settings,
                                             const std::string& sceneBytes);
 

@@ -111,9 +111,9 @@ bool OtherPlayerProcess::Stop() {
 }
 
 // Lets the other player's process play a step of the tour, which is a TourStep as JSON. Returns whether the
-// step has succeeded. Until the process answers, `onWait` runs this player's game frame by frame, because
-// both players are in the same match. `print` gets everything else that the process prints.
-bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& onWait,
+// step has succeeded. Until the process answers, calls `runFrame` again and again, because both players are
+// in the same match. `print` gets everything else that the process prints.
+bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& runFrame,
                                   const std::function<void(const std::string& line)>& print) {
     const std::string request = step + "\n";
     const ssize_t sentSize = send(socket_, request.data(), request.size(), MSG_NOSIGNAL);
@@ -126,7 +126,7 @@ bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<v
             if (*line == kFailed) return false;
             print(*line);
         }
-        onWait();
+        runFrame();
     }
     print("the other player's process has ended unexpectedly");
     return false;
@@ -135,7 +135,7 @@ bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<v
 // Runs in the other player's process, and plays the steps of the tour that are for this player. Answers each
 // step with its result, because PlayStep() waits for that.
 void OtherPlayerProcess::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
-                                            const std::function<void()>& onWait) {
+                                            const std::function<void()>& runFrame) {
     std::string buffer;
     LineReader input{STDIN_FILENO, buffer};
     while (!input.isClosed) {
@@ -143,7 +143,7 @@ void OtherPlayerProcess::PlayStepsFromInput(const std::function<bool(const std::
             std::printf("%s\n", play(*step) ? kSucceeded : kFailed);
             std::fflush(stdout);
         }
-        onWait();
+        runFrame();
     }
 }
 

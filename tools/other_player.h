@@ -15,9 +15,9 @@ public:
     OtherPlayerProcess(const OtherPlayerProcess&) = delete;
 
     // Sends a step of the tour to the other player's process, and prints what the process prints until the
-    // step is finished. Returns whether the step has succeeded. Meanwhile, this function calls `onWait` again
-    // and again, which runs a frame of this player's game.
-    bool PlayStep(const std::string& step, const std::function<void()>& onWait,
+    // step is finished. Returns whether the step has succeeded. Meanwhile, `runFrame` runs this player's game
+    // frame by frame.
+    bool PlayStep(const std::string& step, const std::function<void()>& runFrame,
                   const std::function<void(const std::string& line)>& print);
 
     // Ends the other player's process, which can be done once. Returns false if the process has failed or had
@@ -26,7 +26,7 @@ public:
 
     // For the program in the second process: plays the steps from its standard input until that is closed.
     static void PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
-                                   const std::function<void()>& onWait);
+                                   const std::function<void()>& runFrame);
 
 private:
     int socket_ = -1;  // connected to the process's standard input and output; -1 after Stop()

@@ -22,17 +22,32 @@ std::string PathSizeAndDate(const fs::path& file) {
     return file.string() + " " + std::to_string(size) + " " + std::to_string(written) + "\n";
 }
 
-// Returns a hash of the paths, sizes and dates of all sources, all packed files and the program. Reading the
-// files' contents would take longer. While the hash stays the same, nothing has to be packed. The hash
-// includes the packed files, because a full disk or a power cut may have damaged them.
+// Returns all files in a folder and its subfolders. The folder may be missing.
+std::vector<fs::path> FilesBelow(const fs::path& folder) {
+    std::vector<fs::path> files;
+    std::error_code ignored;
+    for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
+        if (entry.is_regular_file(ignored)) files.push_back(entry.path());
+    return files;
+}
+
+// Returns the files for clients and servers, without the packer's own files, like the lock and the cache.
+std::vector<fs::path> PackedFiles(const fs::path& outputFolder) {
+    std::vector<fs::path> files = FilesBelow(outputFolder / "files");
+    files.push_back(outputFolder / "host.json");
+    files.push_back(outputFolder / "builtin.bundle");
+    return files;
+}
+
+// Returns a hash that changes when something has to be packed again: when a source has changed, when the
+// program has, which may pack differently now, or when a full disk or a power cut has damaged packed files.
+// Only uses the files' paths, sizes and dates, because reading all files would take longer.
 std::string HashOfSourcesAndPackedFiles(const fs::path& contentFolder, const fs::path& outputFolder) {
     std::error_code ignored;
     const fs::path program = fs::read_symlink("/proc/self/exe", ignored);
-    std::vector<std::string> fileStamps{PathSizeAndDate(program), PathSizeAndDate(outputFolder / "host.json"),
-                                        PathSizeAndDate(outputFolder / "builtin.bundle")};
-    for (const fs::path& folder : {contentFolder, outputFolder / "files"})
-        for (const auto& entry : fs::recursive_directory_iterator(folder, ignored))
-            if (entry.is_regular_file(ignored)) fileStamps.push_back(PathSizeAndDate(entry.path()));
+    std::vector<std::string> fileStamps{PathSizeAndDate(program)};
+    for (const fs::path& file : FilesBelow(contentFolder)) fileStamps.push_back(PathSizeAndDate(file));
+    for (const fs::path& file : PackedFiles(outputFolder)) fileStamps.push_back(PathSizeAndDate(file));
     // The order of files in a folder is arbitrary, and the hash mustn't depend on it.
     std::sort(fileStamps.begin(), fileStamps.end());
     std::string all;
@@ -78,7 +93,8 @@ PackReport Pack(const fs::path& contentFolder, const fs::path& outputFolder) {
     PackSounds(builder);
     PackAnimations(builder);
     PackLayouts(builder);
-    PackTables(builder);  // last, because tables refer to all other assets
+    PackTables(builder);  // after all assets, because tables refer to them
+    PackLegalTexts(builder);
     builder.PackBundles();
     builder.CheckBundles();
     builder.WriteFiles();  // keeps the old files if there are errors

@@ -105,9 +105,8 @@ public:
 private:
     struct Layout {
         std::string json;
-        // All texts in the layout that may be names of assets or layouts.
-        std::set<std::string> possibleDependencies;
-        std::vector<JsonNode> includes;  // names of the layouts that this one includes
+        std::set<std::string> mentionedNames;  // all texts that may be names of assets or layouts
+        std::vector<JsonNode> includes;        // names of the layouts that this one includes
     };
     // Describes a screenshot that has to be rendered.
     struct ScreenshotSource {
@@ -152,7 +151,7 @@ private:
         CheckIcons(file.nameInErrors, source);
         CollectIncludesAndTextIds(file.nameInErrors, source, layout.includes);
         layout.json = source.ToJson();
-        CollectDependencies(source, layout.possibleDependencies);
+        CollectMentionedNames(source, layout.mentionedNames);
     }
 
     // Reports icons that a layout shows, but that are in no atlas.
@@ -231,29 +230,29 @@ private:
         // mesh removes the shapes.
         if (object.Find("solid")) AddColliders(file, object);
         if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
-        if (object.Find("SkinnedRenderer")) ReplaceCharacterModelByMeshes(file, object["SkinnedRenderer"]);
+        if (object.Find("SkinnedRenderer")) ReplaceFigureByMeshes(file, object["SkinnedRenderer"]);
     }
 
     void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
-        JsonNode mesh = PackMesh(file, *object.Find("shapes"), kNoPalette);
+        JsonNode mesh = PackMeshAndReturnName(file, *object.Find("shapes"), kNoPalette);
         JsonNode& renderer = object["MeshRenderer"];
         renderer["mesh"] = std::move(mesh);
         SetDefaultMaterial(renderer);
         object.Remove("shapes");
     }
 
-    // A SkinnedRenderer in a source can name a character model made of shapes. The game can't read those, so
-    // this function puts a mesh for each bone in the model's place.
-    void ReplaceCharacterModelByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
+    // A SkinnedRenderer in a source can name a figure, which is a character's model made of shapes. The game
+    // can't read shapes, so this function puts a mesh for each bone in the figure's place.
+    void ReplaceFigureByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
         constexpr const char *kFigureKey = "figure", *kColoursKey = "colours", *kPartsKey = "parts";
         const JsonNode* figureName = skinnedRenderer.Find(kFigureKey);
-        if (!figureName) return;  // the layouts that include this one name a model
+        if (!figureName) return;  // this layout leaves the choice to the layouts that include it
         const JsonNode* colours = skinnedRenderer.Find(kColoursKey);  // a colour for each name in the shapes
         std::vector<JsonNode> parts;
         for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *figureName)) {
             JsonNode& part = parts.emplace_back();
             part["bone"] = JsonNode::MakeText(boneName);
-            part["mesh"] = PackMesh(file, shapes, colours);
+            part["mesh"] = PackMeshAndReturnName(file, shapes, colours);
         }
         skinnedRenderer.Remove(kFigureKey);
         skinnedRenderer.Remove(kColoursKey);
@@ -263,7 +262,7 @@ private:
 
     // Packs a mesh that is made from shapes, and returns its name. Equal shapes share one mesh, so that the
     // renderer can draw them together.
-    JsonNode PackMesh(const std::string& file, const JsonNode& shapes, const JsonNode* palette) {
+    JsonNode PackMeshAndReturnName(const std::string& file, const JsonNode& shapes, const JsonNode* palette) {
         const std::string bytes = MakeMesh(shapeGroups_.Expand(file, shapes, palette)).Write();
         const std::string name = "mesh " + HashHex(bytes);
         if (!builder_.HasAsset(name)) {
@@ -350,7 +349,7 @@ private:
         ContentBuilder::Asset asset{
             {.name = assetName, .kind = kind, .bytes = SerialiseLayout(layoutName, layout)},
             file.nameInErrors};
-        CollectAllDependencies(layout, asset.possibleDependencies);
+        CollectNamesWithIncludes(layout, asset.mentionedNames);
         return asset;
     }
 
@@ -364,11 +363,11 @@ private:
     }
 
     // Adds the names of all assets that a layout and the layouts in it need.
-    void CollectAllDependencies(const Layout& layout, std::set<std::string>& names) const {
-        for (const std::string& name : layout.possibleDependencies) {
+    void CollectNamesWithIncludes(const Layout& layout, std::set<std::string>& names) const {
+        for (const std::string& name : layout.mentionedNames) {
             const bool isNew = names.insert(name).second;
             const auto included = layouts_.find(name);
-            if (isNew && included != layouts_.end()) CollectAllDependencies(included->second, names);
+            if (isNew && included != layouts_.end()) CollectNamesWithIncludes(included->second, names);
         }
     }
 
@@ -377,8 +376,8 @@ private:
     void PackNavMesh(const ContentBuilder::SourceFile& sceneFile, const ContentBuilder::Asset& scene) {
         const std::string& mapName = sceneFile.stem;
         const std::string navMeshName = mapName + "_ground";
-        const bool isNamedInScene = scene.possibleDependencies.contains(navMeshName);
-        if (!isNamedInScene) return;
+        const bool isMentionedInScene = scene.mentionedNames.contains(navMeshName);
+        if (!isMentionedInScene) return;
         constexpr const char* kCacheVersion = "ground 2";  // raise the number whenever BuildNavMesh() changes
         const std::string cacheKey = kCacheVersion + scene.bytes;
         const std::string bytes = builder_.BuildCached(cacheKey, [&] { return BuildNavMesh(scene.bytes); });
@@ -413,14 +412,14 @@ private:
         sceneJson["children"] = JsonNode::MakeList({shownObject});
         Layout scene;
         scene.json = sceneJson.ToJson();
-        CollectDependencies(sceneJson, scene.possibleDependencies);
+        CollectMentionedNames(sceneJson, scene.mentionedNames);
         return scene;
     }
 
     // Returns a bundle with all assets that a layout needs.
     std::string MakeBundleOfDependencies(const Layout& layout) const {
         std::set<std::string> names;
-        CollectAllDependencies(layout, names);
+        CollectNamesWithIncludes(layout, names);
         const auto assets = builder_.FindWithDependencies(std::move(names));
         return Bundle::Write(ToStoredAssets(assets));
     }
@@ -556,13 +555,13 @@ void AddIconNames(ContentBuilder& builder, const std::vector<AtlasSource>& sourc
 // Draws all icons of an atlas into one texture. Packs the texture, and a layout that says where each icon is.
 void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const std::string name = folder.filename(), file = "atlas/" + name;
-    const auto sources = ReadAtlas(folder);
+    const auto sources = ReadAtlasSources(folder);
     AddIconNames(builder, sources);
 
     const AtlasFiles files = DrawAtlasCached(builder, name, sources);
     builder.Add(kUiBundle, {{.name = name + "_picture", .kind = "texture", .bytes = files.texture}, file});
     ContentBuilder::Asset layout{{.name = name, .kind = "template", .bytes = files.layout}, file};
-    layout.possibleDependencies = {name + "_material"};  // draws the texture; see content/materials
+    layout.mentionedNames = {name + "_material"};  // draws the texture; see content/materials
     builder.Add(kUiBundle, std::move(layout));
 }
 
@@ -592,22 +591,24 @@ void CheckMaterial(const std::string& file, const std::string& name, const JsonN
     }
 }
 
+// Packs the materials of a file into the bundle that has the file's name.
+void PackMaterialsOfFile(ContentBuilder& builder, const ContentBuilder::SourceFile& file) {
+    const JsonNode source = file.Read();
+    for (const auto& [name, material] : source.members) {
+        CheckMaterial(file.nameInErrors, name, material);
+        ContentBuilder::Asset asset{{.name = name, .kind = "material", .bytes = material.ToJson()},
+                                    file.nameInErrors};
+        CollectMentionedNames(material, asset.mentionedNames);
+        builder.Add(file.stem, std::move(asset));
+    }
+}
+
 }  // namespace
 
-// Packs materials, which say how surfaces are drawn. The materials of a file go into the bundle that has the
-// file's name.
+// Packs materials, which say how surfaces are drawn.
 void PackMaterials(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("materials", ".json"))
-        builder.RunAndCollectErrors(file.nameInErrors, [&] {
-            const JsonNode source = file.Read();
-            for (const auto& [name, material] : source.members) {
-                CheckMaterial(file.nameInErrors, name, material);
-                ContentBuilder::Asset asset{{.name = name, .kind = "material", .bytes = material.ToJson()},
-                                            file.nameInErrors};
-                CollectDependencies(material, asset.possibleDependencies);
-                builder.Add(file.stem, std::move(asset));
-            }
-        });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { PackMaterialsOfFile(builder, file); });
 }
 
 namespace {
@@ -664,28 +665,30 @@ void CheckAnimation(const std::string& file, const std::string& kind, const std:
     }
 }
 
+// Packs an animation, after checking that the game can read it. The clips of a parent set are copied into the
+// sets that name it, because the game doesn't know parents.
+void PackAnimation(ContentBuilder& builder, const ContentBuilder::SourceFile& file) {
+    constexpr const char* kDefaultBundle = "anim";
+    JsonNode source = file.Read();
+    InheritClips(builder, file, source);
+    const std::string kind = AnimationKind(source);
+    ContentBuilder::Asset asset{{.name = file.stem, .kind = kind, .bytes = source.ToJson()},
+                                file.nameInErrors};
+    CheckAnimation(file.nameInErrors, kind, asset.bytes);
+    CollectMentionedNames(source, asset.mentionedNames);
+    builder.Add(BundleNameFor(file, kDefaultBundle), std::move(asset));
+}
+
 }  // namespace
 
-// Packs animations, after checking that the game can read them. The clips of a parent set are copied into the
-// sets that name it, because the game doesn't know parents.
 void PackAnimations(ContentBuilder& builder) {
-    constexpr const char* kDefaultBundle = "anim";
     for (const auto& file : builder.FindSources("animation", ".json"))
-        builder.RunAndCollectErrors(file.nameInErrors, [&] {
-            JsonNode source = file.Read();
-            InheritClips(builder, file, source);
-            const std::string kind = AnimationKind(source);  // "controller", "override" or "clips"
-            ContentBuilder::Asset asset{{.name = file.stem, .kind = kind, .bytes = source.ToJson()},
-                                        file.nameInErrors};
-            CheckAnimation(file.nameInErrors, kind, asset.bytes);
-            CollectDependencies(source, asset.possibleDependencies);  // all texts that may name an asset
-            builder.Add(BundleNameFor(file, kDefaultBundle), std::move(asset));
-        });
+        builder.RunAndCollectErrors(file.nameInErrors, [&] { PackAnimation(builder, file); });
 }
 
 namespace {
 
-constexpr const char* kFontsFile = "fonts.json";
+constexpr const char *kFontsFile = "fonts.json", *kFontBundle = "fonts";
 
 // Throws if a font can't be loaded. Asks for the letter A, because the engine only loads a font when one of
 // its letters is needed.
@@ -708,7 +711,7 @@ void PackFont(ContentBuilder& builder, const std::string& name, const JsonNode& 
     } catch (const std::runtime_error& error) {
         throw SourceError(kFontsFile, description.line, name + ": " + error.what());
     }
-    builder.Add("fonts", {{.name = name, .kind = "font", .bytes = packedFont}, kFontsFile});
+    builder.Add(kFontBundle, {{.name = name, .kind = "font", .bytes = packedFont}, /*file=*/kFontsFile});
 }
 
 }  // namespace

@@ -158,20 +158,20 @@ JsonNode& FindNodeToSplit(JsonNode& row) {
 // row has a single column, splits the column's value in the same way. Returns no rows if there is nothing to
 // split.
 std::vector<JsonNode> SplitRow(const JsonNode& row) {
-    JsonNode part = row;
-    JsonNode& nodeToSplit = FindNodeToSplit(part);  // in `part`, so that changing this node changes `part`
-    const std::vector<JsonNode> items = std::exchange(nodeToSplit.items, {});
-    const std::vector<JsonNode::Member> members = std::exchange(nodeToSplit.members, {});
-    std::vector<JsonNode> parts;
+    JsonNode rowWithOneChild = row;
+    JsonNode& parent = FindNodeToSplit(rowWithOneChild);
+    const std::vector<JsonNode> items = std::exchange(parent.items, {});              // of a list
+    const std::vector<JsonNode::Member> members = std::exchange(parent.members, {});  // of an object
+    std::vector<JsonNode> rows;
     for (const JsonNode& item : items) {
-        nodeToSplit.items.assign(1, item);
-        parts.push_back(part);
+        parent.items = {item};
+        rows.push_back(rowWithOneChild);
     }
     for (const JsonNode::Member& member : members) {
-        nodeToSplit.members.assign(1, member);
-        parts.push_back(part);
+        parent.members = {member};
+        rows.push_back(rowWithOneChild);
     }
-    return parts;
+    return rows;
 }
 
 // Reports which values of a row are wrong, with their lines. Returns whether there was an error.
@@ -273,11 +273,11 @@ RowsByTable ReadTables(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("tables", ".json"))
         builder.RunAndCollectErrors(file.nameInErrors, [&] {
             const JsonNode tables = file.Read();
-            for (const auto& [name, source] : tables.members) {
+            for (const auto& [name, rows] : tables.members) {
                 const Table* table = std::ranges::find(kTables, name, &Table::name);
                 if (table == std::end(kTables))
-                    throw SourceError(file.nameInErrors, source.line, "there is no table \"" + name + '"');
-                AppendRows(builder, file.nameInErrors, *table, source, rowsByTable[name]);
+                    throw SourceError(file.nameInErrors, rows.line, "there is no table \"" + name + '"');
+                AppendRows(builder, file.nameInErrors, *table, rows, rowsByTable[name]);
             }
         });
     return rowsByTable;
@@ -330,7 +330,7 @@ void CheckKeys(ContentBuilder& builder, const Table& table, const std::vector<Ro
         const bool isNew = rowsByKey.emplace(key->text, &row).second;
         if (!isNew) duplicates.push_back(&row);
     }
-    // After all keys are known, so that the suggested ones are free.
+    // Each report suggests a free key, so all keys have to be known.
     for (const Row* row : duplicates) ReportDuplicateKey(builder, table, *row, rowsByKey);
 }
 
@@ -487,10 +487,11 @@ private:
         }
     }
 
-    // Adds a text to the table of each language. A text whose id another text has is left to
-    // ReportDuplicates(), which can suggest a free id when all ids are known.
+    // Adds a text to the table of each language. If another text already has the id, only remembers the text
+    // for ReportDuplicates(), which can suggest a free id when all ids are known.
     void AddText(const std::string& file, const std::string& id, const JsonNode& text) {
-        if (id.empty() || id.find_first_not_of("0123456789") != id.npos)
+        const bool isNumber = !id.empty() && id.find_first_not_of("0123456789") == id.npos;
+        if (!isNumber)
             throw SourceError(file, text.line, "the id of a text has to be a number, and not \"" + id + '"');
         const bool isNew = locationsById_.emplace(id, file + ":" + std::to_string(text.line)).second;
         if (!isNew) {
@@ -752,15 +753,20 @@ private:
         table += row;
     }
 
-    // Adds a spawn point to the servers' table StartPoints, and returns its position. The objects of spawn
-    // points have no parents that move them, so their local positions are also their positions on the map.
-    glm::vec3 AddSpawnPoint(int mapId, int spawnGroup, const JsonNode& object) {
+    // Returns the position of a spawn point on the map. That is its local position, because the objects of
+    // spawn points have no parents that move them.
+    static glm::vec3 SpawnPosition(const JsonNode& object) {
+        const auto position = object.Find("position")->Numbers();
+        return {position.at(0), position.at(1), position.at(2)};
+    }
+
+    // Adds a spawn point to the servers' table StartPoints.
+    void AddSpawnPoint(int mapId, int spawnGroup, const JsonNode& object) {
         const auto position = object.Find("position")->Numbers();
         const JsonNode* rotation = object.Find("rotation");
         const double direction = rotation ? rotation->Numbers().at(1) : 0.0;  // around the vertical axis
         AddRow(spawnPoints_, Format(R"({"Map":{0},"Team":{1},"X":{2},"Y":{3},"Z":{4},"Turn":{5}})", mapId,
                                     spawnGroup, position.at(0), position.at(1), position.at(2), direction));
-        return {position.at(0), position.at(1), position.at(2)};
     }
 
     // Returns the object of a scene at which players can spawn. Throws a SourceError if there is no object of
@@ -782,11 +788,12 @@ private:
         const JsonNode* mapSettings = FindMapSettings(scene);
         if (!mapSettings) return positions;  // CheckMapScene() reports this
         for (int spawnGroup = 0; spawnGroup < kPlayerSpawnGroupCount; ++spawnGroup) {
-            const JsonNode* names = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
-            if (!names) continue;
-            for (const JsonNode& name : names->items) {
+            const JsonNode* objectNames = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
+            if (!objectNames) continue;
+            for (const JsonNode& name : objectNames->items) {
                 const JsonNode& object = FindObjectWithPosition(file, scene, name);
-                positions.push_back(AddSpawnPoint(mapId, spawnGroup, object));
+                AddSpawnPoint(mapId, spawnGroup, object);
+                positions.push_back(SpawnPosition(object));
             }
         }
         return positions;
@@ -947,12 +954,6 @@ void CheckCostumeAndCharacterItems(ContentBuilder& builder, RowsByTable& rowsByT
                    FindIds(rowsByTable["CharacaterInfoTable"]));
 }
 
-// Packs the terms of service and the privacy policy, which clients download as they are.
-void PackLegalTexts(ContentBuilder& builder) {
-    for (const auto& file : builder.FindSources("agreements", ".txt"))
-        builder.AddDownload(file.contentPath, ReadFile(file.path));
-}
-
 // Reports an error if several files describe a table that is a single object.
 void CheckSingleObject(ContentBuilder& builder, const Table& table, const std::vector<Row>& rows) {
     if (rows.size() > 1)
@@ -987,14 +988,9 @@ std::string CheckMapsAndMakeServerTables(ContentBuilder& builder, RowsByTable& r
     return mapTables.ToJsonMembers();
 }
 
-// Packs a table for clients, if they download it. Returns the table for the servers, as a member of a JSON
-// object like "ShopTable":[…].
-std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows) {
-    SortColumns(table, rows);
-    const std::string json = TableToJson(table, rows);
-    const bool isForClients = table.downloadName != nullptr;
+void AddClientTable(ContentBuilder& builder, const Table& table, const std::string& json) {
+    const bool isForClients = table.downloadName != nullptr;  // otherwise, only the servers need the table
     if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
-    return JsonMember(table.name, json);
 }
 
 }  // namespace
@@ -1015,12 +1011,21 @@ void PackTables(ContentBuilder& builder) {
 
     textPacker.AddClientTables();
     std::vector<std::string> serverJsonMembers{textPacker.ServerTablesAsJsonMembers()};
-    for (const Table& table : kTables)
-        serverJsonMembers.push_back(PackTable(builder, table, rowsByTable[table.name]));
+    for (const Table& table : kTables) {
+        std::vector<Row>& rows = rowsByTable[table.name];
+        SortColumns(table, rows);
+        const std::string json = TableToJson(table, rows);
+        AddClientTable(builder, table, json);
+        serverJsonMembers.push_back(JsonMember(table.name, json));
+    }
     serverJsonMembers.push_back(CheckMapsAndMakeServerTables(builder, rowsByTable));
     builder.AddLocalFile("host.json", MakeJsonObject(serverJsonMembers));
+}
 
-    PackLegalTexts(builder);
+// Packs the terms of service and the privacy policy, which clients download as they are.
+void PackLegalTexts(ContentBuilder& builder) {
+    for (const auto& file : builder.FindSources("agreements", ".txt"))
+        builder.AddDownload(file.contentPath, ReadFile(file.path));
 }
 
 }  // namespace tools
