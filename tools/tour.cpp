@@ -456,6 +456,7 @@ void Tour::ClickIfPossible(const std::string& objectName, double timeout) {
     try {
         ClickOrDrag(objectName, kNoDrag, timeout);
     } catch (const StepFailure&) {
+        // The object may have disappeared by itself.
     }
 }
 
