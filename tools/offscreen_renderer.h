@@ -29,8 +29,8 @@ struct ScreenshotSettings {
 class OffscreenRenderer {
 public:
     // Returns a screenshot of a scene. `sceneBytes` is the scene as a bundle stores it. Where the scene shows
-    // nothing, the texture is transparent. A scene without a light gets a sun. Throws if the scene logs an
-    // error.
+    // nothing, the texture is transparent. A scene without a light gets a sun. Throws if an error is logged
+    // while the scene is loaded or animated.
     std::shared_ptr<engine::Texture> Render(const ScreenshotSettings& settings,
                                             const std::string& sceneBytes);
 
