@@ -62,7 +62,7 @@ protected:
     void OnDeactivated() override;
 
 private:
-    std::vector<std::shared_ptr<Material>> ownMaterials_;
+    std::vector<std::shared_ptr<Material>> ownCopies_;  // the copies that MakeMaterialUnique() has made
 };
 
 // Shows a mesh with the first material. Each further material that has the shader "outline" adds an outline.
