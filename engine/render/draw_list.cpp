@@ -332,7 +332,7 @@ void DrawList::Collect(const Camera& newCamera) {
         PrepareWorldLight(visibleLayers, frame);
     }
     for (const Renderer* renderer : ActiveList<Renderer>::All())
-        if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddDrawCalls(*this);
+        if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddTo(*this);
 
     opaque.CreateDrawCalls();
     shadowCasters.CreateDrawCalls();

@@ -299,7 +299,7 @@ float Particles::DepthFadeDistance(float largestHalfWidth) const {
 }
 
 // Draws each particle as a rectangle, from far to near because they are transparent.
-void Particles::AddDrawCalls(DrawList& drawList) const {
+void Particles::AddTo(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().WorldPose();
     std::vector<Mesh::Vertex> vertices;

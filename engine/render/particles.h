@@ -90,7 +90,7 @@ private:
     void OnActivated() override;
     void OnDeactivated() override;
     void OnLateFrame() override;
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
 
     std::vector<Particle> particles_;  // in the object's space if `movesWithObject`, otherwise in the world's
     bool isPlaying_ = false;

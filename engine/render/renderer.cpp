@@ -106,7 +106,7 @@ void MeshRenderer::OnDeactivated() {
 
 // Adds the mesh with its first material, and an outline for each further material that has the shader
 // "outline".
-void MeshRenderer::AddDrawCalls(DrawList& drawList) const {
+void MeshRenderer::AddTo(DrawList& drawList) const {
     if (!mesh || isInStaticBatch) return;
     transform_.Update(Owner(), *mesh);
     drawList.AddMesh(*this, mesh, transform_, 0);
@@ -134,7 +134,7 @@ Aabb SkinnedRenderer::Bounds() const {
     return box;
 }
 
-void SkinnedRenderer::AddDrawCalls(DrawList& drawList) const {
+void SkinnedRenderer::AddTo(DrawList& drawList) const {
     UpdateTransforms();
     for (std::size_t i = 0; i < parts.size(); ++i)
         if (parts[i].mesh)
@@ -154,7 +154,7 @@ Aabb SpriteRenderer::Bounds() const {
 }
 
 // Draws a rectangle around the object's position, in the size of the texture.
-void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
+void SpriteRenderer::AddTo(DrawList& drawList) const {
     if (!texture) return;
     const Pose& pose = Owner().WorldPose();
     const glm::vec2 halfSize = HalfSize();

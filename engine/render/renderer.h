@@ -57,7 +57,7 @@ public:
 protected:
     friend class DrawList;
     // Adds all that this renderer shows to the list of what a camera sees.
-    virtual void AddDrawCalls(DrawList& drawList) const = 0;
+    virtual void AddTo(DrawList& drawList) const = 0;
     void OnActivated() override;
     void OnDeactivated() override;
 
@@ -78,7 +78,7 @@ public:
 private:
     void OnActivated() override;
     void OnDeactivated() override;
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
 
     mutable CachedTransform transform_;
 };
@@ -98,7 +98,7 @@ public:
     Aabb Bounds() const override;
 
 private:
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
     void UpdateTransforms() const;
 
     mutable std::vector<CachedTransform> transforms_;  // for each part
@@ -117,7 +117,7 @@ public:
     Aabb Bounds() const override;
 
 private:
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
     glm::vec2 HalfSize() const;  // in metres, without the object's scale
 };
 

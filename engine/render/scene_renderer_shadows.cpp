@@ -189,6 +189,7 @@ void SceneRenderer::RestoreStaticShadows() {
     }
     const std::vector<Rect> changedAreas = ChangedStaticShadowAreas();
     RedrawStaticShadows(changedAreas);
+    // The shadow map still has the moving shadows of the last frame.
     std::vector<Rect> outdatedAreas = lastMovingShadowAreas_;
     outdatedAreas.insert(outdatedAreas.end(), changedAreas.begin(), changedAreas.end());
     CopyStaticShadows(outdatedAreas);
