@@ -492,8 +492,13 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     if (!isVisible && !castsShadow) return;
     const Material* const material = FindVisibleMaterial(renderer, materialIndex);
     if (!material) return;
-    MeshToDraw meshToDraw{renderer,  *material,  mesh, transform, MakeInstance(*material),
-                          isVisible, castsShadow};
+    MeshToDraw meshToDraw{.renderer = renderer,
+                          .material = *material,
+                          .mesh = mesh,
+                          .transform = transform,
+                          .instance = MakeInstance(*material),
+                          .isVisible = isVisible,
+                          .castsShadow = castsShadow};
     meshToDraw.instance.meshToWorld = transform.meshToWorld;
 
     const bool isTransparent = meshToDraw.instance.additive > 0 || material->colour.a < 1;
@@ -738,8 +743,9 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
         const Instance& instance = unsortedInstances_[draw.firstInstance];
         if (!IsSmoke(instance)) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
-        for (std::size_t quad = draw.firstVertex; quad < endVertex; quad += kVerticesPerQuad) {
-            const auto particle = MeasureSmokeParticle(quad, draw.drawable.texture, projectionScales);
+        for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += kVerticesPerQuad) {
+            const auto particle =
+                MeasureSmokeParticle(/*firstVertex=*/vertex, draw.drawable.texture, projectionScales);
             if (particle) smoke.push_back(*particle);
         }
     }

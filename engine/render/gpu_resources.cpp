@@ -37,8 +37,8 @@ std::uint8_t AverageOfFour(const std::uint8_t* topLeft, int bytesToRight, int by
 }
 
 // Scales an image down to half its size, for mipmaps. The new pixels replace the old ones from the start of
-// the same memory, which is faster than a new image.
-void DownsampleByHalf(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
+// the same memory, which is faster than a new image. Returns the new size.
+glm::ivec2 DownsampleByHalf(std::vector<std::uint8_t>& pixels, const glm::ivec2& size) {
     const glm::ivec2 halfSize = glm::max(size / 2, 1);
     // The only column or row of a narrow image is combined with itself.
     const int bytesToRight = size.x > 1 ? kBytesPerPixel : 0;
@@ -50,8 +50,8 @@ void DownsampleByHalf(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
             for (int channel = 0; channel < kBytesPerPixel; ++channel)
                 *target++ = AverageOfFour(source + channel, bytesToRight, bytesToBelow);
     }
-    size = halfSize;
-    pixels.resize(std::size_t(size.x) * size.y * kBytesPerPixel);
+    pixels.resize(std::size_t(halfSize.x) * halfSize.y * kBytesPerPixel);
+    return halfSize;
 }
 
 void PremultiplyAlpha(std::vector<std::uint8_t>& pixels) {
@@ -90,7 +90,7 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
         glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      mipmap.data());
         if (size == glm::ivec2(1)) break;
-        DownsampleByHalf(mipmap, size);
+        size = DownsampleByHalf(mipmap, size);
     }
 }
 
@@ -104,7 +104,7 @@ void ReadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<s
 }
 
 // Scales the strip down to half of its size, and adds it to the end of the mipmap.
-void AppendHalvedStrip(std::vector<std::uint8_t>& strip, glm::ivec2 stripSize,
+void AppendHalvedStrip(std::vector<std::uint8_t>& strip, const glm::ivec2& stripSize,
                        std::vector<std::uint8_t>& mipmap) {
     // Two rows become one, so a single row that remains at the end of the texture is left out.
     const bool isRemainingRow = stripSize.y == 1 && !mipmap.empty();
