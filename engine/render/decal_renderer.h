@@ -3,8 +3,6 @@
 // was projected, even if the surface moves.
 #pragma once
 
-#include <optional>
-
 #include "engine/render/renderer.h"
 #include "engine/scene/transform.h"
 
@@ -28,13 +26,13 @@ private:
     void AddTo(DrawList& drawList) const override;
     LayerMask ReceivingLayers() const;
     glm::vec3 HalfSizeOfBox() const;
-    std::vector<Mesh::Vertex> ProjectOntoMeshes() const;
+    void ProjectOntoMeshes() const;
     Colour FadedColour() const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
-    // The projected decal, with four vertices for each quad; null until it is first drawn.
-    mutable std::optional<std::vector<Mesh::Vertex>> projectedVertices_;
+    mutable bool isProjected_ = false;
+    mutable std::vector<Mesh::Vertex> projectedVertices_;  // the projected decal, four vertices for each quad
 };
 
 }  // namespace engine
