@@ -187,11 +187,10 @@ void SceneRenderer::RestoreStaticShadows() {
         CopyStaticShadows(wholeMap);
         return;
     }
-    const std::vector<Rect> changedAreas = ChangedStaticShadowAreas();
-    RedrawStaticShadows(changedAreas);
+    std::vector<Rect> outdatedAreas = ChangedStaticShadowAreas();
+    if (!outdatedAreas.empty()) RedrawStaticShadows(outdatedAreas);
     // The shadow map still has the moving shadows of the last frame.
-    std::vector<Rect> outdatedAreas = lastMovingShadowAreas_;
-    outdatedAreas.insert(outdatedAreas.end(), changedAreas.begin(), changedAreas.end());
+    outdatedAreas.insert(outdatedAreas.end(), lastMovingShadowAreas_.begin(), lastMovingShadowAreas_.end());
     CopyStaticShadows(outdatedAreas);
 }
 
@@ -214,7 +213,8 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
         glUniform4fv(glGetUniformLocation(program, "areas"), count, &uvAreas[first].min.x);
         glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
     }
-    SetOpaqueState();
+    glDepthFunc(GL_LEQUAL);
+    glEnable(GL_CULL_FACE);
 }
 
 void SceneRenderer::BindStaticShadowMap() {
