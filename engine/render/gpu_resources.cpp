@@ -299,8 +299,8 @@ void GpuResources::FreeUnused() {
     std::erase_if(meshes_, [](const auto& entry) {
         const GpuMesh& gpuMesh = entry.second;
         if (!gpuMesh.original.expired()) return false;
-        glDeleteBuffers(1, &gpuMesh.vertexBuffer);
-        glDeleteBuffers(1, &gpuMesh.indexBuffer);
+        const GLuint buffers[] = {gpuMesh.vertexBuffer, gpuMesh.indexBuffer};
+        glDeleteBuffers(2, buffers);
         return true;
     });
 }
