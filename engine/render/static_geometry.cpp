@@ -283,7 +283,7 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
     object.occluders = {first, static_cast<std::uint32_t>(occluders_.size()) - first};
 }
 
-// Finds the height of the ground, on which most objects stand, and the highest point of all objects.
+// Finds the height of the ground, on which most objects stand, and the highest point of those objects.
 void StaticGeometry::FindHeights() {
     std::vector<float> baseHeights;
     for (const StaticObject& object : objects_) {
