@@ -79,16 +79,20 @@ glm::vec3 TriangleNormal(const Mesh& mesh, std::size_t firstIndex, const Pose& m
     return Normalised(meshPose.rotation * (mesh.vertices[mesh.indices[firstIndex]].normal / meshPose.scale));
 }
 
+// Whether a surface is too steep for the decal, or faces away from it. Forward() points out of the surface.
+bool IsTooSteepForDecal(const glm::vec3& normal, const Pose& decalPose) {
+    constexpr float kMinCosine = 0.3f;  // 73 degrees; on steeper surfaces, the decal would be stretched
+    return glm::dot(normal, decalPose.Forward()) < kMinCosine;
+}
+
 // Appends copies of the mesh's triangles that face the decal, cut off at the sides of the decal's box.
 void ProjectDecalOnto(const MeshRenderer& renderer, const Pose& decalPose, const glm::vec3& halfSize,
                       std::vector<Mesh::Vertex>& decalVertices) {
-    constexpr float kMinCosine = 0.3f;  // 73 degrees; on steeper triangles, the decal would be stretched
     const Pose& meshPose = renderer.Owner().WorldPose();
     const Mesh& mesh = *renderer.mesh;
     for (std::size_t firstIndex = 0; firstIndex + 2 < mesh.indices.size(); firstIndex += 3) {
         const glm::vec3 normal = TriangleNormal(mesh, firstIndex, meshPose);
-        const bool isTooSteep = glm::dot(normal, decalPose.Forward()) < kMinCosine;
-        if (isTooSteep) continue;
+        if (IsTooSteepForDecal(normal, decalPose)) continue;
         std::vector<glm::vec3> polygon = TriangleInDecalSpace(mesh, firstIndex, meshPose, decalPose);
         ClipToDecalBox(polygon, halfSize);
         AppendDecalPolygon(polygon, decalPose, halfSize, normal, decalVertices);
@@ -128,18 +132,19 @@ LayerMask DecalRenderer::ReceivingLayers() const {
     return mask;
 }
 
-// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it. This is slow, so it is
-// done once after each activation. The decal stays where it is even if a mesh moves later.
-void DecalRenderer::ProjectOntoMeshesOnce() const {
-    if (isProjected_) return;
+// Returns half the size of the box that the decal fills, in metres.
+glm::vec3 DecalRenderer::HalfSizeOfBox() const {
+    const glm::vec3 scale = glm::max(glm::abs(Owner().WorldPose().scale), 1e-3f);  // the size is a divisor
+    return glm::vec3(width / 2, width / 2, depth) * scale;  // `depth` is already the distance to each side
+}
+
+// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it.
+void DecalRenderer::ProjectOntoMeshes() const {
     isProjected_ = true;
     projectedVertices_.clear();
     const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
-    // The decal reaches `depth` metres to both sides of the surface, so half its size along z is the full
-    // depth.
-    const glm::vec3 scale = glm::max(glm::abs(ownerPose.scale), 1e-3f);  // positions are divided by the size
-    const glm::vec3 halfSize = glm::vec3(width / 2, width / 2, depth) * scale;
+    const glm::vec3 halfSize = HalfSizeOfBox();
     const Aabb bounds = Bounds();
     const LayerMask receivingLayers = ReceivingLayers();
     for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
@@ -159,9 +164,9 @@ Colour DecalRenderer::FadedColour() const {
     return fadedColour;
 }
 
-void DecalRenderer::AddDrawCalls(DrawList& drawList) const {
+void DecalRenderer::AddTo(DrawList& drawList) const {
     if (!drawList.view.Intersects(Bounds())) return;
-    ProjectOntoMeshesOnce();
+    if (!isProjected_) ProjectOntoMeshes();  // only once, because it is slow
     const Colour fadedColour = FadedColour();
     if (projectedVertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);

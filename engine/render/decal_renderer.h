@@ -23,9 +23,10 @@ public:
 
 private:
     void OnActivated() override;
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
     LayerMask ReceivingLayers() const;
-    void ProjectOntoMeshesOnce() const;
+    glm::vec3 HalfSizeOfBox() const;
+    void ProjectOntoMeshes() const;
     Colour FadedColour() const;
 
     double activationTime_ = 0;  // game time

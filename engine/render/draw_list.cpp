@@ -22,9 +22,9 @@ const std::shared_ptr<Material>& DefaultMaterial() {
     return material;
 }
 
-// Returns the renderer's material at this index, or the last one if the list is shorter. A material that is
-// null hides the mesh.
-const Material* FindMaterialOrDefault(const Renderer& renderer, std::size_t index) {
+// Returns the renderer's material at this index, or the last one if the list is shorter. Returns null if that
+// material hides the mesh.
+const Material* FindVisibleMaterial(const Renderer& renderer, std::size_t index) {
     if (renderer.materials.empty()) return DefaultMaterial().get();
     return renderer.materials[std::min(index, renderer.materials.size() - 1)].get();
 }
@@ -150,6 +150,17 @@ glm::vec3 SnapToShadowTexel(const glm::vec3& worldPoint, const glm::quat& sunRot
     return sunRotation * snappedSunPoint;
 }
 
+// Returns what the sun sees of a square, whose size is in metres.
+Frustum SquareSunView(const glm::vec3& centre, const glm::quat& sunRotation, float size) {
+    // Objects up to this many metres from the centre, along the sunlight, cast and receive shadows.
+    constexpr float kHalfDepth = 150;
+    const float halfSize = size / 2;
+    const glm::mat4 sunToWorld = Pose{centre, sunRotation, {1, 1, 1}}.Matrix();
+    const glm::mat4 projection =
+        glm::orthoLH_NO(-halfSize, halfSize, -halfSize, halfSize, -kHalfDepth, kHalfDepth);
+    return Frustum(projection * glm::inverse(sunToWorld));
+}
+
 const Sky* CurrentSky() {
     const auto& skies = ActiveList<Sky>::All();
     return skies.empty() ? nullptr : skies.back();
@@ -191,18 +202,21 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
            static_cast<std::size_t>(key.isMergeable * 8 + key.isMirrored * 4 + key.lod);
 }
 
+// Whether a copy can be merged with other meshes, which only have positions, normals and colours.
+bool DrawList::DynamicBatch::CanBeMerged(const Drawable& drawable, const Instance& instance) {
+    return !drawable.texture && instance.shading == Instance::kLit && instance.additive == 0 &&
+           instance.highlight == 0;
+}
+
 // Adds a copy of a mesh.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
-    // The merged mesh has only positions, normals and colours.
-    const bool isMergeable = !drawable.texture && instance.shading == Instance::kLit &&
-                             instance.additive == 0 && instance.highlight == 0;
-    const std::size_t groupIndex = FindOrAddGroup(drawable, isMergeable);
+    const std::size_t groupIndex = FindOrAddGroup(drawable, CanBeMerged(drawable, instance));
     ++groups_[groupIndex].copyCount;
     addedInstances_.emplace_back(groupIndex, instance);
 }
 
-// Returns the index of the group of copies that are drawn together with this one. Adds an empty group if
-// there is none.
+// Returns the index of the group for copies of this mesh that are drawn in the same way. Adds the group if it
+// doesn't exist yet.
 std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool isMergeable) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
@@ -219,14 +233,10 @@ std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, boo
 
 // Merges all copies of small meshes into a single mesh. Each other mesh gets a draw call for its copies.
 void DrawList::DynamicBatch::CreateDrawCalls() {
-    std::size_t instanceCount = 0;
     for (CopyGroup& group : groups_) {
         group.mergedVertices = FindMergeableVertices(group);
-        if (group.mergedVertices) continue;
-        AddDrawCall(group, /*firstInstance=*/instanceCount);
-        instanceCount += group.copyCount;
+        if (!group.mergedVertices) AddDrawCall(group);
     }
-    instances.resize(instanceCount);
     for (const auto& [groupIndex, instance] : addedInstances_) {
         CopyGroup& group = groups_[groupIndex];
         if (group.mergedVertices) {
@@ -238,12 +248,14 @@ void DrawList::DynamicBatch::CreateDrawCalls() {
     }
 }
 
-// Adds a draw call for all copies of a group. Their instances start at `firstInstance`.
-void DrawList::DynamicBatch::AddDrawCall(CopyGroup& group, std::size_t firstInstance) {
-    group.nextInstance = firstInstance;
+// Adds a draw call for all copies of a group, and makes room for their instances, which have to be next to
+// each other.
+void DrawList::DynamicBatch::AddDrawCall(CopyGroup& group) {
+    group.nextInstance = instances.size();
     draws.push_back({.drawable = std::move(group.drawable),
-                     .firstInstance = firstInstance,
+                     .firstInstance = instances.size(),
                      .instanceCount = group.copyCount});
+    instances.resize(instances.size() + group.copyCount);
 }
 
 // Returns the vertices that each copy adds to the merged mesh, or null if the copies can't be merged, for
@@ -313,12 +325,14 @@ void DrawList::Collect(const Camera& newCamera) {
     lighting = Lighting::Current();
     staticBatch.Update(frame, lighting);
     isViewModelPass = IsViewModelCamera(newCamera, frame);
+    // The view model, which is the player's own hands and weapon, is drawn over a finished world and keeps
+    // its light.
     if (!isViewModelPass) {
         FindStaticTriangles(visibleLayers);
-        PrepareWorldLight(visibleLayers, frame);  // a view model keeps the light of the world behind it
+        PrepareWorldLight(visibleLayers, frame);
     }
     for (const Renderer* renderer : ActiveList<Renderer>::All())
-        if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddDrawCalls(*this);
+        if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddTo(*this);
 
     opaque.CreateDrawCalls();
     shadowCasters.CreateDrawCalls();
@@ -362,7 +376,7 @@ void DrawList::Clear() {
     transparentInstances.clear();
     transparentVertices.clear();
     pendingDraws_.clear();
-    pendingInstances_.clear();
+    unsortedInstances_.clear();
 }
 
 // Stores the camera's position and axes, and how far the camera is zoomed in.
@@ -395,31 +409,24 @@ void DrawList::FitShadowFrustum() {
 // Lets the shadow map cover a square around the part of the view in which shadows are drawn, as seen from the
 // sun.
 void DrawList::FitShadowFrustumToView(const Light& sun) {
-    // Objects up to this many metres from the area's centre, along the sunlight, cast and receive shadows.
-    constexpr float kHalfDepth = 150;
     // As fractions of the shadow distance. The square begins a little behind the camera.
-    constexpr float kSize = 1.1f, kCentreDistance = 0.45f;
+    constexpr float kSizeFraction = 1.1f, kCentreFraction = 0.45f;
     const float shadowDistance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = shadowDistance * kSize, halfSize = size / 2;
-    shadowAreaSize = glm::vec2(size);
+    const float size = shadowDistance * kSizeFraction;
+    const glm::vec3 centre = eye + forward * shadowDistance * kCentreFraction;
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
-    const glm::vec3 centre = eye + forward * shadowDistance * kCentreDistance;
+    // Shadow edges would flicker if the centre followed the camera by less than a texel.
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
-    // The centre moves in steps of whole texels, because shadow edges would flicker if it followed the camera
-    // exactly.
     const glm::vec3 snappedCentre = SnapToShadowTexel(centre, sunRotation, texelSize);
-    const glm::mat4 sunToWorld = Pose{snappedCentre, sunRotation, {1, 1, 1}}.Matrix();
-    const glm::mat4 projection =
-        glm::orthoLH_NO(-halfSize, halfSize, -halfSize, halfSize, -kHalfDepth, kHalfDepth);
-    shadowFrustum = Frustum(projection * glm::inverse(sunToWorld));
+    shadowAreaSize = glm::vec2(size);
+    shadowFrustum = SquareSunView(snappedCentre, sunRotation, size);
 }
 
-// Returns where a flash lights the world. A flash on a hidden layer comes from the player's own weapon. That
-// weapon belongs to the view model, so its flash is placed in front of the camera.
-glm::vec3 DrawList::FlashPosition(const Light& flash, LayerMask visibleLayers) const {
-    constexpr float kOwnFlashDistance = 2;  // metres
-    const bool isOwnFlash = !ContainsLayer(visibleLayers, flash.Owner().layer);
-    return isOwnFlash ? eye + forward * kOwnFlashDistance : flash.Owner().WorldPose().position;
+// Returns where the flash of the player's own weapon lights the world. The weapon belongs to the view model,
+// so its real position isn't in the world.
+glm::vec3 DrawList::OwnFlashPosition() const {
+    constexpr float kDistance = 2;  // metres
+    return eye + forward * kDistance;
 }
 
 // Finds the flashes, such as muzzle flashes and explosions, that light something in view.
@@ -430,7 +437,9 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
         if (light->kind != Light::Kind::Flash) continue;
         const float strength = light->CurrentStrength();
         if (strength <= 0) continue;
-        const glm::vec3 position = FlashPosition(*light, visibleLayers);
+        // This camera doesn't show the layer of the player's own weapon.
+        const bool isOwnFlash = !ContainsLayer(visibleLayers, light->Owner().layer);
+        const glm::vec3 position = isOwnFlash ? OwnFlashPosition() : light->Owner().WorldPose().position;
         if (!view.Intersects({position - light->range, position + light->range})) continue;
         const glm::vec3 colour(light->colour.r, light->colour.g, light->colour.b);
         flashes.push_back({position, colour * strength, light->range});
@@ -481,58 +490,66 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     const bool isVisible = IsVisible(renderer, transform.worldBounds);
     const bool castsShadow = CastsVisibleShadow(renderer, transform.worldBounds);
     if (!isVisible && !castsShadow) return;
-    const Material* const material = FindMaterialOrDefault(renderer, materialIndex);
+    const Material* const material = FindVisibleMaterial(renderer, materialIndex);
     if (!material) return;
-    MeshCopy copy{renderer, *material, mesh, transform, MakeInstance(*material), isVisible, castsShadow};
-    copy.instance.meshToWorld = transform.meshToWorld;
+    MeshToDraw meshToDraw{.renderer = renderer,
+                          .material = *material,
+                          .mesh = mesh,
+                          .transform = transform,
+                          .instance = MakeInstance(*material),
+                          .isVisible = isVisible,
+                          .castsShadow = castsShadow};
+    meshToDraw.instance.meshToWorld = transform.meshToWorld;
 
-    const bool isTransparent = copy.instance.additive > 0 || material->colour.a < 1;
+    const bool isTransparent = meshToDraw.instance.additive > 0 || material->colour.a < 1;
     if (material->shader == kOutlineShader)
-        AddOutline(copy);
+        AddOutline(meshToDraw);
     else if (isTransparent)
-        AddTransparentMesh(copy);
+        AddTransparentMesh(meshToDraw);
     else
-        AddOpaqueMesh(copy);
+        AddOpaqueMesh(meshToDraw);
 }
 
-DrawList::Drawable DrawList::DrawableOf(const MeshCopy& copy) const {
-    return {copy.mesh, copy.material.texture, copy.transform.isMirrored, LodOf(copy.transform.worldBounds)};
+DrawList::Drawable DrawList::DrawableOf(const MeshToDraw& meshToDraw) const {
+    return {meshToDraw.mesh, meshToDraw.material.texture, meshToDraw.transform.isMirrored,
+            LodOf(meshToDraw.transform.worldBounds)};
 }
 
-void DrawList::AddOpaqueMesh(const MeshCopy& copy) {
-    if (copy.castsShadow) AddShadowCaster(copy, /*sinkDepth=*/0);
-    if (copy.isVisible) opaque.Add(DrawableOf(copy), copy.instance);
+void DrawList::AddOpaqueMesh(const MeshToDraw& meshToDraw) {
+    if (meshToDraw.castsShadow) AddShadowCaster(meshToDraw, /*sinkDepth=*/0);
+    if (meshToDraw.isVisible) opaque.Add(DrawableOf(meshToDraw), meshToDraw.instance);
 }
 
 // Adds a part of a fading character, or another transparent object, which casts no shadow.
-void DrawList::AddTransparentMesh(const MeshCopy& copy) {
-    if (copy.material.colour.a <= 0) return;
-    if (const auto character = FindFadingCharacter(copy.renderer, copy.material))
-        AddFadingMesh(copy, *character);
-    else if (copy.isVisible)
-        AddPendingDraw(copy.renderer, copy.material, {.drawable = DrawableOf(copy)}, copy.instance,
-                       copy.transform.worldBounds.Centre());
+void DrawList::AddTransparentMesh(const MeshToDraw& meshToDraw) {
+    if (meshToDraw.material.colour.a <= 0) return;
+    if (const auto character = FindFadingCharacter(meshToDraw.renderer, meshToDraw.material))
+        AddFadingMesh(meshToDraw, *character);
+    else if (meshToDraw.isVisible)
+        AddPendingDraw(meshToDraw.renderer, meshToDraw.material, {.drawable = DrawableOf(meshToDraw)},
+                       meshToDraw.instance, meshToDraw.transform.worldBounds.Centre());
 }
 
 // Adds a part of a character that fades in or out. The depth of the whole character is drawn before its
 // colours, so that the character's own inner and rear parts, like the weapon on its back, don't show through
 // its front.
-void DrawList::AddFadingMesh(const MeshCopy& copy, const SkinnedRenderer& character) {
-    if (copy.castsShadow) AddShadowCaster(copy, ShadowSinkDepth(character, copy.material.colour.a));
-    if (!copy.isVisible) return;
-    const Drawable drawable = DrawableOf(copy);
+void DrawList::AddFadingMesh(const MeshToDraw& meshToDraw, const SkinnedRenderer& character) {
+    if (meshToDraw.castsShadow)
+        AddShadowCaster(meshToDraw, ShadowSinkDepth(character, meshToDraw.material.colour.a));
+    if (!meshToDraw.isVisible) return;
+    const Drawable drawable = DrawableOf(meshToDraw);
     const glm::vec3 characterCentre = character.Bounds().Centre();
     for (const bool depthOnly : {true, false})
-        AddPendingDraw(copy.renderer, copy.material, {.drawable = drawable, .depthOnly = depthOnly},
-                       copy.instance, characterCentre);
+        AddPendingDraw(meshToDraw.renderer, meshToDraw.material,
+                       {.drawable = drawable, .depthOnly = depthOnly}, meshToDraw.instance, characterCentre);
 }
 
 // Adds a transparent draw call, which SortTransparent() sorts by the distance of `sortPosition`.
 void DrawList::AddPendingDraw(const Renderer& renderer, const Material& material, DrawCall draw,
                               const Instance& instance, const glm::vec3& sortPosition) {
-    draw.firstInstance = pendingInstances_.size();
+    draw.firstInstance = unsortedInstances_.size();
     draw.instanceCount = 1;
-    pendingInstances_.push_back(instance);
+    unsortedInstances_.push_back(instance);
     pendingDraws_.push_back({.renderer = &renderer,
                              .renderQueue = material.renderQueue,
                              .viewDepth = glm::dot(sortPosition - eye, forward),
@@ -542,28 +559,28 @@ void DrawList::AddPendingDraw(const Renderer& renderer, const Material& material
 
 // Adds an outline around an object: a larger copy of the mesh that is turned inside out. Only the far side of
 // the copy is drawn, so that the copy is seen around the mesh, but doesn't hide it.
-void DrawList::AddOutline(const MeshCopy& copy) {
+void DrawList::AddOutline(const MeshToDraw& meshToDraw) {
     constexpr float kMinWidth = 0.004f;  // metres per metre of distance, to be visible from afar
-    if (!copy.isVisible) return;
-    const float minWidth = glm::distance(copy.transform.worldBounds.Centre(), eye) * kMinWidth;
-    const float width = std::max(FindShaderParameter(copy.material, "_OutlineWidth"), minWidth);
-    Instance instance = copy.instance;
-    ScaleMatrixForOutline(*copy.mesh, width, instance.meshToWorld);
+    if (!meshToDraw.isVisible) return;
+    const float minWidth = glm::distance(meshToDraw.transform.worldBounds.Centre(), eye) * kMinWidth;
+    const float width = std::max(FindShaderParameter(meshToDraw.material, "_OutlineWidth"), minWidth);
+    Instance instance = meshToDraw.instance;
+    ScaleMatrixForOutline(*meshToDraw.mesh, width, instance.meshToWorld);
     instance.highlight = instance.colour;  // covers the colours of the mesh's vertices
-    opaque.Add({copy.mesh, nullptr, !copy.transform.isMirrored}, instance);
+    opaque.Add({meshToDraw.mesh, nullptr, !meshToDraw.transform.isMirrored}, instance);
 }
 
 // Adds a mesh to the shadow casters, moved down by `sinkDepth` metres.
-void DrawList::AddShadowCaster(const MeshCopy& copy, float sinkDepth) {
+void DrawList::AddShadowCaster(const MeshToDraw& meshToDraw, float sinkDepth) {
     // With a static batch, all shadows are drawn in the lowest level of detail, which is faster and hardly
     // changes them.
     const int lod = staticBatch.IsEmpty() ? 0 : Quality::kLowestLod;
-    Instance instance = copy.instance;
+    Instance instance = meshToDraw.instance;
     instance.meshToWorld[1].w -= sinkDepth;
-    shadowCasters.Add({copy.mesh, nullptr, copy.transform.isMirrored, lod}, instance);
+    shadowCasters.Add({meshToDraw.mesh, nullptr, meshToDraw.transform.isMirrored, lod}, instance);
     const glm::vec3 offset(0, sinkDepth, 0);
-    const Aabb& box = copy.transform.worldBounds;
-    AddShadowArea(copy.renderer, {box.min - offset, box.max - offset});
+    const Aabb& box = meshToDraw.transform.worldBounds;
+    AddShadowArea(meshToDraw.renderer, {box.min - offset, box.max - offset});
 }
 
 // Remembers the area of the shadow map in which a moving object is drawn. In the next frame, SceneRenderer
@@ -585,10 +602,10 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                         const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
                         float depthFadeDistance) {
-    const Material* const material = FindMaterialOrDefault(renderer, 0);
+    const Material* const material = FindVisibleMaterial(renderer, /*index=*/0);
     if (!material || quadVertices.empty()) return;
     Instance instance = MakeInstance(*material);
-    if (renderer.materials.empty()) instance.shading = Instance::kUnlit;
+    if (renderer.materials.empty()) instance.shading = Instance::kUnlit;  // the default material is lit
     instance.depthFadeDistance = depthFadeDistance;
     AddPendingDraw(renderer, *material,
                    {.drawable = {.mesh = nullptr, .texture = texture ? texture : material->texture},
@@ -723,33 +740,35 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     const glm::vec2 projectionScales = ProjectionScales(view);
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
-        const Instance& instance = pendingInstances_[draw.firstInstance];
+        const Instance& instance = unsortedInstances_[draw.firstInstance];
         if (!IsSmoke(instance)) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
-        for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += kVerticesPerQuad)
-            AddSmokeParticleIfInFront(vertex, draw.drawable.texture, projectionScales, smoke);
+        for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += kVerticesPerQuad) {
+            const auto particle =
+                MeasureSmokeParticle(/*firstVertex=*/vertex, draw.drawable.texture, projectionScales);
+            if (particle) smoke.push_back(*particle);
+        }
     }
     return smoke;
 }
 
-// Appends what FindHiddenSmoke() needs to know of a smoke particle: which part of the screen it covers, and
-// how much it hides there. The particle's quad starts at `firstVertex`.
-void DrawList::AddSmokeParticleIfInFront(std::size_t firstVertex,
-                                         const std::shared_ptr<const Texture>& texture,
-                                         const glm::vec2& projectionScales,
-                                         std::vector<SmokeParticle>& smoke) {
+// Returns which part of the screen a smoke particle covers, and how much it hides there. Returns null if the
+// particle isn't in front of the camera. Its quad starts at `firstVertex`.
+std::optional<DrawList::SmokeParticle> DrawList::MeasureSmokeParticle(
+    std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+    const glm::vec2& projectionScales) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
                        &oppositeCorner = transparentVertices[firstVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
     const glm::vec4 clipCentre = view.ToClip() * glm::vec4(worldCentre, 1);
     const float viewDepth = clipCentre.w;
-    if (viewDepth <= camera->nearPlane) return;
+    if (viewDepth <= camera->nearPlane) return std::nullopt;
     const float halfSize = HalfSideOfSquare(corner.position, oppositeCorner.position);
-    smoke.push_back({.viewDepth = viewDepth,
-                     .centreInGrid = ClipSpaceToSmokeGrid(glm::vec2(clipCentre) / viewDepth),
-                     .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, projectionScales),
-                     .firstVertex = firstVertex,
-                     .ringOpacities = ParticleOpacities(texture, corner.colour)});
+    return SmokeParticle{.viewDepth = viewDepth,
+                         .centreInGrid = ClipSpaceToSmokeGrid(glm::vec2(clipCentre) / viewDepth),
+                         .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, projectionScales),
+                         .firstVertex = firstVertex,
+                         .ringOpacities = ParticleOpacities(texture, corner.colour)};
 }
 
 // Returns how much a smoke particle hides in each ring. The alpha of its colour makes the whole texture more
@@ -789,8 +808,8 @@ const DrawList::RingOpacities& DrawList::TextureOpacities(const std::shared_ptr<
     return lastTextureOpacities_;
 }
 
-// Returns the opacity of the most transparent pixel in each ring. However a particle is rotated, it hides at
-// least this much of what is behind it.
+// Divides a texture into rings around its centre, and returns the opacity of the most transparent pixel in
+// each. However a particle is rotated, it hides at least this much of what is behind it.
 DrawList::RingOpacities DrawList::MeasureOpacities(const Texture& texture) {
     RingOpacities opacities;
     opacities.fill(1);
@@ -800,7 +819,8 @@ DrawList::RingOpacities DrawList::MeasureOpacities(const Texture& texture) {
             // 0 in the centre of the texture, and 1 in the middle of each edge.
             const float radius = glm::length((glm::vec2(x, y) + 0.5f) / glm::vec2(size) * 2.0f - 1.0f);
             const std::size_t ring = RingAt(radius);
-            if (ring < kRingCount) opacities[ring] = std::min(opacities[ring], AlphaAt(texture, x, y));
+            if (ring >= kRingCount) continue;  // in a corner of the texture, outside of all rings
+            opacities[ring] = std::min(opacities[ring], AlphaAt(texture, x, y));
         }
     return opacities;
 }
@@ -850,7 +870,7 @@ bool DrawList::LooksLikeLastDraw(const DrawCall& quads, const Instance& instance
 // the same mesh and texture, the mesh is merged with it, because each draw call costs time.
 void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
     const std::size_t sortedInstance = transparentInstances.size();
-    transparentInstances.push_back(pendingInstances_[unsortedDraw.firstInstance]);
+    transparentInstances.push_back(unsortedInstances_[unsortedDraw.firstInstance]);
     if (HasSameMeshAndTextureAsLastDraw(unsortedDraw)) {
         transparentDraws.back().instanceCount += unsortedDraw.instanceCount;
         return;
@@ -860,7 +880,7 @@ void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
 }
 
 // Copies the vertices of quads from unsortedVertices_ to the end of `transparentVertices`.
-void DrawList::AppendVerticesOf(const DrawCall& quads) {
+void DrawList::AppendTransparentVertices(const DrawCall& quads) {
     const auto begin = unsortedVertices_.begin() + static_cast<std::ptrdiff_t>(quads.firstVertex);
     const auto end = begin + static_cast<std::ptrdiff_t>(quads.vertexCount);
     transparentVertices.insert(transparentVertices.end(), begin, end);
@@ -870,8 +890,8 @@ void DrawList::AppendVerticesOf(const DrawCall& quads) {
 // call, they are merged with it, because each draw call costs time.
 void DrawList::AppendOrMergeQuads(const DrawCall& quads) {
     const std::size_t firstSortedVertex = transparentVertices.size();
-    AppendVerticesOf(quads);
-    const Instance& instance = pendingInstances_[quads.firstInstance];
+    AppendTransparentVertices(quads);
+    const Instance& instance = unsortedInstances_[quads.firstInstance];
     if (LooksLikeLastDraw(quads, instance)) {
         transparentDraws.back().vertexCount += quads.vertexCount;
         return;

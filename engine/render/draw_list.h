@@ -91,15 +91,16 @@ public:
         };
         struct CopyGroup {  // copies of a mesh that are drawn together
             Drawable drawable;
-            bool isMergeable;  // whether the copies differ only in transform and colour
+            bool isMergeable;  // see CanBeMerged()
             std::size_t copyCount = 0;
             // What each copy adds to the merged mesh; null if the group has a draw call of its own.
             std::optional<VertexRange> mergedVertices = {};
             std::size_t nextInstance = 0;  // where the next copy's instance belongs if it isn't merged
         };
+        static bool CanBeMerged(const Drawable& drawable, const Instance& instance);
         std::size_t FindOrAddGroup(const Drawable& drawable, bool isMergeable);
         static std::optional<VertexRange> FindMergeableVertices(const CopyGroup& group);
-        void AddDrawCall(CopyGroup& group, std::size_t firstInstance);
+        void AddDrawCall(CopyGroup& group);
         void AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                 const Instance& instance);
         void AppendTransformedVertices(const Mesh& mesh, const VertexRange& sourceVertices,
@@ -159,9 +160,9 @@ private:
         int renderQueue;
         float viewDepth;
         std::size_t submissionIndex;  // keeps the order of adding for draws at the same distance
-        DrawCall draw;                // refers to pendingInstances_
+        DrawCall draw;                // refers to unsortedInstances_
     };
-    struct MeshCopy {  // what AddMesh() adds
+    struct MeshToDraw {  // what AddMesh() adds
         const Renderer& renderer;
         const Material& material;
         const std::shared_ptr<Mesh>& mesh;
@@ -185,19 +186,19 @@ private:
     void PrepareWorldLight(LayerMask visibleLayers, long frame);
     void FitShadowFrustum();
     void FitShadowFrustumToView(const Light& sun);
-    glm::vec3 FlashPosition(const Light& flash, LayerMask visibleLayers) const;
+    glm::vec3 OwnFlashPosition() const;
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
     bool IsVisible(const Renderer& renderer, const Aabb& box) const;
     bool CastsVisibleShadow(const Renderer& renderer, const Aabb& box) const;
     int LodOf(const Aabb& box) const;
-    Drawable DrawableOf(const MeshCopy& copy) const;
-    void AddOutline(const MeshCopy& copy);
-    void AddOpaqueMesh(const MeshCopy& copy);
-    void AddTransparentMesh(const MeshCopy& copy);
-    void AddFadingMesh(const MeshCopy& copy, const SkinnedRenderer& character);
-    void AddShadowCaster(const MeshCopy& copy, float sinkDepth);
+    Drawable DrawableOf(const MeshToDraw& meshToDraw) const;
+    void AddOutline(const MeshToDraw& meshToDraw);
+    void AddOpaqueMesh(const MeshToDraw& meshToDraw);
+    void AddTransparentMesh(const MeshToDraw& meshToDraw);
+    void AddFadingMesh(const MeshToDraw& meshToDraw, const SkinnedRenderer& character);
+    void AddShadowCaster(const MeshToDraw& meshToDraw, float sinkDepth);
     void AddPendingDraw(const Renderer& renderer, const Material& material, DrawCall draw,
                         const Instance& instance, const glm::vec3& sortPosition);
     void AddShadowArea(const Renderer& renderer, const Aabb& box);
@@ -205,8 +206,9 @@ private:
     void RemoveHiddenSmoke();
     void RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw);
     std::vector<SmokeParticle> CollectSmoke();
-    void AddSmokeParticleIfInFront(std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-                                   const glm::vec2& projectionScales, std::vector<SmokeParticle>& smoke);
+    std::optional<SmokeParticle> MeasureSmokeParticle(std::size_t firstVertex,
+                                                      const std::shared_ptr<const Texture>& texture,
+                                                      const glm::vec2& projectionScales);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
     RingOpacities ParticleOpacities(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
     const RingOpacities& TextureOpacities(const std::shared_ptr<const Texture>& texture);
@@ -217,11 +219,11 @@ private:
     bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
     bool LooksLikeLastDraw(const DrawCall& quads, const Instance& instance) const;
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
-    void AppendVerticesOf(const DrawCall& quads);
+    void AppendTransparentVertices(const DrawCall& quads);
     void AppendOrMergeQuads(const DrawCall& quads);
 
-    std::vector<PendingDraw> pendingDraws_;   // transparent draw calls, in the order of adding
-    std::vector<Instance> pendingInstances_;  // the instances that the draw calls in pendingDraws_ refer to
+    std::vector<PendingDraw> pendingDraws_;    // transparent draw calls, in the order of adding
+    std::vector<Instance> unsortedInstances_;  // the instances that the draw calls in pendingDraws_ refer to
     // The vertices of the quads in the order of adding, while SortTransparent() copies them in the new order.
     std::vector<Mesh::Vertex> unsortedVertices_;
     // The texture for which TextureOpacities() was last called, and the result of that call.

@@ -29,10 +29,16 @@ GLuint CompileShader(GLenum kind, const std::string& source) {
 
 constexpr int kBytesPerPixel = 4;  // red, green, blue and alpha, for colour textures
 
-// Scales an image down to half its size, for mipmaps. Each new pixel is the average of four. The result
-// replaces the image in the same memory. The new pixels take less room, so they only overwrite pixels that
-// aren't needed any more.
-void DownsampleByHalf(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
+// Returns the rounded average of one colour channel in four neighbouring pixels.
+std::uint8_t AverageOfFour(const std::uint8_t* topLeft, int bytesToRight, int bytesToBelow) {
+    const int sum =
+        topLeft[0] + topLeft[bytesToRight] + topLeft[bytesToBelow] + topLeft[bytesToRight + bytesToBelow];
+    return static_cast<std::uint8_t>((sum + 2) / 4);
+}
+
+// Scales an image down to half its size, for mipmaps. The new pixels replace the old ones from the start of
+// the same memory, which is faster than a new image. Returns the new size.
+glm::ivec2 DownsampleByHalf(std::vector<std::uint8_t>& pixels, const glm::ivec2& size) {
     const glm::ivec2 halfSize = glm::max(size / 2, 1);
     // The only column or row of a narrow image is combined with itself.
     const int bytesToRight = size.x > 1 ? kBytesPerPixel : 0;
@@ -41,15 +47,11 @@ void DownsampleByHalf(std::vector<std::uint8_t>& pixels, glm::ivec2& size) {
     for (int y = 0; y < halfSize.y; ++y) {
         const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * kBytesPerPixel;
         for (int x = 0; x < halfSize.x; ++x, source += 2 * kBytesPerPixel)
-            for (int channel = 0; channel < kBytesPerPixel; ++channel) {
-                const std::uint8_t* const topLeft = source + channel;
-                const int sum = topLeft[0] + topLeft[bytesToRight] + topLeft[bytesToBelow] +
-                                topLeft[bytesToRight + bytesToBelow];
-                *target++ = static_cast<std::uint8_t>((sum + 2) / 4);  // rounded
-            }
+            for (int channel = 0; channel < kBytesPerPixel; ++channel)
+                *target++ = AverageOfFour(source + channel, bytesToRight, bytesToBelow);
     }
-    size = halfSize;
-    pixels.resize(std::size_t(size.x) * size.y * kBytesPerPixel);
+    pixels.resize(std::size_t(halfSize.x) * halfSize.y * kBytesPerPixel);
+    return halfSize;
 }
 
 void PremultiplyAlpha(std::vector<std::uint8_t>& pixels) {
@@ -88,7 +90,7 @@ void UploadMipmaps(std::vector<std::uint8_t>& mipmap, glm::ivec2 size) {
         glTexImage2D(GL_TEXTURE_2D, level, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      mipmap.data());
         if (size == glm::ivec2(1)) break;
-        DownsampleByHalf(mipmap, size);
+        size = DownsampleByHalf(mipmap, size);
     }
 }
 
@@ -102,15 +104,18 @@ void ReadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<s
 }
 
 // Scales the strip down to half of its size, and adds it to the end of the mipmap.
-void AppendHalvedStrip(std::vector<std::uint8_t>& strip, glm::ivec2 stripSize,
+void AppendHalvedStrip(std::vector<std::uint8_t>& strip, const glm::ivec2& stripSize,
                        std::vector<std::uint8_t>& mipmap) {
+    // Two rows become one, so a single row that remains at the end of the texture is left out.
+    const bool isRemainingRow = stripSize.y == 1 && !mipmap.empty();
+    if (isRemainingRow) return;
     DownsampleByHalf(strip, stripSize);
     mipmap.insert(mipmap.end(), strip.begin(), strip.end());
 }
 
-// Uploads a texture and its mipmaps. Each strip of the image is uploaded and scaled down for the first mipmap
-// before the next strip. That is faster than going through the whole image twice, because a strip stays in
-// the processor's cache.
+// Uploads a texture and its mipmaps into the bound OpenGL texture. Each strip of the image is uploaded and
+// scaled down for the first mipmap before the next strip. That is faster than going through the whole image
+// twice, because a strip stays in the processor's cache.
 void UploadColourTexture(const Texture& texture) {
     constexpr int kStripHeight = 16;  // rows; an even number, because the mipmap combines two rows into one
     const glm::ivec2& size = texture.Size();
@@ -121,9 +126,7 @@ void UploadColourTexture(const Texture& texture) {
         const int rowCount = std::min(kStripHeight, size.y - row);
         ReadStrip(texture, row, rowCount, strip);
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row, size.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
-        // The mipmap combines two rows into one, so a single row at the end of the texture is left out.
-        const bool isSingleLastRow = rowCount == 1 && size.y > 1;
-        if (!isSingleLastRow) AppendHalvedStrip(strip, {size.x, rowCount}, firstMipmap);
+        AppendHalvedStrip(strip, {size.x, rowCount}, firstMipmap);
     }
     UploadMipmaps(firstMipmap, glm::max(size / 2, 1));
 }
@@ -145,7 +148,7 @@ void UploadBuffer(GLenum target, const std::vector<T>& content) {
 
 // Uploads a mesh into the bound buffers. The triangles in full detail come first, and then those in low
 // detail.
-void UploadMesh(const Mesh& mesh) {
+void UploadToBoundBuffers(const Mesh& mesh) {
     UploadBuffer(GL_ARRAY_BUFFER, mesh.vertices);
     std::vector<std::uint32_t> indices = mesh.indices;
     indices.insert(indices.end(), mesh.lowDetailIndices.begin(), mesh.lowDetailIndices.end());
@@ -253,10 +256,9 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     glBindBuffer(GL_ARRAY_BUFFER, gpuMesh.vertexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, gpuMesh.indexBuffer);
     SetVertexAttributes();
-    const bool isUploaded = gpuMesh.revision == mesh->Revision();  // never true for a new GpuMesh
-    if (isUploaded) return;
+    if (gpuMesh.revision == mesh->Revision()) return;
     gpuMesh.revision = mesh->Revision();
-    UploadMesh(*mesh);
+    UploadToBoundBuffers(*mesh);
 }
 
 namespace {
@@ -288,23 +290,40 @@ void GpuResources::DrawQuads(std::size_t firstQuad, std::size_t quadCount) {
 // Frees the copies of textures and meshes that have been destroyed. Called before each draw, so that a new
 // texture or mesh at the same address doesn't get an old copy.
 void GpuResources::FreeUnused() {
-    std::erase_if(textures_, [](auto& entry) {
-        const bool isUnused = entry.second.original.expired();
-        if (isUnused) glDeleteTextures(1, &entry.second.texture);
-        return isUnused;
+    std::erase_if(textures_, [](const auto& entry) {
+        const GpuTexture& gpuTexture = entry.second;
+        if (!gpuTexture.original.expired()) return false;
+        glDeleteTextures(1, &gpuTexture.texture);
+        return true;
     });
-    std::erase_if(meshes_, [](auto& entry) {
-        const bool isUnused = entry.second.original.expired();
-        const GLuint buffers[] = {entry.second.vertexBuffer, entry.second.indexBuffer};
-        if (isUnused) glDeleteBuffers(2, buffers);
-        return isUnused;
+    std::erase_if(meshes_, [](const auto& entry) {
+        const GpuMesh& gpuMesh = entry.second;
+        if (!gpuMesh.original.expired()) return false;
+        const GLuint buffers[] = {gpuMesh.vertexBuffer, gpuMesh.indexBuffer};
+        glDeleteBuffers(2, buffers);
+        return true;
     });
 }
 
 // ---- render targets ----
 
-// Creates the framebuffer again if its size or its number of samples changes. Several samples for each pixel
-// smooth the edges of objects. Such an image has no texture, and has to be copied before shaders can read it.
+namespace {
+
+// Adds a buffer that shaders can't read to the bound framebuffer.
+GLuint AttachRenderbuffer(GLenum attachment, GLenum format, const glm::ivec2& size, int sampleCount) {
+    GLuint buffer = 0;
+    glGenRenderbuffers(1, &buffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, buffer);
+    glRenderbufferStorageMultisample(GL_RENDERBUFFER, sampleCount, format, size.x, size.y);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, buffer);
+    return buffer;
+}
+
+}  // namespace
+
+// Creates the framebuffer again if its size or its number of samples changes. With a `sampleCount` of 0, its
+// colours are a texture. Several samples for each pixel smooth the edges of objects, but shaders can't read
+// them.
 void RenderTarget::Resize(const glm::ivec2& size, int sampleCount) {
     if (framebuffer_ && size == size_ && sampleCount == sampleCount_) return;
     Free();
@@ -312,20 +331,14 @@ void RenderTarget::Resize(const glm::ivec2& size, int sampleCount) {
     sampleCount_ = sampleCount;
     GLint maxSamples = 0;
     glGetIntegerv(GL_MAX_SAMPLES, &maxSamples);
+    const int supportedSampleCount = std::min(sampleCount, maxSamples);
     glGenFramebuffers(1, &framebuffer_);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
-    const auto attachBuffer = [&](GLuint& buffer, GLenum format, GLenum attachment) {
-        glGenRenderbuffers(1, &buffer);
-        glBindRenderbuffer(GL_RENDERBUFFER, buffer);
-        glRenderbufferStorageMultisample(GL_RENDERBUFFER, std::min(sampleCount, maxSamples), format, size.x,
-                                         size.y);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, buffer);
-    };
     if (sampleCount > 0)
-        attachBuffer(colourBuffer_, GL_RGBA8, GL_COLOR_ATTACHMENT0);
+        colourBuffer_ = AttachRenderbuffer(GL_COLOR_ATTACHMENT0, GL_RGBA8, size, supportedSampleCount);
     else
         AttachTexture();
-    attachBuffer(depthBuffer_, GL_DEPTH_COMPONENT24, GL_DEPTH_ATTACHMENT);
+    depthBuffer_ = AttachRenderbuffer(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, size, supportedSampleCount);
 }
 
 // Makes the colours of the framebuffer readable as a texture.

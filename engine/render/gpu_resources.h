@@ -3,8 +3,10 @@
 
 #include <epoxy/gl.h>
 
+#include <functional>
 #include <glm/mat4x4.hpp>
 #include <memory>
+#include <span>
 #include <string>
 #include <unordered_map>
 
@@ -29,6 +31,22 @@ void SetTextureFilter(GLint filter);
 
 // Limits drawing and clearing to these pixels. `end` is the first pixel beyond them.
 void SetScissor(const glm::ivec2& begin, const glm::ivec2& end);
+
+// Fills the bound buffer with the elements of several lists, one list after the other. `getList` returns the
+// list in each element of `lists`, for example a member.
+template <class Lists, class GetList = std::identity>
+void UploadLists(GLenum target, const Lists& lists, const GetList& getList = {}) {
+    std::size_t byteCount = 0;
+    for (const auto& list : lists) byteCount += std::span(std::invoke(getList, list)).size_bytes();
+    glBufferData(target, static_cast<GLsizeiptr>(byteCount), nullptr, GL_STREAM_DRAW);
+    GLintptr offset = 0;
+    for (const auto& list : lists) {
+        const auto elements = std::span(std::invoke(getList, list));
+        const auto listBytes = static_cast<GLsizeiptr>(elements.size_bytes());
+        glBufferSubData(target, offset, listBytes, elements.data());
+        offset += listBytes;
+    }
+}
 
 // Creates and binds a framebuffer that only writes depths, into this texture.
 GLuint CreateDepthFramebuffer(GLuint texture);

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <glm/geometric.hpp>
 #include <random>
-#include <ranges>
 
 #include "engine/core/maths.h"
 #include "engine/render/draw_list.h"
@@ -37,16 +36,6 @@ glm::vec3 RandomDirection(float maxAngle) {
     const float angleAroundZ = RandomBetween({0, glm::radians(360.0f)});
     const float distanceFromZ = std::sqrt(std::max(0.0f, 1 - z * z));
     return {distanceFromZ * std::cos(angleAroundZ), distanceFromZ * std::sin(angleAroundZ), z};
-}
-
-// Returns how wide a particle may be, so that it doesn't cover the whole screen when it flies past the
-// camera. The limit depends on the distance from the camera to the nearest point of the particle's streak.
-// `up` is the streak's direction, and `maxScreenSize` the largest width for each metre of distance.
-float MaxBillboardWidth(const glm::vec3& centre, const glm::vec3& up, float halfStreakLength,
-                        const glm::vec3& eye, float maxScreenSize) {
-    const float nearestOffset = std::clamp(glm::dot(eye - centre, up), -halfStreakLength, halfStreakLength);
-    const glm::vec3 nearestPoint = centre + up * nearestOffset;
-    return maxScreenSize * glm::distance(nearestPoint, eye);
 }
 
 // Returns how many of `count` particles are emitted with the current graphics settings. Small bursts stay as
@@ -118,20 +107,21 @@ void Particles::OnDeactivated() {
 
 // Adds up to `count` particles, or fewer with low graphics settings.
 void Particles::Emit(int count) {
-    const Pose& pose = Owner().WorldPose();
+    const Pose& objectPose = Owner().WorldPose();
     const auto limit = static_cast<std::size_t>(std::max(maxParticles, 0));
     for (int i = ReduceByQuality(count); i > 0 && particles_.size() < limit; --i)
-        particles_.push_back(MakeParticle(pose));
+        particles_.push_back(MakeParticle(objectPose));
 }
 
 // Returns a new particle with random values from the settings.
-Particles::Particle Particles::MakeParticle(const Pose& pose) const {
+Particles::Particle Particles::MakeParticle(const Pose& objectPose) const {
     constexpr float kAllDirections = 180;
     // Without the cube root, particles would start closer together near the sphere's centre than further out.
-    const glm::vec3 position = RandomDirection(kAllDirections) * (radius * std::cbrt(RandomBetween({0, 1})));
-    const glm::vec3 velocity = RandomDirection(spreadAngle) * RandomBetween(speed);
-    return {.position = movesWithObject ? position : pose.FromLocal(position),
-            .velocity = movesWithObject ? velocity : pose.rotation * velocity,
+    const glm::vec3 localPosition =
+        RandomDirection(kAllDirections) * (radius * std::cbrt(RandomBetween({0, 1})));
+    const glm::vec3 localVelocity = RandomDirection(spreadAngle) * RandomBetween(speed);
+    return {.position = movesWithObject ? localPosition : objectPose.FromLocal(localPosition),
+            .velocity = movesWithObject ? localVelocity : objectPose.rotation * localVelocity,
             .age = 0,
             .life = std::max(RandomBetween(life), 0.001f),  // ages are divided by it
             .width = RandomBetween(width),
@@ -257,19 +247,30 @@ Particles::Billboard Particles::PlaceBillboard(const Particle& particle, const P
     return square;
 }
 
-// Returns the rectangle that shows a particle.
-Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
-                                              const DrawList& drawList) const {
-    Billboard billboard = PlaceBillboard(particle, pose, drawList);
+// Returns how wide a particle is at its age, in metres.
+float Particles::CurrentWidth(const Particle& particle, const Pose& pose) const {
     const glm::vec3 scale = glm::abs(pose.scale);
     const float objectScale = std::max({scale.x, scale.y, scale.z});
     const float ageFraction = particle.age / particle.life;  // 0 for a new particle, 1 at the end of its life
     const float ageScale = 1 + (endScale - 1) * ageFraction;
-    float billboardWidth = particle.width * objectScale * ageScale;
-    if (maxScreenSize > 0)
-        billboardWidth = std::min(
-            billboardWidth, MaxBillboardWidth(billboard.centre, billboard.up, billboard.halfStreakLength,
-                                              drawList.eye, maxScreenSize));
+    return particle.width * objectScale * ageScale;
+}
+
+// Returns how wide a particle may be, so that it doesn't cover the whole screen when it flies past the
+// camera. The limit depends on the distance from the camera to the nearest point of the particle's streak.
+float Particles::MaxWidth(const Billboard& billboard, const glm::vec3& eye) const {
+    const float nearestOffset = std::clamp(glm::dot(eye - billboard.centre, billboard.up),
+                                           -billboard.halfStreakLength, billboard.halfStreakLength);
+    const glm::vec3 nearestPoint = billboard.centre + billboard.up * nearestOffset;
+    return maxScreenSize * glm::distance(nearestPoint, eye);
+}
+
+// Returns the rectangle that shows a particle.
+Particles::Billboard Particles::MakeBillboard(const Particle& particle, const Pose& pose,
+                                              const DrawList& drawList) const {
+    Billboard billboard = PlaceBillboard(particle, pose, drawList);
+    float billboardWidth = CurrentWidth(particle, pose);
+    if (maxScreenSize > 0) billboardWidth = std::min(billboardWidth, MaxWidth(billboard, drawList.eye));
     billboard.halfWidth = billboardWidth / 2;
     billboard.halfHeight = billboard.halfWidth + billboard.halfStreakLength;
     return billboard;
@@ -290,25 +291,29 @@ std::vector<std::pair<float, const Particles::Particle*>> Particles::SortFarthes
     return farthestFirst;
 }
 
-// Draws each particle as a rectangle that faces the camera, from far to near because they are transparent.
-void Particles::AddDrawCalls(DrawList& drawList) const {
+// Returns within how many metres in front of a surface the particles fade out. Only smoke does, because a
+// line would show where its rectangles cut into a wall. Streaks, such as sparks, stay sharp.
+float Particles::DepthFadeDistance(float largestHalfWidth) const {
+    const bool isSmoke = alignment == Alignment::Camera;
+    return isSmoke ? largestHalfWidth / 2 : 0;
+}
+
+// Draws each particle as a rectangle, from far to near because they are transparent.
+void Particles::AddTo(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().WorldPose();
     std::vector<Mesh::Vertex> vertices;
     vertices.reserve(particles_.size() * 4);
     float largestHalfWidth = 0;
-    for (const Particle* const particle : SortFarthestFirst(drawList) | std::views::values) {
+    for (const auto& [negativeDistance, particle] : SortFarthestFirst(drawList)) {
         const Billboard billboard = MakeBillboard(*particle, pose, drawList);
         largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
         const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));
         AppendQuad(billboard.centre, billboard.right * billboard.halfWidth,
                    billboard.up * billboard.halfHeight, colour, vertices);
     }
-    // Smoke fades out in front of walls, because a line would show where a rectangle cuts into them. Streaks,
-    // such as sparks, stay sharp.
-    const bool isSmoke = alignment == Alignment::Camera;
-    const float depthFadeDistance = isSmoke ? largestHalfWidth / 2 : 0;
-    drawList.AddQuads(*this, vertices, pose.position, /*texture=*/nullptr, depthFadeDistance);
+    drawList.AddQuads(*this, vertices, /*sortPosition=*/pose.position, /*texture=*/nullptr,
+                      DepthFadeDistance(largestHalfWidth));
 }
 
 }  // namespace engine

@@ -73,7 +73,7 @@ private:
     void ForEachInTree(Function function);
     void StartEmitting();
     void Emit(int count);
-    Particle MakeParticle(const Pose& pose) const;
+    Particle MakeParticle(const Pose& objectPose) const;
     void Simulate(float seconds);
     void EmitDuring(float timeStep);
     void StartNextCycleOrStop();
@@ -82,12 +82,15 @@ private:
     glm::vec3 WorldPosition(const Particle& particle, const Pose& pose) const;
     Billboard PlaceStreak(const Particle& particle, const Pose& pose, const glm::vec3& eye) const;
     Billboard PlaceBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
+    float CurrentWidth(const Particle& particle, const Pose& pose) const;
+    float MaxWidth(const Billboard& billboard, const glm::vec3& eye) const;
     Billboard MakeBillboard(const Particle& particle, const Pose& pose, const DrawList& drawList) const;
     std::vector<std::pair<float, const Particle*>> SortFarthestFirst(const DrawList& drawList) const;
+    float DepthFadeDistance(float largestHalfWidth) const;
     void OnActivated() override;
     void OnDeactivated() override;
     void OnLateFrame() override;
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
 
     std::vector<Particle> particles_;  // in the object's space if `movesWithObject`, otherwise in the world's
     bool isPlaying_ = false;

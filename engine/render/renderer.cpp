@@ -25,14 +25,12 @@ void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
 // material is replaced by a copy. Returns null if there is no such material.
 std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
-    ownMaterials_.resize(materials.size());
-    std::shared_ptr<Material>& ownMaterial = ownMaterials_[index];
-    const bool isShared = ownMaterial != materials[index];  // not copied yet, or replaced since
-    if (isShared) {
-        ownMaterial = std::make_shared<Material>(*materials[index]);
-        materials[index] = ownMaterial;
-    }
-    return ownMaterial;
+    ownCopies_.resize(materials.size());
+    std::shared_ptr<Material>& ownCopy = ownCopies_[index];
+    if (materials[index] == ownCopy) return ownCopy;
+    ownCopy = std::make_shared<Material>(*materials[index]);
+    materials[index] = ownCopy;
+    return ownCopy;
 }
 
 // Whether a camera that shows the object's layer has the object in view. Walls in between don't count.
@@ -63,25 +61,30 @@ Aabb TransformBounds(const std::array<glm::vec4, 3>& meshToWorld, const Aabb& me
     return worldBounds;
 }
 
+// Returns the first three rows of a matrix, which glm stores column by column.
+std::array<glm::vec4, 3> RowsOf(const glm::mat4& matrix) {
+    std::array<glm::vec4, 3> rows;
+    for (int row = 0; row < 3; ++row)
+        rows[static_cast<std::size_t>(row)] = {matrix[0][row], matrix[1][row], matrix[2][row],
+                                               matrix[3][row]};
+    return rows;
+}
+
 }  // namespace
 
 // Calculates the matrix and the bounding box again if the object has moved or the mesh has changed.
 void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
     const unsigned objectMoveCount = object.MoveCount(), meshRevision = mesh.Revision();
-    if (object_ == &object && mesh_ == &mesh && objectMoveCount_ == objectMoveCount &&
-        meshRevision_ == meshRevision)
-        return;
+    const bool hasMoved = object_ != &object || objectMoveCount_ != objectMoveCount;
+    const bool hasNewShape = mesh_ != &mesh || meshRevision_ != meshRevision;
+    if (!hasMoved && !hasNewShape) return;
     object_ = &object;
     objectMoveCount_ = objectMoveCount;
     mesh_ = &mesh;
     meshRevision_ = meshRevision;
 
     const Pose& pose = object.WorldPose();
-    const glm::mat4 matrix = pose.Matrix();
-    // The shaders get the matrix by rows, but `matrix` consists of columns.
-    for (int axis = 0; axis < 3; ++axis)
-        meshToWorld[static_cast<std::size_t>(axis)] = {matrix[0][axis], matrix[1][axis], matrix[2][axis],
-                                                       matrix[3][axis]};
+    meshToWorld = RowsOf(pose.Matrix());
     worldBounds = TransformBounds(meshToWorld, mesh.Bounds());
     isMirrored = pose.scale.x * pose.scale.y * pose.scale.z < 0;
 }
@@ -103,7 +106,7 @@ void MeshRenderer::OnDeactivated() {
 
 // Adds the mesh with its first material, and an outline for each further material that has the shader
 // "outline".
-void MeshRenderer::AddDrawCalls(DrawList& drawList) const {
+void MeshRenderer::AddTo(DrawList& drawList) const {
     if (!mesh || isInStaticBatch) return;
     transform_.Update(Owner(), *mesh);
     drawList.AddMesh(*this, mesh, transform_, 0);
@@ -131,7 +134,7 @@ Aabb SkinnedRenderer::Bounds() const {
     return box;
 }
 
-void SkinnedRenderer::AddDrawCalls(DrawList& drawList) const {
+void SkinnedRenderer::AddTo(DrawList& drawList) const {
     UpdateTransforms();
     for (std::size_t i = 0; i < parts.size(); ++i)
         if (parts[i].mesh)
@@ -151,7 +154,7 @@ Aabb SpriteRenderer::Bounds() const {
 }
 
 // Draws a rectangle around the object's position, in the size of the texture.
-void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
+void SpriteRenderer::AddTo(DrawList& drawList) const {
     if (!texture) return;
     const Pose& pose = Owner().WorldPose();
     const glm::vec2 halfSize = HalfSize();
@@ -164,7 +167,7 @@ void SpriteRenderer::AddDrawCalls(DrawList& drawList) const {
                        .uv = CornerUv(corner),
                        .colour = packedColour};
     }
-    drawList.AddQuads(*this, vertices, pose.position, texture);
+    drawList.AddQuads(*this, vertices, /*sortPosition=*/pose.position, texture);
 }
 
 }  // namespace engine

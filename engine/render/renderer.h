@@ -57,12 +57,12 @@ public:
 protected:
     friend class DrawList;
     // Adds all that this renderer shows to the list of what a camera sees.
-    virtual void AddDrawCalls(DrawList& drawList) const = 0;
+    virtual void AddTo(DrawList& drawList) const = 0;
     void OnActivated() override;
     void OnDeactivated() override;
 
 private:
-    std::vector<std::shared_ptr<Material>> ownMaterials_;
+    std::vector<std::shared_ptr<Material>> ownCopies_;  // the copies that MakeMaterialUnique() has made
 };
 
 // Shows a mesh with the first material. Each further material that has the shader "outline" adds an outline.
@@ -78,7 +78,7 @@ public:
 private:
     void OnActivated() override;
     void OnDeactivated() override;
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
 
     mutable CachedTransform transform_;
 };
@@ -98,7 +98,7 @@ public:
     Aabb Bounds() const override;
 
 private:
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
     void UpdateTransforms() const;
 
     mutable std::vector<CachedTransform> transforms_;  // for each part
@@ -117,7 +117,7 @@ public:
     Aabb Bounds() const override;
 
 private:
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
     glm::vec2 HalfSize() const;  // in metres, without the object's scale
 };
 

@@ -49,20 +49,6 @@ std::size_t CountIndices(const StaticBatch::Triangles& indicesByKind) {
     return count;
 }
 
-// Uploads the visible triangles of the static batch into the bound index buffer, one kind of surface after
-// the other.
-void UploadStaticTriangles(const StaticBatch::Triangles& indicesByKind) {
-    const std::size_t indexCount = CountIndices(indicesByKind);
-    glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indexCount * sizeof(std::uint32_t)),
-                 nullptr, GL_STREAM_DRAW);
-    std::size_t firstIndex = 0;
-    for (const auto& indices : indicesByKind) {
-        glBufferSubData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLintptr>(firstIndex * sizeof(std::uint32_t)),
-                        static_cast<GLsizeiptr>(indices.size() * sizeof(std::uint32_t)), indices.data());
-        firstIndex += indices.size();
-    }
-}
-
 // Returns into how many columns and rows the sky is divided. Near the sun, the sky's colour changes more,
 // which needs a finer grid. `sunDirection` is relative to the camera.
 glm::ivec2 ChooseSkyGrid(const glm::vec3& sunDirection) {
@@ -161,8 +147,8 @@ void SceneRenderer::BeginDraw(const DrawList& drawList, const RenderTarget& targ
     resources_.FreeUnused();
     SetOpaqueState();
     CreateDynamicVertexArrayOnce();
-    UploadInstances(
-        {&drawList.opaque.instances, &drawList.shadowCasters.instances, &drawList.transparentInstances});
+    UploadInstances(drawList.opaque.instances, drawList.shadowCasters.instances,
+                    drawList.transparentInstances);
     UploadTransparentVertices();
     UploadStaticBatchIfChanged();
 }
@@ -273,7 +259,9 @@ void SceneRenderer::DrawOpaqueObjects() {
         const auto& texture = draw.drawable.texture;
         UseSurfaceProgram(texture ? shadowFlags | Textured : shadowFlags);
         if (texture) resources_.Bind(texture);
-        DrawMesh(draw.drawable, kFirstOpaqueInstance + draw.firstInstance, draw.instanceCount);
+        // The instance buffer also has instances of other draw lists.
+        const std::size_t firstInstance = kFirstOpaqueInstance + draw.firstInstance;
+        DrawMesh(draw.drawable, firstInstance, draw.instanceCount);
     }
 }
 
@@ -284,7 +272,7 @@ void SceneRenderer::DrawStaticBatch() {
     if (CountIndices(indicesByKind) == 0) return;
     glBindVertexArray(staticVertexArray_);
     glFrontFace(GL_CW);
-    UploadStaticTriangles(indicesByKind);
+    UploadLists(GL_ELEMENT_ARRAY_BUFFER, indicesByKind);
 
     const std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags = StaticBatchShaderFlags();
     std::size_t firstIndex = 0;
@@ -342,7 +330,8 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Lets the next draw call start with `firstInstance` in the instance buffer.
+// Lets the next draw call start with `firstInstance` in the instance buffer. OpenGL ES has no parameter for
+// that in the draw call itself.
 void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
     // The inputs of kSurfaceVertexShader.
@@ -362,7 +351,7 @@ void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
                      offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
     setAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     setAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    // The style has three members: shading, additive and depthFadeDistance.
+    // The style consists of shading, additive and depthFadeDistance, which follow each other in Instance.
     setAttribute(kStyleLocation, 3, GL_FLOAT, offsetof(Instance, shading));
 }
 
@@ -373,8 +362,7 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
     SetUniform(program, "hasDepthTexture", canReadDepth_);
-    const bool readsDepth = canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances);
-    if (readsDepth) CopyDepthBuffer(target);
+    if (canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances)) CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDraws) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
         SetTransparentState(draw.depthOnly);
@@ -382,8 +370,7 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
         if (draw.drawable.mesh)
             DrawMesh(draw.drawable, firstInstance, draw.instanceCount);
         else
-            DrawQuads(draw.firstVertex / kVerticesPerQuad, draw.vertexCount / kVerticesPerQuad,
-                      firstInstance);
+            DrawQuads(draw, firstInstance);
     }
 }
 
@@ -400,10 +387,11 @@ void SceneRenderer::SetTransparentState(bool depthOnly) {
 
 // Draws particles, trails, decals or sprites, which are visible from both sides. All these quads share one
 // instance.
-void SceneRenderer::DrawQuads(std::size_t firstQuad, std::size_t quadCount, std::size_t instance) {
+void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw, std::size_t instance) {
+    const std::size_t firstQuad = draw.firstVertex / kVerticesPerQuad;
+    const std::size_t quadCount = draw.vertexCount / kVerticesPerQuad;
     glBindVertexArray(dynamicVertexArray_);
-    const std::size_t endQuad = firstQuad + quadCount;
-    resources_.BindQuadIndices(endQuad);
+    resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, transparentVertexBuffer_);
     GpuResources::SetVertexAttributes();
     SetInstanceAttributes(instance);
@@ -416,30 +404,33 @@ void SceneRenderer::DrawQuads(std::size_t firstQuad, std::size_t quadCount, std:
 // From the copy, the shaders of flashes and smoke know how far away the surface behind each pixel is.
 void SceneRenderer::CopyDepthBuffer(const RenderTarget& target) {
     const glm::ivec2 size = target.Size();
-    BindDepthTexture(size);
+    PrepareDepthTexture(size);
     glBindFramebuffer(GL_READ_FRAMEBUFFER, target.Framebuffer());
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, depthFramebuffer_);
     glBlitFramebuffer(0, 0, size.x, size.y, 0, 0, size.x, size.y, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
     glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
 }
 
-// Binds the texture for the copy of the depth buffer, where the shaders read it. Creates the texture if there
-// is none of this size.
-void SceneRenderer::BindDepthTexture(const glm::ivec2& size) {
+// Creates the texture for the copy of the depth buffer, or changes its size, if needed. Binds the texture
+// where the shaders read it.
+void SceneRenderer::PrepareDepthTexture(const glm::ivec2& size) {
     glActiveTexture(GL_TEXTURE0 + DepthUnit);
     if (!depthFramebuffer_) {
         glGenTextures(1, &depthTexture_);
-        depthFramebuffer_ = CreateDepthFramebuffer(depthTexture_);  // the texture gets its size below
+        depthFramebuffer_ = CreateDepthFramebuffer(depthTexture_);
     }
     glBindTexture(GL_TEXTURE_2D, depthTexture_);
-    if (depthTextureSize_ != size) {
-        depthTextureSize_ = size;
-        glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, size.x, size.y, 0, GL_DEPTH_COMPONENT,
-                     GL_UNSIGNED_INT, nullptr);
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
-        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
-    }
-    glActiveTexture(GL_TEXTURE0);
+    if (depthTextureSize_ != size) ResizeDepthTexture(size);
+    glActiveTexture(GL_TEXTURE0);  // all other code expects this unit
+}
+
+// Changes the size of the depth texture, which has to be bound.
+void SceneRenderer::ResizeDepthTexture(const glm::ivec2& size) {
+    depthTextureSize_ = size;
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH_COMPONENT24, size.x, size.y, 0, GL_DEPTH_COMPONENT,
+                 GL_UNSIGNED_INT, nullptr);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
 }
 
 // ---- sky, flashes and post-processing ----
@@ -483,7 +474,7 @@ void SceneRenderer::DrawSky() {
     glUseProgram(program);
     SetSkyGridUniforms(program, centreToRightEdge, centreToUpperEdge, gridSize);
     SetSkyUniforms(program, *drawList_->sky, lighting);
-    // ClearView() has already filled the view with the colour of the haze.
+    // The lowest rows are left out, because ClearView() has already filled the view with the haze's colour.
     const int hazeRowCount = CountHazeRows(centreToRightEdge, centreToUpperEdge, gridSize.y);
     DrawSkyRows(/*firstRow=*/hazeRowCount, gridSize);
 }
@@ -521,8 +512,7 @@ bool SceneRenderer::IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& 
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
 // is drawn, and the shader calculates how much light reaches the surface in each pixel. The shader finds that
-// surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before. The camera may be
-// inside the box, because the sides of the box are drawn from inside, too.
+// surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
 void SceneRenderer::DrawFlashLights() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     const GLuint program = FindOrCompileShader(kFlashVertexShader, kFlashFragmentShader, NoFlags);
@@ -550,7 +540,7 @@ void SceneRenderer::SetFlashBlending() {
     // than its far sides.
     glDepthFunc(GL_GEQUAL);
     glDepthMask(GL_FALSE);
-    glDisable(GL_CULL_FACE);
+    glDisable(GL_CULL_FACE);  // a camera inside the box sees the box's sides from behind
     glEnable(GL_BLEND);
     glBlendFunc(GL_DST_COLOR, GL_ONE);  // adds the surface's own colour, multiplied by the light
 }
@@ -563,17 +553,20 @@ void SceneRenderer::ResetFlashBlending() {
     glDepthFunc(GL_LEQUAL);
 }
 
-// Copies the finished world to the window, with anti-aliasing, scaling and colour grading as needed. The
+// Returns the flags of the shader variant that does what is needed when the finished world is copied.
+unsigned SceneRenderer::PostProcessFlags(bool isScaled, bool appliesAntiAliasing) {
+    const unsigned colourFlag = Quality::Instance().colourGrading ? ColourGrading : NoFlags;
+    if (appliesAntiAliasing) return colourFlag | AntiAliasing;  // also works if the sizes differ
+    return isScaled ? colourFlag | Scaled : colourFlag;
+}
+
+// Copies the finished world to the target, with anti-aliasing, scaling and colour grading as needed. The
 // OpenGL state isn't reset, because Draw() and the code that draws widgets set their own.
 void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target,
                                 bool appliesAntiAliasing) {
     const bool isScaled = source.Size() != target.Size();
-    unsigned flags = Quality::Instance().colourGrading ? ColourGrading : 0;
-    if (appliesAntiAliasing)
-        flags |= AntiAliasing;  // this variant also works if the sizes differ
-    else if (isScaled)
-        flags |= Scaled;
-    const GLuint program = FindOrCompileShader(kPostProcessVertexShader, kPostProcessFragmentShader, flags);
+    const GLuint program = FindOrCompileShader(kPostProcessVertexShader, kPostProcessFragmentShader,
+                                               PostProcessFlags(isScaled, appliesAntiAliasing));
     glBindFramebuffer(GL_FRAMEBUFFER, target.Framebuffer());
     glViewport(0, 0, target.Size().x, target.Size().y);
     glDisable(GL_SCISSOR_TEST);
@@ -590,21 +583,19 @@ void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& 
 
 // ---- buffers ----
 
-// Fills the instance buffer with the default instance, and with all lists, one after the other.
-void SceneRenderer::UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists) {
-    constexpr std::size_t kInstanceBytes = sizeof(DrawList::Instance);
-    std::size_t count = 1;  // the default instance
-    for (const auto* list : lists) count += list->size();
+// Fills the instance buffer with the default instance, and with these lists, one after the other.
+void SceneRenderer::UploadInstances(std::span<const DrawList::Instance> opaque,
+                                    std::span<const DrawList::Instance> shadowCasters,
+                                    std::span<const DrawList::Instance> transparent) {
+    const std::span<const DrawList::Instance> defaultInstance(&kDefaultInstance, 1);
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
-    glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(count * kInstanceBytes), nullptr, GL_STREAM_DRAW);
-    std::size_t uploadedCount = 0;
-    const auto append = [&](std::span<const DrawList::Instance> instances) {
-        glBufferSubData(GL_ARRAY_BUFFER, static_cast<GLintptr>(uploadedCount * kInstanceBytes),
-                        static_cast<GLsizeiptr>(instances.size_bytes()), instances.data());
-        uploadedCount += instances.size();
-    };
-    append({&kDefaultInstance, 1});
-    for (const auto* list : lists) append(*list);
+    UploadLists(GL_ARRAY_BUFFER, std::array{defaultInstance, opaque, shadowCasters, transparent});
+}
+
+// Hides all that is drawn, until the scissor rectangle is set again.
+void SceneRenderer::HideDrawing() {
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(0, 0, 0, 0);
 }
 
 // On the first call, creates the vertex array for all objects that aren't in the static batch. All their
@@ -624,11 +615,10 @@ void SceneRenderer::WarmUpDynamicVertexArray() {
     // would compile shaders again for such a size.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
-    glEnable(GL_SCISSOR_TEST);
-    glScissor(0, 0, 0, 0);
+    HideDrawing();
     glUseProgram(FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags));
     const std::vector<DrawList::Instance> instances(kDrawsUntilRecompilation);
-    UploadInstances({&instances});
+    UploadInstances(instances);
     for (std::size_t i = 0; i < kDrawsUntilRecompilation; ++i)
         DrawMesh({invisibleMesh_, nullptr}, kFirstOpaqueInstance + i, 1);
 }

@@ -58,7 +58,10 @@ private:
     void BeginDraw(const DrawList& drawList, const RenderTarget& target);
     void UploadTransparentVertices();
     void UploadStaticBatchIfChanged();
-    void UploadInstances(std::initializer_list<const std::vector<DrawList::Instance>*> lists);
+    void UploadInstances(std::span<const DrawList::Instance> opaque,
+                         std::span<const DrawList::Instance> shadowCasters = {},
+                         std::span<const DrawList::Instance> transparent = {});
+    static void HideDrawing();
     void BeginView(const RenderTarget& target);
     void WaitForShadowMap();
     void ClearView();
@@ -85,7 +88,9 @@ private:
     static void SetTransparentState(bool depthOnly);
     static bool CanReadDepth(const RenderTarget& target);
     void CopyDepthBuffer(const RenderTarget& target);
-    void BindDepthTexture(const glm::ivec2& size);
+    void PrepareDepthTexture(const glm::ivec2& size);
+    void ResizeDepthTexture(const glm::ivec2& size);
+    static unsigned PostProcessFlags(bool isScaled, bool appliesAntiAliasing);
 
     // The instance buffer starts with a default instance, which changes nothing, for DrawMergedMesh(). The
     // instances of opaque objects, of shadow casters and of transparent objects follow.
@@ -98,7 +103,7 @@ private:
     }
 
     void DrawMesh(const DrawList::Drawable& drawable, std::size_t firstInstance, std::size_t instanceCount);
-    void DrawQuads(std::size_t firstQuad, std::size_t quadCount, std::size_t instance);
+    void DrawQuads(const DrawList::DrawCall& draw, std::size_t instance);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
     void SetInstanceAttributes(std::size_t firstInstance);
     void CreateDynamicVertexArrayOnce();
@@ -112,6 +117,7 @@ private:
     unsigned ShadowFlags() const;
     bool UsesShadowMap() const { return ShadowFlags() & Shadows; }
     void DrawShadowMap();
+    static void EnableShadowOffset();
     void DrawMovingShadows();
     void ResizeShadowMap();
     void ResizeStaticShadowMap();
@@ -147,6 +153,7 @@ private:
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);
     void SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program);
+    void DrawInvisibleInstance();
     void DrawInvisibleStaticTriangle();
     void DrawInvisibleTriangle(const Pipeline& pipeline);
 

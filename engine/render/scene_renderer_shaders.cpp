@@ -22,9 +22,9 @@ glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
 }
 
 struct RankedLight {
-    float distance;     // from the edge of the light's range to the camera, in metres; negative inside it
-    std::size_t index;  // in Lighting::pointLights
-    float opacity = 1;  // below 1 while the light fades out
+    float distance;        // from the edge of the light's range to the camera, in metres; negative inside it
+    std::size_t index;     // in Lighting::pointLights
+    float fadeFactor = 1;  // below 1 while the light fades out
     auto operator<=>(const RankedLight&) const = default;
 };
 
@@ -49,7 +49,7 @@ std::vector<RankedLight> ChoosePointLights(const Lighting& lighting, const glm::
     const float nearestOmittedDistance = lights[maxCount].distance;
     lights.resize(maxCount);
     for (RankedLight& light : lights)
-        light.opacity = std::min((nearestOmittedDistance - light.distance) / kFadeDistance, 1.0f);
+        light.fadeFactor = std::min((nearestOmittedDistance - light.distance) / kFadeDistance, 1.0f);
     return lights;
 }
 
@@ -136,7 +136,7 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     SetRimLightUniform(program);
     SetSunlightUniforms(program);
     SetExtraAmbientLightUniform(program);
-    // The player's hands and weapon get the light of lamps as extra ambient light instead.
+    // The shader for the player's hands and weapon has no point lights, but gets them as ambient light.
     if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
 }
 
@@ -242,12 +242,13 @@ void SceneRenderer::SetPointLightUniforms(GLuint program) {
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     const std::vector<RankedLight> lights = ChoosePointLights(lighting, drawList_->eye, maxCount);
 
+    // The shader always adds up all lights of its list. Those that aren't needed stay black.
     std::array<glm::vec4, kMaxLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
     std::array<glm::vec3, kMaxLights> colours{};
     for (std::size_t i = 0; i < lights.size(); ++i) {
         const PointLight& light = lighting.pointLights[lights[i].index];
         positionsAndInverseRanges[i] = {light.position, 1 / light.range};
-        colours[i] = light.colour * lights[i].opacity;
+        colours[i] = light.colour * lights[i].fadeFactor;
     }
     glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &positionsAndInverseRanges[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
@@ -267,15 +268,7 @@ struct SceneRenderer::Pipeline {
         const char *vertexShader, *fragmentShader;
         VertexSource vertexSource;
     };
-    enum Pass {
-        OpaquePass,
-        SkyPass,
-        TransparentPass,
-        DepthOnlyPass,
-        FlashPass,
-        ShadowPass,
-        RestoreShadowsPass
-    };
+    enum Pass { OpaquePass, SkyPass, TransparentPass, DepthOnlyPass, FlashPass, ShadowPass, CopyShadowsPass };
 
     Shader shader;
     unsigned flags;  // ShaderFlag
@@ -283,7 +276,7 @@ struct SceneRenderer::Pipeline {
     bool isInMenu = false;  // draws a character into the same target as the widgets around it
 
     static std::vector<Pipeline> All();
-    bool IsInShadowMap() const { return pass == ShadowPass || pass == RestoreShadowsPass; }
+    bool IsInShadowMap() const { return pass == ShadowPass || pass == CopyShadowsPass; }
 };
 
 // Returns all pipelines that a match needs with the current graphics settings. A new shader variant or OpenGL
@@ -294,7 +287,7 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
     constexpr Shader movingSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
     constexpr Shader staticDepth{kDepthVertexShader, kDepthFragmentShader, StaticBatchMesh};
     constexpr Shader staticSurface{kStaticBatchVertexShader, kSurfaceFragmentShader, StaticBatchMesh};
-    constexpr Shader restoredShadows{kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, NoBuffer};
+    constexpr Shader copiedShadows{kCopyShadowsVertexShader, kCopyShadowsFragmentShader, NoBuffer};
     constexpr Shader sky{kSkyVertexShader, kSkyFragmentShader, NoBuffer};
     constexpr Shader flash{kFlashVertexShader, kFlashFragmentShader, NoBuffer};
 
@@ -324,7 +317,7 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {sky, SunDisc, SkyPass},
         // The static shadow map, and its copy in the shadow map.
         {staticDepth, InStaticBatch, ShadowPass},
-        {restoredShadows, NoFlags, RestoreShadowsPass},
+        {copiedShadows, NoFlags, CopyShadowsPass},
         // The static batch: surfaces in the sun and in the shade, the ground, and lines painted on it.
         {staticSurface, staticFlags, OpaquePass},
         {staticSurface, InStaticBatch, OpaquePass},
@@ -338,9 +331,9 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {flash, NoFlags, FlashPass}};
 }
 
-// Makes the driver compile one shader before a match needs it, because the match would stutter. Drivers only
-// finish a shader when something is drawn with it, so an invisible triangle is drawn as in a match.
-// `pipelineIndex` is an index in Pipeline::All(). Returns false if it is too large.
+// Makes the driver compile one shader in advance, so that a match doesn't stutter. Drivers only finish a
+// shader when something is drawn with it, so an invisible triangle is drawn as in a match. Returns false
+// after the last shader.
 bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
                                  const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
@@ -349,7 +342,7 @@ bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& 
     CreateMissingTextures(worldTarget);
     SetWarmUpState(pipeline);
     CreateDynamicVertexArrayOnce();
-    BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because the others bind framebuffers
+    BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because creating textures binds others
 
     const GLuint program =
         FindOrCompileShader(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
@@ -372,7 +365,7 @@ void SceneRenderer::BindWarmUpTarget(const Pipeline& pipeline, const RenderTarge
 void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program) {
     glUniform2i(glGetUniformLocation(program, "gridSize"), 1, 1);  // the sky's shader divides by it
     BindLightTextures();
-    if (pipeline.pass == Pipeline::RestoreShadowsPass) BindStaticShadowMap();
+    if (pipeline.pass == Pipeline::CopyShadowsPass) BindStaticShadowMap();
 }
 
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
@@ -389,19 +382,25 @@ void SceneRenderer::CreateMissingTextures(const RenderTarget& worldTarget) {
 }
 
 // Sets the same OpenGL state as the functions that draw this pass in a match, for example DrawFlashLights(),
-// because drivers compile a shader again for another state. An empty scissor rectangle keeps the draw
-// invisible.
+// because drivers compile a shader again for another state.
 void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
-    glEnable(GL_SCISSOR_TEST);
-    glScissor(0, 0, 0, 0);
+    HideDrawing();
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     glDepthMask(pipeline.pass == Pipeline::OpaquePass || pipeline.IsInShadowMap());
     glDisable(GL_BLEND);
-    if (pipeline.pass == Pipeline::RestoreShadowsPass) glDepthFunc(GL_ALWAYS);
+    if (pipeline.pass == Pipeline::CopyShadowsPass) glDepthFunc(GL_ALWAYS);
     if (pipeline.pass == Pipeline::TransparentPass) SetTransparentState(false);
     if (pipeline.pass == Pipeline::DepthOnlyPass) SetTransparentState(true);
     if (pipeline.pass == Pipeline::FlashPass) SetFlashBlending();
+}
+
+// Draws an invisible triangle with the vertex format of all objects that aren't in the static batch.
+void SceneRenderer::DrawInvisibleInstance() {
+    resources_.Bind(whiteTexture_);
+    const std::vector<DrawList::Instance> instances(1);
+    UploadInstances(instances);
+    DrawMesh({invisibleMesh_, nullptr}, kFirstOpaqueInstance, 1);
 }
 
 // Draws an invisible triangle with the vertex format of the static batch. This overwrites the indices of the
@@ -418,17 +417,17 @@ void SceneRenderer::DrawInvisibleStaticTriangle() {
 // draw with it. The vertices must have the same format as in a match, otherwise the driver compiles the
 // shader again there.
 void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
-    const Pipeline::VertexSource vertexSource = pipeline.shader.vertexSource;
-    if (vertexSource == Pipeline::InstancedMesh) {
-        resources_.Bind(whiteTexture_);
-        const std::vector<DrawList::Instance> instances(1);
-        UploadInstances({&instances});
-        DrawMesh({invisibleMesh_, whiteTexture_}, kFirstOpaqueInstance, 1);
-    } else if (vertexSource == Pipeline::StaticBatchMesh) {
-        DrawInvisibleStaticTriangle();
-    } else {  // the shader calculates its vertices itself, and the scissor rectangle hides them
-        glBindVertexArray(emptyVertexArray_);
-        glDrawArrays(GL_TRIANGLES, 0, 3);
+    switch (pipeline.shader.vertexSource) {
+        case Pipeline::InstancedMesh:
+            DrawInvisibleInstance();
+            break;
+        case Pipeline::StaticBatchMesh:
+            DrawInvisibleStaticTriangle();
+            break;
+        case Pipeline::NoBuffer:
+            glBindVertexArray(emptyVertexArray_);
+            glDrawArrays(GL_TRIANGLES, 0, 3);  // hidden by SetWarmUpState()
+            break;
     }
 }
 

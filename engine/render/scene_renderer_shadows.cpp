@@ -70,22 +70,26 @@ void SceneRenderer::ResizeShadowMap() {
 void SceneRenderer::DrawShadowMap() {
     if (!UsesShadowMap()) return;
     ResizeShadowMap();
-    glEnable(GL_SCISSOR_TEST);
-    glEnable(GL_POLYGON_OFFSET_FILL);
-    glPolygonOffset(1.5f, 2);  // away from the sun, so that surfaces don't cast shadows on themselves
     if (drawList_->staticBatch.IsEmpty())
         ClearShadowMap();
     else
         RestoreStaticShadows();
     DrawMovingShadows();
-    glDisable(GL_POLYGON_OFFSET_FILL);
-    glDisable(GL_SCISSOR_TEST);
+}
+
+// Moves all that is drawn away from the sun, so that surfaces don't cast shadows on themselves.
+void SceneRenderer::EnableShadowOffset() {
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glPolygonOffset(1.5f, 2);
 }
 
 // Draws the depth of all shadow casters that aren't in the static batch into the shadow map.
 void SceneRenderer::DrawMovingShadows() {
+    lastMovingShadowAreas_ = drawList_->movingShadowAreas;
+    EnableShadowOffset();
     // The border of one pixel stays empty. Surfaces outside the map read their shadow from the border, so
     // they have none.
+    glEnable(GL_SCISSOR_TEST);
     glScissor(1, 1, shadowMap_.size.x - 2, shadowMap_.size.y - 2);
     const GLuint program = FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags);
     glUseProgram(program);
@@ -93,6 +97,8 @@ void SceneRenderer::DrawMovingShadows() {
     DrawMergedMesh(drawList_->shadowCasters);
     for (const auto& draw : drawList_->shadowCasters.draws)
         DrawMesh(draw.drawable, FirstShadowCasterInstance() + draw.firstInstance, draw.instanceCount);
+    glDisable(GL_SCISSOR_TEST);
+    glDisable(GL_POLYGON_OFFSET_FILL);
 }
 
 // Removes all shadows from the shadow map, in worlds without a static batch.
@@ -101,7 +107,6 @@ void SceneRenderer::ClearShadowMap() {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_SCISSOR_TEST);
     glClear(GL_DEPTH_BUFFER_BIT);
-    glEnable(GL_SCISSOR_TEST);
 }
 
 // Gives the static shadow map the same size as shadowMap_, because its content is copied into shadowMap_ in
@@ -116,13 +121,16 @@ void SceneRenderer::ResizeStaticShadowMap() {
 
 // Draws areas of the static shadow map again, so that it has the shadows of the current static batch.
 void SceneRenderer::RedrawStaticShadows(const std::vector<Rect>& uvAreas) {
+    EnableShadowOffset();
+    glEnable(GL_SCISSOR_TEST);
     for (const Rect& area : uvAreas) RedrawStaticShadowArea(area);
+    glDisable(GL_SCISSOR_TEST);
+    glDisable(GL_POLYGON_OFFSET_FILL);
     staticShadowsVersion_ = drawList_->staticBatch.Version();
     appliedShadowChangeCount_ = drawList_->staticBatch.ShadowChanges().size();
 }
 
-// Draws one area of the static shadow map again. The coordinates of the area are from 0 to 1. DrawShadowMap()
-// has set the viewport and enabled the scissor test.
+// Draws one area of the static shadow map again. The coordinates of the area are from 0 to 1.
 void SceneRenderer::RedrawStaticShadowArea(const Rect& uvArea) {
     const glm::vec2 mapSize(staticShadowMap_.size);
     const auto [begin, end] = PixelsAround(uvArea, mapSize);
@@ -169,22 +177,21 @@ std::vector<Rect> SceneRenderer::ChangedStaticShadowAreas() const {
     return areas;
 }
 
-// Leaves only the shadows of static objects in the shadow map.
+// Leaves only the shadows of static objects in the shadow map. They are kept in a map of their own, and
+// copied from there.
 void SceneRenderer::RestoreStaticShadows() {
     ResizeStaticShadowMap();
     if (MustRedrawAllStaticShadows()) {
         const std::vector<Rect> wholeMap{{{0, 0}, {1, 1}}};
         RedrawStaticShadows(wholeMap);
         CopyStaticShadows(wholeMap);
-    } else {
-        std::vector<Rect> outdatedAreas = ChangedStaticShadowAreas();
-        RedrawStaticShadows(outdatedAreas);
-        // The shadow map still has the moving shadows of the last frame.
-        outdatedAreas.insert(outdatedAreas.end(), lastMovingShadowAreas_.begin(),
-                             lastMovingShadowAreas_.end());
-        CopyStaticShadows(outdatedAreas);
+        return;
     }
-    lastMovingShadowAreas_ = drawList_->movingShadowAreas;
+    std::vector<Rect> outdatedAreas = ChangedStaticShadowAreas();
+    if (!outdatedAreas.empty()) RedrawStaticShadows(outdatedAreas);
+    // The shadow map still has the moving shadows of the last frame.
+    outdatedAreas.insert(outdatedAreas.end(), lastMovingShadowAreas_.begin(), lastMovingShadowAreas_.end());
+    CopyStaticShadows(outdatedAreas);
 }
 
 // Copies areas of the static shadow map into the shadow map. Their coordinates are from 0 to 1.
@@ -192,13 +199,10 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
     constexpr std::size_t kMaxAreasPerDraw = 32;  // the length of the shader's list
     constexpr GLsizei kVerticesPerArea = 6;       // two triangles
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
-    glDisable(GL_SCISSOR_TEST);
-    glDisable(GL_POLYGON_OFFSET_FILL);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // replaces the depths of moving objects, even if the copied ones are farther
 
-    const GLuint program =
-        FindOrCompileShader(kRestoreShadowsVertexShader, kRestoreShadowsFragmentShader, NoFlags);
+    const GLuint program = FindOrCompileShader(kCopyShadowsVertexShader, kCopyShadowsFragmentShader, NoFlags);
     glUseProgram(program);
     BindStaticShadowMap();
     SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));
@@ -209,12 +213,8 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
         glUniform4fv(glGetUniformLocation(program, "areas"), count, &uvAreas[first].min.x);
         glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
     }
-
-    // The state in which DrawShadowMap() draws shadow casters.
     glDepthFunc(GL_LEQUAL);
     glEnable(GL_CULL_FACE);
-    glEnable(GL_POLYGON_OFFSET_FILL);
-    glEnable(GL_SCISSOR_TEST);
 }
 
 void SceneRenderer::BindStaticShadowMap() {

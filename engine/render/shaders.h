@@ -324,7 +324,7 @@ inline constexpr char kDepthFragmentShader[] = "void main() {}";
 
 // Copies areas of the static shadow map into the shadow map, so that the shadows of moving objects disappear
 // there. Draws six vertices, which are two triangles, for each area.
-inline constexpr char kRestoreShadowsVertexShader[] = R"(
+inline constexpr char kCopyShadowsVertexShader[] = R"(
 uniform vec4 areas[32];  // xy: the lower corner, zw: the upper corner, from 0 to 1
 uniform vec2 mapSize;    // pixels
 void main() {
@@ -335,7 +335,7 @@ void main() {
                               corner == 2 || corner > 3 ? high.y : low.y);
     gl_Position = vec4(pixelPosition / mapSize * 2.0 - 1.0, 0.0, 1.0);
 })";
-inline constexpr char kRestoreShadowsFragmentShader[] = R"(
+inline constexpr char kCopyShadowsFragmentShader[] = R"(
 uniform sampler2D staticShadowMap;
 void main() { gl_FragDepth = texelFetch(staticShadowMap, ivec2(gl_FragCoord.xy), 0).r; }
 )";

@@ -82,8 +82,7 @@ void StaticBatch::Clear() {
 // Keeps the batch up to date with the scene. A new batch is baked on another thread, once the scene has been
 // at rest for some frames.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
-    constexpr int kMinFramesWithoutChange = 4;  // with fewer, the scene may still be loading
-    if (frame == lastFrame_) return;
+    if (frame == lastFrame_) return;  // already called for another camera
     lastFrame_ = frame;
     if (IsBakingFinished()) ReplaceByBakedBatch();
     RemoveChangedObjectsFromBatch();
@@ -92,11 +91,8 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
         framesWithoutChange_ = 0;
         return;
     }
-    if (framesWithoutChange_ == 0 || HasSceneChanged(lighting)) {
-        RememberScene(lighting);
-        framesWithoutChange_ = 0;
-    }
-    ++framesWithoutChange_;
+    CountFramesWithoutChange(lighting);
+    constexpr int kMinFramesWithoutChange = 4;  // with fewer, the scene may still be loading
     if (framesWithoutChange_ >= kMinFramesWithoutChange) StartBaking();
 }
 
@@ -159,6 +155,17 @@ bool StaticBatch::NeedsNewBatch(const Lighting& lighting) const {
 bool StaticBatch::HasSceneChanged(const Lighting& lighting) const {
     return !(lighting == lightingForNextBatch_) ||
            candidatesForNextBatch_.size() != ActiveList<MeshRenderer>::All().size();
+}
+
+// Counts for how many frames the scene has been at rest. A change starts the count again.
+void StaticBatch::CountFramesWithoutChange(const Lighting& lighting) {
+    const bool isFirstFrame = framesWithoutChange_ == 0;
+    if (isFirstFrame || HasSceneChanged(lighting)) {
+        RememberScene(lighting);
+        framesWithoutChange_ = 1;
+    } else {
+        ++framesWithoutChange_;
+    }
 }
 
 // Stores the lights and all running renderers. The next frames are compared with them, and the next batch is
@@ -308,8 +315,7 @@ void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::ui
     for (const auto& [distance, object] : objectsInView_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
         if (isEyeOutside && IsOccluded(object->box)) continue;
-        const float apparentDistance = distance / zoom;
-        const int lod = Quality::Instance().LodAt(apparentDistance);
+        const int lod = Quality::Instance().LodAt(distance / zoom);  // zooming in makes objects look nearer
         for (const CullingGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)])
             if (IsGroupVisible(group, view, eye, minApparentHeight))
                 AppendIndices(group, visibleIndicesByKind[static_cast<std::size_t>(group.surfaceKind)]);
@@ -358,6 +364,12 @@ struct LocalPlane {  // in the space of a box, whose centre is the origin
     glm::vec3 normal, point;
 };
 
+// Returns the plane of a side that faces the eye. The normal points into the box, and so into the space that
+// the box hides.
+LocalPlane PlaneOfSide(const OccluderSide& side, const glm::vec3& halfSize) {
+    return {-side.Normal(), side.Normal() * halfSize};
+}
+
 // Returns the plane through an eye and the edge between two sides of a box. The normal points to the side of
 // the plane on which the box lies, with the space that the box hides.
 LocalPlane PlaneThroughEdge(const OccluderSide& side, const OccluderSide& neighbour,
@@ -397,7 +409,7 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& o
     };
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
-        addPlane({-side.Normal(), side.Normal() * halfSize});
+        addPlane(PlaneOfSide(side, halfSize));
         for (const OccluderSide& neighbour : kOccluderSides) {
             const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
             if (isSilhouetteEdge) addPlane(PlaneThroughEdge(side, neighbour, halfSize, localEye));

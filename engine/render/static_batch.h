@@ -84,6 +84,7 @@ private:
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;
     bool HasSceneChanged(const Lighting& lighting) const;
+    void CountFramesWithoutChange(const Lighting& lighting);
     void RememberScene(const Lighting& lighting);
     std::vector<Ref<MeshRenderer>> FindStaticRenderers() const;
     void AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& staticRenderers) const;

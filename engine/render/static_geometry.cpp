@@ -55,9 +55,10 @@ bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     return std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
 }
 
-// Returns the fraction of the ambient light that reaches a point of a surface. `freeFraction` is how much of
-// the sphere on that point no occluder fills. Even without free space, some light remains.
-float AmbientLightWith(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
+// Returns the fraction of the ambient light that reaches a point of a surface. `freeFraction` is the
+// fraction of the space around the point that is free of occluders. Even without free space, some light
+// remains.
+float FreeSpaceToAmbientLight(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
 struct GroundLightMapGrid {
@@ -69,8 +70,8 @@ struct GroundLightMapGrid {
     std::size_t PixelCount() const { return static_cast<std::size_t>(size.x * size.y); }
     std::size_t Index(int x, int y) const { return static_cast<std::size_t>(y * size.x + x); }
     glm::vec3 WorldPosition(int x, int y) const {
-        const glm::vec2 position = area.min + (glm::vec2(x, y) + 0.5f) * pixelSize;
-        return {position.x, height, position.y};
+        const glm::vec2 xz = area.min + (glm::vec2(x, y) + 0.5f) * pixelSize;
+        return {xz.x, height, xz.y};
     }
     glm::ivec2 PixelAt(const glm::vec3& position) const {
         return glm::ivec2((glm::vec2(position.x, position.z) - area.min) / pixelSize);
@@ -92,13 +93,14 @@ bool CanDarkenGround(const Aabb& occluderBox, float groundHeight) {
     return !isHighAbove && !isBelow;
 }
 
-// Returns, for each pixel, how much of a sphere that rests on the ground no occluder fills.
+// Returns how much space above each pixel of the ground is free of occluders: the fraction of a sphere that
+// rests on the ground there.
 std::vector<float> FreeSphereFractions(const GroundLightMapGrid& grid,
                                        const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> freeFractions(grid.PixelCount(), 1);
-    for (const auto& [pose, halfSize, box] : occluders) {
-        if (!CanDarkenGround(box, grid.height)) continue;
-        const Aabb affectedBox{box.min - kMaxOccluderDistance, box.max + kMaxOccluderDistance};
+    for (const auto& [pose, halfSize, bounds] : occluders) {
+        if (!CanDarkenGround(bounds, grid.height)) continue;
+        const Aabb affectedBox{bounds.min - kMaxOccluderDistance, bounds.max + kMaxOccluderDistance};
         grid.ForEachPixelTouching(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
@@ -113,7 +115,7 @@ std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, c
                                                const std::vector<StaticGeometry::Occluder>& occluders) {
     if (!lighting.ambientOcclusion) return std::vector<float>(grid.PixelCount(), 1);
     std::vector<float> fractions = FreeSphereFractions(grid, occluders);
-    for (float& fraction : fractions) fraction = AmbientLightWith(fraction);
+    for (float& fraction : fractions) fraction = FreeSpaceToAmbientLight(fraction);
     return fractions;
 }
 
@@ -153,7 +155,7 @@ std::vector<glm::vec3> GroundLightInShadow(const GroundLightMapGrid& grid, const
 
 // Returns the range that contains most of these positions along an axis, with a margin. The outermost three
 // of a hundred on each side are left out, because single distant objects would make the region too large.
-glm::vec2 PercentileRange(std::vector<float>& positions) {
+std::pair<float, float> PercentileRange(std::vector<float>& positions) {
     if (positions.empty()) positions = {0};
     std::ranges::sort(positions);
     const auto last = static_cast<float>(positions.size() - 1);
@@ -257,6 +259,7 @@ glm::vec3 Albedo(const SurfacePoint& point) { return {point.colour.r, point.colo
 StaticGeometry::StaticGeometry(std::vector<StaticObject> objects, Lighting lighting)
     : objects_(std::move(objects)), lighting_(std::move(lighting)) {
     for (StaticObject& object : objects_) AddOccluders(object);
+    FindHeights();
     FindMainRegion();
     FitShadowFrustum();
     BuildAmbientOccluderGrid();
@@ -280,22 +283,29 @@ void StaticGeometry::AddOccluders(StaticObject& object) {
     object.occluders = {first, static_cast<std::uint32_t>(occluders_.size()) - first};
 }
 
-// Finds the region that contains most objects, which the shadow map and the light map of the ground cover.
-// Also finds the height of the ground, on which most objects stand, and the highest point.
-void StaticGeometry::FindMainRegion() {
-    constexpr float kBottom = -5, kMaxTop = 45;  // metres; the vertical limits of the region
-    std::vector<float> positionsX, positionsZ, baseHeights;
+// Finds the height of the ground, on which most objects stand, and the highest point of those objects.
+void StaticGeometry::FindHeights() {
+    std::vector<float> baseHeights;
     for (const StaticObject& object : objects_) {
-        if (IsLarge(object.box)) continue;  // ground and water reach far beyond the region
-        positionsX.push_back(object.box.Centre().x);
-        positionsZ.push_back(object.box.Centre().z);
+        if (IsLarge(object.box)) continue;  // such as the ground itself
         baseHeights.push_back(object.box.min.y);
         highestPoint_ = std::max(highestPoint_, object.box.max.y);
     }
     groundHeight_ = MostCommonBaseHeight(baseHeights);
-    const glm::vec2 rangeX = PercentileRange(positionsX), rangeZ = PercentileRange(positionsZ);
-    const float top = std::min(highestPoint_, kMaxTop);
-    mainRegion_ = {{rangeX[0], kBottom, rangeZ[0]}, {rangeX[1], top, rangeZ[1]}};
+}
+
+// Finds the region that contains most objects, which the shadow map and the light map of the ground cover.
+void StaticGeometry::FindMainRegion() {
+    constexpr float kBottom = -5, kMaxTop = 45;  // metres; the vertical limits of the region
+    std::vector<float> positionsX, positionsZ;
+    for (const StaticObject& object : objects_) {
+        if (IsLarge(object.box)) continue;  // ground and water reach far beyond the region
+        positionsX.push_back(object.box.Centre().x);
+        positionsZ.push_back(object.box.Centre().z);
+    }
+    const auto [minX, maxX] = PercentileRange(positionsX);
+    const auto [minZ, maxZ] = PercentileRange(positionsZ);
+    mainRegion_ = {{minX, kBottom, minZ}, {maxX, std::min(highestPoint_, kMaxTop), maxZ}};
 }
 
 // Sets the part of the world that the shadow map covers. The map is a view from above that is sheared along
@@ -371,12 +381,12 @@ float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const S
         for (const std::uint32_t i : *occluderIndices) {
             // The object's own occluders are right under its surface, and would darken all of it.
             if (object.occluders.Contains(i)) continue;
-            const auto& [pose, halfSize, box] = occluders_[i];
-            if (!IsNear(box, sphereCentre)) continue;
+            const auto& [pose, halfSize, bounds] = occluders_[i];
+            if (!IsNear(bounds, sphereCentre)) continue;
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
             freeFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         }
-    return AmbientLightWith(freeFraction);
+    return FreeSpaceToAmbientLight(freeFraction);
 }
 
 // ---- baked light ----

@@ -142,13 +142,14 @@ private:
     };
     struct GroupLists {  // the same groups with and without the triangles of decorations
         std::vector<CullingGroup> withDecorations, withoutDecorations;
-        void Add(CullingGroup group, std::size_t decorationIndexCount);
+        void Add(CullingGroup group, const Triangles& triangles);
     };
 
     // Only ground, water and long walls are large.
     static bool IsLarge(const Aabb& box) { return std::max(box.Size().x, box.Size().z) > kLargeSize; }
 
     void AddOccluders(StaticObject& object);
+    void FindHeights();
     void FindMainRegion();
     void FitShadowFrustum();
 
@@ -195,10 +196,11 @@ private:
     void AddSurfaceGroups(const StaticObject& object, const CullingKey& key, const Triangles& triangles,
                           GroupLists& groups);
     void AddGroupPerCell(CullingGroup group, const Triangles& triangles, GroupLists& groups);
+    void SetVisibleSide(const glm::vec3& normal, const Triangles& triangles, CullingGroup& group) const;
     float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;
-    float WidestTriangle(const Range& triangles) const;
+    float HeightOfDetailSide(const Range& triangles) const;
 
     // The indices of the occluders that may darken surfaces in each cell of the main region. Large occluders
     // would be in most cells, so they have a list of their own.

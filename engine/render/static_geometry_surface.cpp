@@ -81,7 +81,8 @@ MeshParts PartsOf(const Mesh& mesh, bool isLowLod) {
     return {indices, indices.first(bodyIndexCount), indices.subspan(bodyIndexCount)};
 }
 
-// Puts triangles with the same key into one group. `keyOf` returns the key for a triangle's first vertex.
+// Puts triangles with the same key into one group. `keyOf` returns the key for the index of a triangle's
+// first vertex.
 template <class Triangles, class KeyOf>
 auto GroupBy(const Triangles& triangles, const KeyOf& keyOf) {
     std::map<std::invoke_result_t<KeyOf, std::uint32_t>, Triangles> groups;
@@ -150,8 +151,8 @@ std::span<const std::uint32_t> StaticGeometry::FirstFaceIndices(std::span<const 
     return indices.first(hasDarkEdges && StartsWithRectangle(indices) ? 6 : 3);
 }
 
-// Divides triangles of a mesh into faces, and leaves out those that nobody can see. `points` are the mesh's
-// vertices in the world.
+// Groups the triangles of a mesh into faces, which are single triangles or rectangles. Leaves out undersides
+// that lie on the ground, because nobody can see them. `points` are the mesh's vertices in the world.
 std::vector<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFaces(
     std::span<const std::uint32_t> indices, const std::vector<SurfacePoint>& points,
     const glm::quat& objectRotation) const {
@@ -252,8 +253,8 @@ StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& objec
     GroupLists groups;
     for (auto& [key, triangles] : surface.trianglesByKey) {
         SortOutermostFirst(object, key, triangles);
-        // A detail is a flat decoration, such as a rib on a wall, and left out while it looks too low. If it
-        // has only a front and no sides, its height isn't known.
+        // A detail is a flat decoration, such as a rib on a wall. From far away, it isn't drawn. If it has no
+        // sides, its height isn't known, and it is always drawn like any other surface.
         const bool isDetail = key.detailPart != NoDetail && surface.maxDetailHeight > 0;
         if (isDetail)
             AddDetailGroups(key, triangles, surface.maxDetailHeight, groups);
@@ -290,8 +291,8 @@ void StaticGeometry::SortByHeight(const glm::vec3& normal, std::vector<std::uint
 // side of a detail is a group, because it depends on the side how high the detail looks.
 void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
                                      GroupLists& groups) {
-    const auto cellAndNormalOf = [&](std::uint32_t vertexIndex) {
-        const Vertex& vertex = vertices_[vertexIndex];
+    const auto cellAndNormalOf = [&](std::uint32_t firstVertexIndex) {
+        const Vertex& vertex = vertices_[firstVertexIndex];
         const std::uint32_t packedNormal = vertex.normalAndLineWidth;  // details have no line width
         return std::pair(GridCellOf(vertex.position, kDetailCellSize), packedNormal);
     };
@@ -300,7 +301,7 @@ void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& tri
         group.normal = UnpackNormal(cellAndNormal.second);
         group.isDetailFront = key.detailPart == DetailFront;
         // A front doesn't show how high it is, so it gets the greatest height, and isn't culled too early.
-        group.detailHeight = group.isDetailFront ? maxDetailHeight : WidestTriangle(group.triangles);
+        group.detailHeight = group.isDetailFront ? maxDetailHeight : HeightOfDetailSide(group.triangles);
         group.detailCentre = BoundsOf(group.triangles).Centre();
         groups.withDecorations.push_back(group);
     }
@@ -312,16 +313,14 @@ void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingK
                                       const Triangles& triangles, GroupLists& groups) {
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
     CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = {}};
-    if (key.boxSide != kNoBoxSide) {
-        group.normal = NormalOf(key.boxSide, object.pose.rotation);
-        group.minEyePosition = InnermostPosition(group.normal, triangles);
-    }
+    if (key.boxSide != kNoBoxSide)
+        SetVisibleSide(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
     const bool isDivided = std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
     if (isDivided) {
         AddGroupPerCell(group, triangles, groups);
     } else {
         group.triangles = StoreTriangles(triangles);
-        groups.Add(group, triangles.decorationIndices.size());
+        groups.Add(group, triangles);
     }
 }
 
@@ -335,16 +334,25 @@ void StaticGeometry::AddGroupPerCell(CullingGroup group, const Triangles& triang
         // The vertices of painted lines lie on the centre of the line, and the line is wider.
         const Aabb box = BoundsOf(group.triangles);
         group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
-        groups.Add(group, cellTriangles.decorationIndices.size());
+        groups.Add(group, cellTriangles);
     }
 }
 
-// Adds a group to both lists. Its first `decorationIndexCount` indices belong to decorations.
-void StaticGeometry::GroupLists::Add(CullingGroup group, std::size_t decorationIndexCount) {
+// Adds a group of these triangles to both lists.
+void StaticGeometry::GroupLists::Add(CullingGroup group, const Triangles& triangles) {
     withDecorations.push_back(group);
-    group.triangles.first += static_cast<std::uint32_t>(decorationIndexCount);
-    group.triangles.count -= static_cast<std::uint32_t>(decorationIndexCount);
+    // StoreTriangles() has stored the decorations first.
+    const auto decorationIndexCount = static_cast<std::uint32_t>(triangles.decorationIndices.size());
+    group.triangles.first += decorationIndexCount;
+    group.triangles.count -= decorationIndexCount;
     if (group.triangles.count > 0) withoutDecorations.push_back(group);
+}
+
+// Lets a group of triangles with the same normal be culled while the camera is behind all of them.
+void StaticGeometry::SetVisibleSide(const glm::vec3& normal, const Triangles& triangles,
+                                    CullingGroup& group) const {
+    group.normal = normal;
+    group.minEyePosition = InnermostPosition(normal, triangles);
 }
 
 // Returns the position along a normal of the vertex that lies farthest back.
@@ -375,8 +383,9 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
     return box;
 }
 
-// Returns the width of the widest triangle, in metres.
-float StaticGeometry::WidestTriangle(const Range& triangles) const {
+// Returns by how many metres a detail stands out from its surface. The sides of a detail are as wide as
+// that, so the result is the width of the widest triangle.
+float StaticGeometry::HeightOfDetailSide(const Range& triangles) const {
     float widest = 0;
     for (std::uint32_t i = 0; i < triangles.count; i += 3) {
         const std::uint32_t* const triangle = &indices_[triangles.first + i];

@@ -59,7 +59,7 @@ Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float leftToRightFraction
 }
 
 // Draws the trail as a ribbon of rectangles.
-void Trail::AddDrawCalls(DrawList& drawList) const {
+void Trail::AddTo(DrawList& drawList) const {
     if (points_.size() < 2 || pointLifetime <= 0 || !drawList.view.Intersects(Bounds())) return;
     std::vector<Mesh::Vertex> vertices;  // a rectangle between each point and the next
     for (std::size_t i = 0; i + 1 < points_.size(); ++i) {

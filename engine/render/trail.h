@@ -25,7 +25,7 @@ private:
     };
     void OnLateFrame() override;
     void OnDeactivated() override;
-    void AddDrawCalls(DrawList& drawList) const override;
+    void AddTo(DrawList& drawList) const override;
     Mesh::Vertex MakeVertex(std::size_t pointIndex, float leftToRightFraction,
                             const glm::vec3& cameraPosition) const;
 
