@@ -56,8 +56,8 @@ public:
     // laid out before keep the old texture.
     const std::shared_ptr<Texture>& AtlasTexture() const { return texture_; }
 
-    // The texture begins with a white square, whose centre is for plain rectangles, such as underlines. Pixels
-    // at the square's edge can be blended with what is beside the square.
+    // The texture begins with a white square, whose centre is for plain rectangles, such as underlines.
+    // Pixels at the square's edge can be blended with what is beside the square.
     static constexpr int kWhiteSquareSize = 3;  // pixels
     static constexpr Rect kWhitePixel{{kWhiteSquareSize / 2, kWhiteSquareSize / 2},
                                       {kWhiteSquareSize / 2 + 1, kWhiteSquareSize / 2 + 1}};

@@ -74,8 +74,8 @@ bool IsLayerInMask(int layer, std::uint32_t mask) { return mask >> layer & 1; }
 
 }  // namespace
 
-// Returns all widgets and touch areas on the layers of the mask, from back to front. They are ordered by their depth
-// and, for equal depths, by their order in the scene.
+// Returns all widgets and touch areas on the layers of the mask, from back to front. They are ordered by
+// their depth and, for equal depths, by their order in the scene.
 std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layerMask) {
     std::vector<VisibleWidget> visible;
     InheritedState sceneState;
@@ -103,19 +103,20 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layerMask,
     if (childState.alpha <= 0) return;  // what is invisible can't be touched either
     const bool isTouchable = area && area->IsRunning() && isLayerVisible;
     if (isTouchable)
-        visible.push_back({.widget = childState.parentWidget,
-                           .touchArea = area,
-                           .drawOrder = {childState.depth, visible.size()},  // in front of the own widgets
-                           .tint = {},
-                           .buttonOffset = objectState.buttonOffset,
-                           .clip = objectState.clip});  // a panel only clips the children
+        visible.push_back(
+            {.widget = childState.parentWidget,
+             .touchArea = area,
+             .drawOrder = {childState.depth, visible.size()},  // in front of the object's widgets
+             .tint = {},
+             .buttonOffset = objectState.buttonOffset,
+             .clip = objectState.clip});  // a panel only clips the children
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layerMask, childState, visible);
 }
 
 // Updates the layout of the object's own widgets, and adds the running ones to `visible` if their layer is
-// visible. Returns what the object's children inherit: the first widget is their parent, and the first running
-// one determines their depth, transparency and clipping.
+// visible. Returns what the object's children inherit: the first widget is their parent, and the first
+// running one determines their depth, transparency and clipping.
 VisibleWidget::InheritedState VisibleWidget::CollectOwnWidgets(SceneObject& object, bool isLayerVisible,
                                                                const Button* button,
                                                                const InheritedState& objectState,
@@ -159,7 +160,8 @@ void VisibleWidget::Draw(Canvas& canvas) const {
 }
 
 // Returns all that the widget's drawing depends on. The widget is only drawn again if one of these values
-// changes. What only matters for one class of widgets is in that class's GetCacheKey().
+// changes. So each property that changes the drawing has to be in here or, if only one class of widgets has
+// it, in that class's GetCacheKey().
 CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
     const Pose& pose = widget->Owner().WorldPose();
     return {.position = pose.position,
