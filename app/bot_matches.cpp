@@ -64,11 +64,7 @@ public:
         client->QivSceneManager().qivWorld = world_.Find<QivWorld>();
         ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
         GameRoom::CreateTrainingRoom();
-        // The game raises the level of bots that are in the same team as the user's own player. To avoid
-        // that, the player is an observer, who has no team mates. Exception: if one bot plays like a
-        // newcomer, the player stays in that bot's team, so that its team mates are raised as in a real
-        // match.
-        if (!LevelOfOtherBots()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the player's team
+        ChooseUserTeam();
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
         mode_->RegisterPacketMessages();
         mode_->AddGamePlayerComponent(*Create("nobody"));
@@ -114,6 +110,14 @@ private:
     // If the environment variable NEWCOMER is set, one bot plays like a newcomer, and the variable holds the
     // level of all other bots. Otherwise returns null.
     static const char* LevelOfOtherBots() { return std::getenv("NEWCOMER"); }
+
+    // Makes the user an observer, who has no team mates, because the game raises the level of the user's team
+    // mates. If there is a newcomer, the user stays in that bot's team, so that its team mates are raised as
+    // in a real match.
+    static void ChooseUserTeam() {
+        const bool hasNewcomer = LevelOfOtherBots() != nullptr;
+        if (!hasNewcomer) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the user's team
+    }
 
     // Prepares the parts of the client without which a match can't start.
     void PrepareClient(const fs::path& packedContent) {
