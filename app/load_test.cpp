@@ -303,12 +303,12 @@ void ExchangePositions(LoadTest& test, const Clients& clients, double playSecond
     const double playStart = SecondsSinceStart();
     double nextPrint = playStart + kPrintInterval;
     UpdateSender sender(clients);
-    for (double now = playStart; now < playStart + playSeconds; now = SecondsSinceStart()) {
+    while (SecondsSinceStart() < playStart + playSeconds) {
         sender.SendDueUpdates();
-        test.world.RunFrame(now);  // in which the clients receive the positions of the others
-        if (now < nextPrint) continue;
+        test.world.RunFrame(SecondsSinceStart());  // in which the clients receive the positions of the others
+        if (SecondsSinceStart() < nextPrint) continue;
         nextPrint += kPrintInterval;
-        std::printf("  %3.0f s: %ld MB\n", now - playStart,
+        std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - playStart,
                     MeasureProcess(serverProcess).memoryInKilobytes / 1024);
     }
 }
