@@ -106,7 +106,7 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layerMask,
         visible.push_back(
             {.widget = childState.parentWidget,
              .touchArea = area,
-             .drawOrder = {childState.depth, visible.size()},  // in front of the object's widgets
+             .drawOrder = {childState.depth, visible.size()},  // in front of the object's own widget
              .tint = {},
              .buttonOffset = objectState.buttonOffset,
              .clip = objectState.clip});  // a panel only clips the children
