@@ -389,32 +389,63 @@ private:
 
     // ---- the bomb ----
 
-    // Walks to the bomb site or to the bomb, and holds the key that plants or defuses it. Before the bomb is
-    // planted, a defender waits near the bomb site. BombGameMode calls the bomb the "dropped C4", even after
-    // it has been planted.
+    // Plants the bomb, or defuses it. Before the bomb is planted, a defender waits near the bomb site.
     void PlantOrDefuse(GamePlayer& player, Keys& keys) {
         const BombGameMode* const mode = BombGameMode::Current();
         const auto bombPlayer = mode ? mode->LocalBombPlayer() : nullptr;
         if (!bombPlayer) return;
         const bool hasBegun = bombPlayer->playerBombState != BombGamePlayer::PLAYER_BOMB_NONE;
-        if (hasBegun) {  // the player only has to hold the key
-            keys.insert('e');
-            return;
-        }
-        const bool isPlanting = activity_ == Activity::Plant;
-        const bool isGuarding = !isPlanting && !mode->CurrentBombSite();
-        const auto goal = isPlanting || isGuarding ? engine::World::current->Find("BombSite1")
-                                                   : mode->GetDroppedC4Transform();
-        if (!goal) return;
+        const bool isPlanted = mode->CurrentBombSite() != 0;
+        if (hasBegun)
+            keys.insert('e');  // has to be held until the end
+        else if (activity_ == Activity::Plant)
+            BeginPlanting(player, keys);
+        else if (isPlanted)
+            BeginDefusing(*mode, player, keys);
+        else
+            GuardBombSite(player, keys);
+    }
 
-        const Vector feet = player.Owner().WorldPose().position, position = goal->WorldPose().position;
-        const float distance = glm::length(Vector(position.x - feet.x, 0, position.z - feet.z));
-        constexpr float kGuardDistance = 16, kReach = 3;  // guards leave room for whoever plants the bomb
-        if (isGuarding && distance < kGuardDistance) return;
-        if (distance > kReach) return Walk(player, {position.x, feet.y, position.z}, keys);
-        const Vector direction = isPlanting ? Vector(0, 0, 1) : position - feet - kEyes;
-        constexpr float kAimedAngle = 0.1f;  // radians
+    static engine::Ref<engine::SceneObject> FindBombSite() {
+        return engine::World::current->Find("BombSite1");
+    }
+
+    void BeginPlanting(GamePlayer& player, Keys& keys) {
+        constexpr Vector kNorth{0, 0, 1};
+        const auto site = FindBombSite();
+        if (site) WalkAndPressE(player, site->WorldPose().position, kNorth, keys);
+    }
+
+    void BeginDefusing(const BombGameMode& mode, GamePlayer& player, Keys& keys) {
+        const auto bomb = mode.GetDroppedC4Transform();  // also finds a bomb that has been planted
+        if (!bomb) return;
+        const Vector position = bomb->WorldPose().position;
+        const Vector toBomb = position - player.Owner().WorldPose().position - kEyes;
+        WalkAndPressE(player, position, toBomb, keys);
+    }
+
+    // Walks to the bomb site, but leaves room for whoever plants the bomb.
+    void GuardBombSite(GamePlayer& player, Keys& keys) {
+        constexpr float kGuardDistance = 16;
+        const auto site = FindBombSite();
+        if (!site) return;
+        const Vector goal = AtHeightOf(player, site->WorldPose().position);
+        if (glm::distance(goal, player.Owner().WorldPose().position) >= kGuardDistance)
+            Walk(player, goal, keys);
+    }
+
+    // Walks to a position, turns to the direction, and then presses the key that plants or defuses the bomb.
+    void WalkAndPressE(GamePlayer& player, const Vector& position, const Vector& direction, Keys& keys) {
+        constexpr float kReach = 3, kAimedAngle = 0.1f;  // the angle is in radians
+        const Vector goal = AtHeightOf(player, position);
+        if (glm::distance(goal, player.Owner().WorldPose().position) > kReach)
+            return Walk(player, goal, keys);
         if (Turn(player, direction) < kAimedAngle && IsPulseOn(1, 0.8)) keys.insert('e');
+    }
+
+    // Returns the position, moved up or down to the height of the player's feet.
+    static Vector AtHeightOf(const GamePlayer& player, const Vector& position) {
+        return {position.x, player.Owner().WorldPose().position.y, position.z};
     }
 
     // ---- keys and mouse ----

@@ -260,6 +260,13 @@ private:
         return groups;
     }
 
+    // How many kills an average player needs until one counts for a mission that asks for kills of this kind.
+    static int KillsPerCount(eMissionConditionDetailType killKind) {
+        using enum eMissionConditionDetailType;
+        if (killKind == eTotalKill) return 1;
+        return killKind == eKnifeKill ? 12 : 5;
+    }
+
     // The average playing time, in seconds, until the thing that a mission counts happens once: a kill, a
     // victory. Condition says what is counted, and Data1 in which matches or with which weapon.
     double SecondsPerCount(const QivData::MissionInfoTable::Info& mission) const {
@@ -278,11 +285,8 @@ private:
                 return kRaid.Interval();
             case eNoDeathWin:
                 return 30 * match;  // an average player rarely wins without dying
-            case eKillCount: {
-                // How many kills an average player needs for one that counts.
-                const int killsForOne = detail == eTotalKill ? 1 : detail == eKnifeKill ? 12 : 5;
-                return killsForOne * match / kKillsPerMatch;
-            }
+            case eKillCount:
+                return KillsPerCount(detail) * match / kKillsPerMatch;
             case eUsingMoney:
                 return 3600 / HourlyIncome().gold;
             case ePlayTime:  // counts minutes in matches

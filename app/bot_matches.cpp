@@ -64,11 +64,7 @@ public:
         client->QivSceneManager().qivWorld = world_.Find<QivWorld>();
         ServiceManager::Instance().platformConfig.AIPlayerCount = "5";
         GameRoom::CreateTrainingRoom();
-        // The game raises the level of bots that are in the same team as the user's own player. To avoid
-        // that, the player is an observer, who has no team mates. Exception: if one bot plays like a
-        // newcomer, the player stays in that bot's team, so that its team mates are raised as in a real
-        // match.
-        if (!LevelOfOtherBots()) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the player's team
+        ChooseUserTeam();
         mode_ = GameModeAdapter::Instance().CreateMode(ModeIndex_BotMode_TD);
         mode_->RegisterPacketMessages();
         mode_->AddGamePlayerComponent(*Create("nobody"));
@@ -77,11 +73,11 @@ public:
         AddBots();
     }
 
-    // Runs the match until a team has reached the score limit or the time is up. Can only be called once.
+    // Runs the match until a team has reached the score limit or the time is up. Each match can only be
+    // played once.
     Result Play() {
         constexpr double kFrameTime = 0.04, kTimeLimit = 300;  // seconds
-        double now = kFrameTime;
-        while (now < kTimeLimit && !HasTeamWon()) {
+        for (double now = kFrameTime; now < kTimeLimit && !HasTeamWon(); now += kFrameTime) {
             world_.RunFrame(now);
             for (const auto& bot : bots_) {
                 bot->Update(kFrameTime);  // in the game, QivClient does this
@@ -89,7 +85,6 @@ public:
                 RecordIfStuck(*bot, now);
             }
             result_.seconds = now;
-            now += kFrameTime;
         }
         result_.redScore = RedScore();
         result_.blueScore = BlueScore();
@@ -115,6 +110,14 @@ private:
     // If the environment variable NEWCOMER is set, one bot plays like a newcomer, and the variable holds the
     // level of all other bots. Otherwise returns null.
     static const char* LevelOfOtherBots() { return std::getenv("NEWCOMER"); }
+
+    // Makes the user an observer, who has no team mates, because the game raises the level of the user's team
+    // mates. If there is a newcomer, the user stays in that bot's team, so that its team mates are raised as
+    // in a real match.
+    static void ChooseUserTeam() {
+        const bool hasNewcomer = LevelOfOtherBots() != nullptr;
+        if (!hasNewcomer) GameRoom::me()->TI = Game3rdPlayer::OBSERVER_TEAM;  // the user's team
+    }
 
     // Prepares the parts of the client without which a match can't start.
     void PrepareClient(const fs::path& packedContent) {
@@ -159,21 +162,21 @@ private:
     }
 
     void AddBots() {
-        for (int index = 1; index <= kBots; ++index) AddBot(index);  // 0 is the user's own player
+        for (int botIndex = 0; botIndex < kBots; ++botIndex) AddBot(botIndex);
         for (const auto& bot : bots_)
             for (const auto& other : bots_)
                 if (bot->team != other->team) bot->AddEnemyPlayer(other);
     }
 
     // Adds a bot with a weapon. The bots join the two teams in turn, and both teams get the same weapons.
-    void AddBot(int index) {
+    void AddBot(int botIndex) {
         constexpr int kRifle = 1110000005, kSmg = 1110000011, kSniperRifle = 1110000009;  // item ids
         constexpr int kTeamWeapons[kBots / 2] = {kRifle, kSmg, kRifle, kSniperRifle, kSmg};
         constexpr int kFullHealth = 100;
         constexpr glm::quat kNoRotation{1, 0, 0, 0};
-        const int team = index % 2;
-        const int indexInTeam = (index - 1) / 2;  // the bots' indices begin with 1
-        const Ref<Bot> bot = CreateBot(index, team);
+        const int playerIndex = botIndex + 1;  // player 0 is the user
+        const int team = playerIndex % 2, indexInTeam = botIndex / 2;
+        const Ref<Bot> bot = CreateBot(playerIndex, team);
         bot->ChangeWeapon(kTeamWeapons[indexInTeam]);
         bot->replicationData._hp = kFullHealth;
         const glm::vec3 spawnPoint = server_->GetSpawnPos(team);
@@ -243,15 +246,17 @@ private:
     void RecordIfStuck(const Bot& bot, double now) {
         constexpr float kMinMovement = 1.5f;
         BotRecord& record = records_[bot.playerIndex];
-        const bool isWalking = bot.AIController && bot.AIController->IsMoving();
-        if (!isWalking || glm::distance(record.lastMovePosition, bot.GetPos()) > kMinMovement) {
+        constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
+        const bool triesToWalk = bot.AIController && bot.AIController->IsMoving();
+        const bool hasMoved = glm::distance(record.lastMovePosition, bot.GetPos()) > kMinMovement;
+        if (!triesToWalk || hasMoved) {
             record.lastMovePosition = bot.GetPos();
             record.stuckTimerStart = now;
+            return;
         }
-        constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
         if (now - record.stuckTimerStart <= kStuckTime) return;
         result_.stuckPositions.push_back(record.lastMovePosition);
-        record.stuckTimerStart = now - (kStuckTime - kRepeatTime);  // is over after kRepeatTime
+        record.stuckTimerStart = now - (kStuckTime - kRepeatTime);  // the next time is after kRepeatTime
     }
 
     // Drops the log, because it would list all models and sounds that are missing here.
@@ -338,6 +343,7 @@ void PlayMatches(const fs::path& packedContent, const std::string& map, int matc
 
 }  // namespace
 
+// Lets bots play on each map, see the start of this file.
 int main(int argc, char** argv) {
     if (argc < 5) {
         std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n");
@@ -345,7 +351,11 @@ int main(int argc, char** argv) {
     }
     try {
         const fs::path packedContent = PackContentForTools(argv[1]);
-        for (int i = 4; i < argc; ++i) PlayMatches(packedContent, argv[i], std::atoi(argv[3]), argv[2]);
+        const fs::path pictureFolder = argv[2];
+        const int matchesPerMap = std::atoi(argv[3]);
+        constexpr int kFirstMap = 4;
+        for (int i = kFirstMap; i < argc; ++i)
+            PlayMatches(packedContent, /*map=*/argv[i], matchesPerMap, pictureFolder);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

@@ -159,7 +159,7 @@ private:
     }
 
     static std::shared_ptr<Material> CreateMaterial(const char* shader,
-                                                    const std::shared_ptr<Texture>& texture) {
+                                                    const std::shared_ptr<Texture>& texture = nullptr) {
         auto material = std::make_shared<Material>();
         material->shader = shader;
         material->texture = texture;
@@ -223,7 +223,7 @@ private:
 
     void AddGlassCrate() {
         const auto crate = AddShape("crate", {3, 0.5f, 8}, 5);
-        const auto glass = CreateMaterial("lit", nullptr);
+        const auto glass = CreateMaterial("lit");
         glass->colour = {0.6f, 0.9f, 1, 0.35f};
         crate->Get<MeshRenderer>()->materials = {glass};
     }
@@ -232,7 +232,7 @@ private:
     void AddFigures() {
         AddShape("figure", {1.6f, 0, 5.2f}, 200);
         const auto otherFigure = AddShape("figure", {-4.2f, 0, 7.4f}, 150);
-        otherFigure->Get<MeshRenderer>()->materials = {CreateMaterial("lit", nullptr)};
+        otherFigure->Get<MeshRenderer>()->materials = {CreateMaterial("lit")};
     }
 
     void AddGround() {
@@ -305,7 +305,7 @@ private:
         motion->radius = 2.4f;
         motion->angularSpeed = 3;
         const auto trail = ball->Add<Trail>();
-        trail->materials = {CreateMaterial(kAdditiveShader, nullptr)};
+        trail->materials = {CreateMaterial(kAdditiveShader)};
         trail->startWidth = 0.12f;
         trail->pointLifetime = 0.7f;
         trail->startColour = {1, 0.6f, 0.2f, 1};
@@ -313,7 +313,7 @@ private:
         const auto renderer = ball->Add<MeshRenderer>();
         // The three numbers are the ball's radius along each axis.
         renderer->mesh = BuildMesh(R"({"ball": [0.1, 0.1, 0.1], "colour": "#f58603"})");
-        renderer->materials = {CreateMaterial("unlit", nullptr)};
+        renderer->materials = {CreateMaterial("unlit")};
     }
 
     // Adds the player: a head that walks around, with a camera and a weapon.
@@ -381,7 +381,8 @@ void PlaceDemoCamera(Camera& camera, const glm::vec3& position, const glm::vec3&
     camera.LookAt(target);
 }
 
-// Saves three pictures of the scene: from the player's position, from above, and of a character from near.
+// Saves three pictures: "yard.png" from the player's position, "above.png" from above, and "captured.png" of
+// a character from near.
 void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::path& screenshotFolder) {
     std::filesystem::create_directories(screenshotFolder);
     RunDemoFor(program, 3);  // until the smoke and the trail have appeared

@@ -149,13 +149,13 @@ struct Client : Object {
         const auto storeAnswer = [answer](HubProxy&, const HubMessage&, const std::string& text) {
             *answer = FromJson<Answer>(text);
         };
-        const auto throwError = [](HubProxy&, const HubMessage&, const std::string& error) {
-            throw std::runtime_error(error);  // the hub logs what its handlers throw
+        const auto logError = [](HubProxy&, const HubMessage&, const std::string& error) {
+            throw std::runtime_error(error);  // the hub catches and logs it
         };
-        const auto sendIfConnected = [&] {  // returns whether the message was sent
-            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, storeAnswer}, {this, throwError});
+        const auto trySend = [&] {  // returns false while the hub isn't connected
+            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, storeAnswer}, {this, logError});
         };
-        test.WaitUntil(sendIfConnected);
+        test.WaitUntil(trySend);
         test.WaitUntil([&] { return answer->has_value(); });
         return **answer;
     }
@@ -298,19 +298,18 @@ private:
 };
 
 // Lets all clients send and receive positions. Prints how much memory the servers use meanwhile.
-void ExchangePositions(LoadTest& test, const Clients& clients, double duration, pid_t serverProcess) {
+void ExchangePositions(LoadTest& test, const Clients& clients, double playSeconds, pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
     const double playStart = SecondsSinceStart();
     double nextPrint = playStart + kPrintInterval;
     UpdateSender sender(clients);
-    while (SecondsSinceStart() < playStart + duration) {
+    while (SecondsSinceStart() < playStart + playSeconds) {
         sender.SendDueUpdates();
         test.world.RunFrame(SecondsSinceStart());  // in which the clients receive the positions of the others
-        if (SecondsSinceStart() >= nextPrint) {
-            nextPrint += kPrintInterval;
-            std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - playStart,
-                        MeasureProcess(serverProcess).memoryInKilobytes / 1024);
-        }
+        if (SecondsSinceStart() < nextPrint) continue;
+        nextPrint += kPrintInterval;
+        std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - playStart,
+                    MeasureProcess(serverProcess).memoryInKilobytes / 1024);
     }
 }
 
@@ -348,7 +347,7 @@ Clients SignInPlayers(LoadTest& test, int playerCount) {
 }
 
 // Lets the players sign in and play, and prints the results.
-void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCount, double seconds) {
+void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCount, double playSeconds) {
     LoadTest test;
     test.hubUrl = address + "hub";
     const Clients clients = SignInPlayers(test, playerCount);
@@ -357,16 +356,16 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
 
     const double playStart = SecondsSinceStart();
     const ProcessUsage before = MeasureProcess(serverProcess);
-    ExchangePositions(test, clients, seconds, serverProcess);
+    ExchangePositions(test, clients, playSeconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
-    const double duration = SecondsSinceStart() - playStart;
+    const double measuredSeconds = SecondsSinceStart() - playStart;
 
     constexpr double kDeliveryTime = 1;  // seconds until the last messages have arrived
     test.Wait(kDeliveryTime);
     PrintMessageStatistics(test, clients);
     std::printf("the servers used %.0f %% of one processor core, and %ld MB before, %ld MB after\n",
-                100 * (after.cpuSeconds - before.cpuSeconds) / duration, before.memoryInKilobytes / 1024,
-                after.memoryInKilobytes / 1024);
+                100 * (after.cpuSeconds - before.cpuSeconds) / measuredSeconds,
+                before.memoryInKilobytes / 1024, after.memoryInKilobytes / 1024);
 }
 
 // Runs the servers until the process is killed. Writes their address into the pipe.
@@ -409,16 +408,27 @@ void WriteGameData(const fs::path& folder) {
         << R"({"ModeInfoTable":[{"ModeType":0,"DefaultOptionTime":"3600","DefaultOptionGoal":"9"}]})";
 }
 
+// Runs the load test on the servers of that process. Prints the reason and returns false if it fails.
+bool TryRunLoadTest(const ServerProcess& servers, int playerCount, double playSeconds) {
+    try {
+        RunLoadTest(ReadAddress(servers.addressPipe), servers.id, playerCount, playSeconds);
+        return true;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return false;
+    }
+}
+
 }  // namespace
 
 // Measures the load of the servers while many simulated players play. The servers run in a process of their
 // own, so that their time and memory can be measured.
 int main(int argc, char** argv) {
     const int playerCount = argc > 1 ? std::atoi(argv[1]) : 200;
-    const double seconds = argc > 2 ? std::atof(argv[2]) : 60;
+    const double playSeconds = argc > 2 ? std::atof(argv[2]) : 60;
     // A single player in the last room would have nobody to send positions to.
     const bool isLastPlayerAlone = playerCount % kMaxPlayersPerRoom == 1;
-    if (playerCount < 2 || isLastPlayerAlone || seconds <= 0) {
+    if (playerCount < 2 || isLastPlayerAlone || playSeconds <= 0) {
         std::fprintf(stderr,
                      "load_test [PLAYERS] [SECONDS]: rooms hold %d players, and nobody may be alone\n",
                      kMaxPlayersPerRoom);
@@ -428,15 +438,9 @@ int main(int argc, char** argv) {
     WriteGameData(folder);
     const auto serverProcess = StartServerProcess(folder);
     if (!serverProcess) return 1;
-    int exitCode = 0;
-    try {
-        RunLoadTest(ReadAddress(serverProcess->addressPipe), serverProcess->id, playerCount, seconds);
-    } catch (const std::exception& error) {
-        std::fprintf(stderr, "%s\n", error.what());
-        exitCode = 1;
-    }
+    const bool hasSucceeded = TryRunLoadTest(*serverProcess, playerCount, playSeconds);
     kill(serverProcess->id, SIGKILL);
     waitpid(serverProcess->id, nullptr, 0);
     fs::remove_all(folder);
-    return exitCode;
+    return hasSucceeded ? 0 : 1;
 }

@@ -148,36 +148,50 @@ private:
         return !engine::CastRay(begin, end - begin, glm::length(end - begin), floorLayers_);
     }
 
-    // Finds all positions that a player can reach from `start` by walking and jumping. Goes from each reached
-    // position to the neighbouring ones, on a grid over the whole map (a flood fill).
-    std::vector<glm::vec3> FindReachablePositions(const glm::vec3& start) const {
-        constexpr float kSpacing = 1.5f, kMapRadius = 95;
-        constexpr int kJumpCells = 2, kSize = static_cast<int>(2 * kMapRadius / kSpacing);
-        const auto toCell = [](float coordinate) {
-            return static_cast<int>(std::round((coordinate + kMapRadius) / kSpacing));
-        };
-        std::vector<std::vector<glm::vec3>> unvisited(kSize * kSize);  // the positions in each cell
-        for (int z = 0; z < kSize; ++z)
-            for (int x = 0; x < kSize; ++x)
-                unvisited[z * kSize + x] =
-                    FindStandingPositions(-kMapRadius + kSpacing * static_cast<float>(x),
-                                          -kMapRadius + kSpacing * static_cast<float>(z));
+    // A grid over the whole map. Each cell has the positions in it, one on each floor.
+    using Grid = std::vector<std::vector<glm::vec3>>;
+    static constexpr float kCellSize = 1.5f, kGridRadius = 95;
+    static constexpr int kCellsPerRow = static_cast<int>(2 * kGridRadius / kCellSize);
 
+    Grid FindAllStandingPositions() const {
+        Grid grid(kCellsPerRow * kCellsPerRow);
+        for (int z = 0; z < kCellsPerRow; ++z)
+            for (int x = 0; x < kCellsPerRow; ++x)
+                grid[z * kCellsPerRow + x] =
+                    FindStandingPositions(-kGridRadius + kCellSize * static_cast<float>(x),
+                                          -kGridRadius + kCellSize * static_cast<float>(z));
+        return grid;
+    }
+
+    // Moves the positions to which a player can jump from this one from `unvisited` to `pending`.
+    void VisitNeighbours(const glm::vec3& position, Grid& unvisited, std::vector<glm::vec3>& pending) const {
+        constexpr int kJumpCells = 2;
+        const auto toCell = [](float coordinate) {
+            return static_cast<int>(std::round((coordinate + kGridRadius) / kCellSize));
+        };
+        const auto visitIfReachable = [&](const glm::vec3& next) {
+            const bool isReachable = CanJump(position, next);
+            if (isReachable) pending.push_back(next);
+            return isReachable;
+        };
+        const int centreX = toCell(position.x), centreZ = toCell(position.z);
+        for (int z = centreZ - kJumpCells; z <= centreZ + kJumpCells; ++z)
+            for (int x = centreX - kJumpCells; x <= centreX + kJumpCells; ++x) {
+                const bool isOnMap = x >= 0 && x < kCellsPerRow && z >= 0 && z < kCellsPerRow;
+                if (isOnMap) std::erase_if(unvisited[z * kCellsPerRow + x], visitIfReachable);
+            }
+    }
+
+    // Finds all positions that a player can reach from `start` by walking and jumping. Goes from each reached
+    // position to the neighbouring ones (a flood fill).
+    std::vector<glm::vec3> FindReachablePositions(const glm::vec3& start) const {
+        Grid unvisited = FindAllStandingPositions();
         std::vector<glm::vec3> reached, pending{start};
         while (!pending.empty()) {
             const glm::vec3 position = pending.back();
             pending.pop_back();
             reached.push_back(position);
-            const int centreX = toCell(position.x), centreZ = toCell(position.z);
-            for (int z = centreZ - kJumpCells; z <= centreZ + kJumpCells; ++z)
-                for (int x = centreX - kJumpCells; x <= centreX + kJumpCells; ++x) {
-                    if (x < 0 || x >= kSize || z < 0 || z >= kSize) continue;
-                    std::erase_if(unvisited[z * kSize + x], [&](const glm::vec3& next) {
-                        const bool isReached = CanJump(position, next);
-                        if (isReached) pending.push_back(next);
-                        return isReached;
-                    });
-                }
+            VisitNeighbours(position, unvisited, pending);
         }
         return reached;
     }

@@ -10,8 +10,8 @@ int main(int argc, char** argv) {
     }
     try {
         const tools::PackReport report = tools::Pack(argv[1], argv[2]);
-        for (const auto& line : report.missing) std::fprintf(stderr, "%s\n", line.c_str());
-        for (const auto& line : report.errors) std::fprintf(stderr, "%s\n", line.c_str());
+        for (const auto& warning : report.missing) std::fprintf(stderr, "%s\n", warning.c_str());
+        for (const auto& error : report.errors) std::fprintf(stderr, "%s\n", error.c_str());
         return report.errors.empty() ? 0 : 1;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

@@ -233,14 +233,15 @@ bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
 // Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
 // screenshots. Returns the exit code.
 int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
+    const fs::path sourceContent = options.Path("content");
     const fs::path dataFolder = tourFolder / "data";
     CreateEmptyTourFolder(tourFolder);
     Date::SetTimeZoneToNoon();  // keeps the date from changing during the tour
     tools::Tour tour(tourFolder);
     // The servers and the games run as long as these objects exist. All games end before their servers.
     TourServers servers(tour, packedContent, dataFolder);
-    const TourSession runningGame(tour, options.Path("content"), packedContent, dataFolder / "player",
-                                  servers.url, ParsePhoneShape(options["phone"]));
+    const TourSession runningGame(tour, sourceContent, packedContent, dataFolder / "player", servers.url,
+                                  ParsePhoneShape(options["phone"]));
     OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, servers.url, tourFolder));
     const bool haveAllStepsPassed = PlayTourSteps(tour, options);
     const bool haveOtherPlayersPassed = otherPlayers.End();
@@ -280,11 +281,11 @@ void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
     SimulatedFreeze freeze(tour);
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
-    const auto runFrame = [&] {
+    const auto runFrameWhileWaiting = [&] {
         freeze.FreezeIfRequested();
         tour.RunFrame();
     };
-    tools::OtherPlayerProcess::PlayStepsFromInput(playStep, runFrame);
+    tools::OtherPlayerProcess::PlayStepsFromInput(playStep, runFrameWhileWaiting);
 }
 
 // ---- only the servers ----
@@ -321,11 +322,11 @@ void AnnounceAndAwaitClosing(host::Host& servers, sigset_t terminationSignals) {
 
 // Runs the servers until a signal ends them. If players are online, the first signal only announces the end,
 // and the servers close 20 seconds later or with the second signal.
-int RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
+void RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     // Otherwise SIGPIPE would end the servers when the program that reads their output, like `tee`, ends.
     std::signal(SIGPIPE, SIG_IGN);
     const sigset_t terminationSignals = BlockTerminationSignals();  // before the servers start their threads
-    // If another program runs the servers already, this only finds their address.
+    // Runs the servers as long as this object exists, or finds the address of those that run already.
     const Servers servers(packedContent, dataFolder, Servers::Permanent);
     if (!servers.AreInThisProcess())
         throw std::runtime_error("The servers run already, at " + servers.address);
@@ -337,7 +338,6 @@ int RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     sigwait(&terminationSignals, &signal);
     if (servers.localServers->PlayerCount() > 0)
         AnnounceAndAwaitClosing(*servers.localServers, terminationSignals);
-    return 0;
 }
 
 // ---- the game in a window ----
@@ -354,11 +354,11 @@ void HandleTerminationSignals() {
 // If this program runs the servers, keeps them running until the last of the other games has ended.
 void KeepServingOtherGames(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
-    constexpr int kInterval = 50;       // ms
-    constexpr int kLeaveTime = 2000;    // ms; until then, the servers may still count this player
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);   // otherwise the display keeps sending events that nobody reads
+    constexpr int kInterval = 50;        // ms
+    constexpr int kMessageDelay = 2000;  // ms; until then, the servers may still count this player
     for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
-        if (waited == kLeaveTime)
+        if (waited == kMessageDelay)
             std::fprintf(stderr,
                          "Others still play on this program's servers. It ends with the last of them, "
                          "or at once with Ctrl+C.\n");
@@ -400,7 +400,8 @@ int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, c
     return PlayTour(options, packedContent, screenshots);
 }
 
-// Plays in a window until the player closes it. Without a window, plays a tour instead.
+// Plays in a window until the player closes it. If no window can be opened, plays a tour, a scripted
+// playthrough, instead.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them until the last game has ended. If the first game is killed, another one takes over.
@@ -452,8 +453,11 @@ int RunSelectedMode(const CommandLine& options, const fs::path& dataFolder, cons
     // Only tours read the original content again. The game and its servers give up the right to read all
     // files, which DropRootToFolderOwner() has kept.
     DropReadPrivilege();
-    return options.Has("host") ? RunServers(packedContent, dataFolder)
-                               : Play(options, packedContent, dataFolder);
+    if (options.Has("host")) {
+        RunServers(packedContent, dataFolder);
+        return 0;
+    }
+    return Play(options, packedContent, dataFolder);
 }
 
 // Packs the content, and then runs the game or the mode that the options choose. Returns the exit code.
@@ -469,9 +473,9 @@ int Run(const CommandLine& options) {
 
     const fs::path sourceContent = options.Path("content");
     PrepareWindowSystem(sourceContent, dataFolder, hasWindow);
-    std::optional<ShaderWarmup> shaderWarmup;  // goes on while the player signs in
-    // Started before PackContent() opens the loading window, because the warm-up's process would inherit the
-    // window's pipe, and keep the window open.
+    std::optional<ShaderWarmup> shaderWarmup;  // PackContent() waits some seconds for it
+    // Its process has to start before PackContent() opens the loading window. Otherwise the process would
+    // inherit the window's pipe, and keep the window open.
     if (isFirstStart && hasWindow) shaderWarmup.emplace();
     if (!PackContent(sourceContent, packedContent, hasWindow, shaderWarmup)) return 1;
     return RunSelectedMode(options, dataFolder, packedContent);

@@ -353,34 +353,46 @@ private:
 
     // Lets a player get hurt, die, return and take pickups as the servers say. Every player receives the
     // messages about all players.
-    void HandleMessageToPlayer(int receiver, const std::string& messageName, const std::string& json) {
-        SimulatedPlayer& player = *players_[receiver];
-        if (messageName == "SYNC_DAMAGE") {
-            const auto damage = FromJson<SYNC_DAMAGE>(json);
-            if (damage.victimCharIndex == receiver) player.health = damage.health;
-        } else if (messageName == "SYNC_USER_REPLICATION_INFO") {  // a value of a player has changed
-            const auto change = FromJson<SYNC_USER_REPLICATION_INFO>(json);
-            if (change.charIndex == receiver && change.type == Health) player.health = change.value;
-        } else if (messageName == "SYNC_DIE") {
-            if (FromJson<SYNC_DIE>(json).charIndex == receiver) Die(receiver);
-        } else if (messageName == "SYNC_RESPAWN") {
-            const auto respawn = FromJson<SYNC_RESPAWN>(json);
-            const auto protectionSeconds = respawn.superModeTime;
-            if (respawn.charIndex == receiver) Spawn(receiver, respawn.vPos, protectionSeconds);
-        } else if (messageName == "SYNC_STAGE_GET_ITEM") {  // removes the pickup, whoever has taken it
-            OnPickupTaken(receiver, FromJson<SYNC_STAGE_GET_ITEM>(json));
-        }
+    void HandleMessageToPlayer(int receiverIndex, const std::string& messageName, const std::string& json) {
+        if (messageName == "SYNC_DAMAGE")
+            OnDamage(receiverIndex, FromJson<SYNC_DAMAGE>(json));
+        else if (messageName == "SYNC_USER_REPLICATION_INFO")
+            OnPlayerChanged(receiverIndex, FromJson<SYNC_USER_REPLICATION_INFO>(json));
+        else if (messageName == "SYNC_DIE")
+            OnDeath(receiverIndex, FromJson<SYNC_DIE>(json));
+        else if (messageName == "SYNC_RESPAWN")
+            OnRespawn(receiverIndex, FromJson<SYNC_RESPAWN>(json));
+        else if (messageName == "SYNC_STAGE_GET_ITEM")
+            OnPickupTaken(receiverIndex, FromJson<SYNC_STAGE_GET_ITEM>(json));
+    }
+
+    void OnDamage(int receiverIndex, const SYNC_DAMAGE& damage) {
+        if (damage.victimCharIndex == receiverIndex) players_[receiverIndex]->health = damage.health;
+    }
+
+    void OnPlayerChanged(int receiverIndex, const SYNC_USER_REPLICATION_INFO& change) {
+        if (change.charIndex == receiverIndex && change.type == Health)
+            players_[receiverIndex]->health = change.value;
+    }
+
+    void OnDeath(int receiverIndex, const SYNC_DIE& death) {
+        if (death.charIndex == receiverIndex) Die(receiverIndex);
+    }
+
+    void OnRespawn(int receiverIndex, const SYNC_RESPAWN& respawn) {
+        const auto protectionSeconds = respawn.superModeTime;
+        if (respawn.charIndex == receiverIndex) Spawn(receiverIndex, respawn.vPos, protectionSeconds);
     }
 
     // Removes a pickup that somebody has taken. This is called once for each player, because all players
     // receive the message. Only the player who has taken the pickup gets its health or ammunition.
-    void OnPickupTaken(int playerIndex, const SYNC_STAGE_GET_ITEM& taken) {
+    void OnPickupTaken(int receiverIndex, const SYNC_STAGE_GET_ITEM& taken) {
         constexpr int kHealthEffect = 1, kAmmoEffect = 13;
         const int pickupId = taken.UID, takingPlayer = taken.CI, effect = taken.FT, newHealth = taken.TV;
         pickups_.erase(pickupId);
-        if (takingPlayer != playerIndex) return;
-        if (effect == kHealthEffect) players_[playerIndex]->health = newHealth;
-        if (effect == kAmmoEffect) GiveWeapon(playerIndex);
+        if (takingPlayer != receiverIndex) return;
+        if (effect == kHealthEffect) players_[receiverIndex]->health = newHealth;
+        if (effect == kAmmoEffect) GiveWeapon(receiverIndex);
     }
 
     // Follows the course of the raid: stages, pickups and the end. The servers send the list of stages,
@@ -678,10 +690,10 @@ private:
         return glm::distance(monster->GetPos(), player.position);
     }
 
-    // Whether the monster is so near that the player has to retreat. A needed pickup that is even nearer is
-    // worth the risk.
-    static bool IsThreatened(const SimulatedPlayer& player, const MonsterRef& monster,
-                             const std::optional<glm::vec3>& neededPickup) {
+    // Whether the player has to retreat, because the monster is too near. A needed pickup that is even nearer
+    // is worth the risk.
+    static bool ShouldRetreat(const SimulatedPlayer& player, const MonsterRef& monster,
+                              const std::optional<glm::vec3>& neededPickup) {
         const float monsterDistance = Distance(player, monster);
         const bool isPickupNearer =
             neededPickup && glm::distance(*neededPickup, player.position) < monsterDistance;
@@ -696,14 +708,12 @@ private:
                 .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
     }
 
-    // Chooses where a player goes: away from a monster that is too near, otherwise to a pickup that the
-    // player needs. The player accepts a near monster if the pickup is even nearer. If nothing is needed, the
-    // player stands still to shoot at a visible monster in range or, if there is none, goes to the nearest
-    // monster.
+    // Chooses where a player goes: away from a monster, to a needed pickup, or to a monster that is too far
+    // away to shoot at.
     Movement ChooseMovement(const SimulatedPlayer& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         const std::optional<glm::vec3> pickupPosition = FindNeededPickup(player);
-        if (nearestVisibleMonster && IsThreatened(player, nearestVisibleMonster, pickupPosition))
+        if (nearestVisibleMonster && ShouldRetreat(player, nearestVisibleMonster, pickupPosition))
             return Retreat(player, nearestVisibleMonster);
         if (pickupPosition) return {.goal = pickupPosition, .speed = kRunSpeed};
         constexpr Movement kStandStill{.goal = std::nullopt, .speed = 0};
@@ -776,22 +786,18 @@ private:
         return position;
     }
 
-    // Returns the position in a circle around the player whose nearest monster is farthest away. Leaves out
-    // positions that only a long detour leads to. Returns null if none of them is farther from the
-    // monsters than the player is from `threatPosition`.
+    // Returns the position on a circle around the player whose nearest monster is farthest away. Returns null
+    // if none of them is farther from the monsters than the player is from `threatPosition`.
     static std::optional<glm::vec3> FindRetreat(const glm::vec3& playerPosition,
                                                 const glm::vec3& threatPosition) {
         constexpr int kDirectionCount = 12;
-        constexpr float kCircleRadius = 10, kMaxPathLength = 1.4f * kCircleRadius, kTwoPi = 6.2832f;
-        constexpr float kMaxGroundDistance = 2;
+        constexpr float kTwoPi = 6.2832f;
         std::optional<glm::vec3> best;
         float bestMonsterDistance = glm::distance(playerPosition, threatPosition);
         for (int i = 0; i < kDirectionCount; ++i) {
             const float angle = kTwoPi * static_cast<float>(i) / kDirectionCount;
-            const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
-            const auto candidate =
-                NearestGround(playerPosition + kCircleRadius * direction, kMaxGroundDistance);
-            if (!candidate || !HasShortPath(playerPosition, *candidate, kMaxPathLength)) continue;
+            const std::optional<glm::vec3> candidate = FindRetreatInDirection(playerPosition, angle);
+            if (!candidate) continue;
             // FindNearestMonster() never returns null here, because the player flees from a monster.
             const MonsterRef monster = FindNearestMonster(*candidate);
             const float monsterDistance = glm::distance(monster->GetPos(), *candidate);
@@ -800,6 +806,16 @@ private:
             bestMonsterDistance = monsterDistance;
         }
         return best;
+    }
+
+    // Returns the position to which a player can retreat in this direction. Returns null if there is no
+    // ground, or if only a long detour leads there.
+    static std::optional<glm::vec3> FindRetreatInDirection(const glm::vec3& playerPosition, float angle) {
+        constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kMaxGroundDistance = 2;
+        const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
+        const auto position = NearestGround(playerPosition + kDistance * direction, kMaxGroundDistance);
+        const bool isReachable = position && HasShortPath(playerPosition, *position, kMaxPathLength);
+        return isReachable ? position : std::nullopt;
     }
 
     static bool HasShortPath(const glm::vec3& from, const glm::vec3& to, float maxLength) {

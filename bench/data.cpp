@@ -42,7 +42,8 @@ struct DecryptedTable {
 std::vector<DecryptedTable> PackAndDecryptTables() {
     const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packed);
-    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);  // for StartupFiles()
+    // StartupFiles() contains the texts of this language.
+    ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);
     std::vector<DecryptedTable> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
         const bool isTable = file.IsEncrypt;  // only tables are encrypted

@@ -147,8 +147,9 @@ void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instanc
     }
 }
 
-// Fills the renderer's list with all boxes and all parts of characters, which also cast shadows.
-void FillDrawList(const TestScene& scene, const glm::quat& partRotation, DrawList& drawList) {
+// Replaces the meshes in the renderer's list with all boxes and all parts of characters, which also cast
+// shadows.
+void ReplaceMeshes(const TestScene& scene, const glm::quat& partRotation, DrawList& drawList) {
     auto& instances = drawList.opaque.instances;
     PlaceInstances(partRotation, instances);
     drawList.opaque.draws = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
@@ -174,7 +175,7 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
     float degrees = 0;
     for (auto _ : state) {
         const glm::quat partRotation = AxisAngle({0, 1, 0}, ++degrees);
-        FillDrawList(scene, partRotation, drawList);
+        ReplaceMeshes(scene, partRotation, drawList);
         renderer.Draw(drawList, target);
         glFinish();  // so that the GPU's time is measured, too
     }

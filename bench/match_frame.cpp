@@ -75,7 +75,7 @@ public:
         for (std::size_t i = 0; i < std::size(layers); ++i) world.layers[static_cast<int>(i)] = layers[i];
         world.SetNextScene(std::dynamic_pointer_cast<Scene>(FindAsset(map))->root);
         RunFrame(0.02);  // in this frame, the world changes to the map's scene
-        FindViewpoints();
+        AddViewpoints();
         AddCharacters();
         AddCameras();
     }
@@ -86,10 +86,10 @@ public:
         constexpr float kSecondDirection = 50;  // degrees from the first one
         const Viewpoint& viewpoint = viewpoints_[frame_ / 2 % viewpoints_.size()];
         const bool looksInSecondDirection = frame_ % 2 == 1;
-        const float direction = viewpoint.direction + (looksInSecondDirection ? kSecondDirection : 0.0f);
+        const float yaw = viewpoint.yaw + (looksInSecondDirection ? kSecondDirection : 0.0f);
         for (const auto& camera : {worldCamera_, viewModelCamera_}) {
             camera->Owner().SetPosition(viewpoint.position);
-            camera->Owner().SetRotation(FromEuler({2, direction, 0}));
+            camera->Owner().SetRotation(FromEuler({2, yaw, 0}));
         }
         ++frame_;
         RunFrame(0.016);
@@ -114,7 +114,7 @@ public:
 private:
     struct Viewpoint {
         glm::vec3 position;
-        float direction;  // degrees around the vertical axis
+        float yaw;  // degrees around the vertical axis
     };
 
     void RunFrame(double seconds) {
@@ -122,16 +122,16 @@ private:
         world.RunFrame(time_);
     }
 
-    // Collects the viewpoints of the camera: points where players start, at the height of their eyes, and
-    // points that maps define for cameras.
-    void FindViewpoints() {
+    // Adds the viewpoints from which the map is drawn: points where players start, at the height of their
+    // eyes, and points that maps define for cameras.
+    void AddViewpoints() {
         constexpr float kEyeHeight = 3.5f;  // in units of maps; a player is 3.8 units high
         const auto addViewpoint = [&](const char* objectName, float height) {
             const auto point = world.Find(objectName);
             if (!point) return;
             const Pose& pose = point->WorldPose();
             viewpoints_.push_back(
-                {.position = pose.position + glm::vec3(0, height, 0), .direction = ToEuler(pose.rotation).y});
+                {.position = pose.position + glm::vec3(0, height, 0), .yaw = ToEuler(pose.rotation).y});
         };
         // Names of objects in the maps' scenes. Each map has some of them.
         for (const char* spawnPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
@@ -145,7 +145,7 @@ private:
             const Viewpoint& viewpoint = viewpoints_[static_cast<std::size_t>(i) % viewpoints_.size()];
             const float degreesFromCentre = 12.0f * static_cast<float>(i % 3 - 1);  // centre of the view
             const float distance = static_cast<float>(9 + i % 4 * 3);
-            const glm::quat direction = FromEuler({0, viewpoint.direction + degreesFromCentre, 0});
+            const glm::quat direction = FromEuler({0, viewpoint.yaw + degreesFromCentre, 0});
             const glm::vec3 position = viewpoint.position + direction * glm::vec3(0, 0, distance);
             const auto character = FindAsset<Template>(i % 2 ? "gv_char_a" : "gv_char_b")->Copy();
             constexpr float kGroundHeight = 0.05f;
@@ -196,17 +196,23 @@ private:
     double time_ = 0;
 };
 
+// Draws frames until all light is baked. Baking only begins when the scene has been at rest for some frames,
+// so waiting once isn't enough.
+void DrawUntilLightIsBaked(MatchScene& match) {
+    for (int i = 0; i < kFramesToSettle; ++i) {
+        match.Draw();
+        match.window.WaitForBakedLight();
+    }
+}
+
 // Measures how long a frame of a match takes, at a quality level from 0 to 2.
 void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
     GameOption::SetQualityLevel(qualityLevel);
-    GameOption::PostProcessingEnable(qualityLevel > 0);  // SetQualityLevel() only sets this for a new level
+    // SetQualityLevel() leaves the post-processing as it is if the level stays the same.
+    GameOption::PostProcessingEnable(qualityLevel > 0);
     {
         MatchScene match(map);
-        // Baking only begins when the scene has been at rest for some frames, so waiting once isn't enough.
-        for (int i = 0; i < kFramesToSettle; ++i) {
-            match.Draw();
-            match.window.WaitForBakedLight();
-        }
+        DrawUntilLightIsBaked(match);
         for (auto _ : state) match.Draw();
     }  // ends the match, because ResetAll() destroys objects that the match uses
     ProcessState::ResetAll();

@@ -189,8 +189,8 @@ std::vector<Walk> MakeWalks() {
     return walks;
 }
 
-// Adds players who are as large as in the game, each at the start of a different walk.
-std::vector<Ref<CharacterController>> AddPlayers(const std::vector<Walk>& walks) {
+// Adds players to the current world, each at the start of a different walk. They are as large as in the game.
+std::vector<Ref<CharacterController>> AddPlayersToWorld(const std::vector<Walk>& walks) {
     std::vector<Ref<CharacterController>> players;
     for (std::size_t i = 0; i < kPlayerCount; ++i) {
         const auto object = Create("player");
@@ -219,7 +219,7 @@ void MovePlayers(benchmark::State& state) {
     constexpr glm::vec3 kGravityStep{0, -0.5f, 0};  // keeps the players on the ground
     TestMap map;
     const std::vector<Walk> walks = MakeWalks();
-    const auto players = AddPlayers(walks);
+    const auto players = AddPlayersToWorld(walks);
     std::size_t frame = 0;
     for (auto _ : state) {
         ++frame;

@@ -31,13 +31,17 @@ void Slider::FollowFinger() {
 
 float Slider::ValueAt(const glm::vec2& position) const { return (position.x - Area().min.x) / size.x; }
 
-// Sets the value, rounded to the nearest step. Raises onChange if the value has changed.
+// Returns the nearest value that the slider can have.
+float Slider::RoundToStep(Fraction fraction) const {
+    if (steps <= 1) return fraction;
+    const auto lastStep = static_cast<float>(steps - 1);
+    return std::round(fraction * lastStep) / lastStep;
+}
+
+// Sets the value, limited to the slider's range and rounded to the nearest step. Raises onChange if the value
+// has changed.
 void Slider::Set(float newValue) {
-    Fraction roundedValue(newValue);  // also clamped between 0 and 1
-    if (steps > 1) {
-        const auto lastStep = static_cast<float>(steps - 1);
-        roundedValue = std::round(roundedValue * lastStep) / lastStep;
-    }
+    const float roundedValue = RoundToStep(Fraction(newValue));
     if (value == roundedValue) return;
     value = roundedValue;
     UiEvent::Raise(onChange, *this);

@@ -513,12 +513,13 @@ void TextInput::OnLateFrame() {
 
 // Lets the label show the text or, if it is empty, the placeholder. With the focus, also shows the caret.
 void TextInput::UpdateLabel(bool isFocused) {
-    constexpr float kPlaceholderAlpha = 0.6f;
+    constexpr float kEmptyFieldAlpha = 0.6f;  // for the placeholder and the caret
     const std::u32string letters = MakeDisplayedText().letters;
     label->markup = false;  // otherwise the brackets that players type would disappear
-    label->alpha = letters.empty() ? kPlaceholderAlpha : 1;  // also applies to the caret
+    label->alpha = letters.empty() ? kEmptyFieldAlpha : 1;
     const float availableWidth = AvailableWidth();
-    if (letters.empty() && !placeholder.empty()) {
+    const bool showsPlaceholder = letters.empty() && !placeholder.empty();
+    if (showsPlaceholder) {
         ShowUnscrolledText(placeholder, availableWidth);
         if (isFocused) label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
     } else if (isFocused) {
@@ -540,7 +541,7 @@ void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth) 
 void TextInput::ShowEditedText(float availableWidth) {
     const auto [letters, caret, selectionAnchor] = MakeDisplayedText();
     const LetterRange visible = FindVisibleRange(letters, caret, availableWidth);
-    firstVisibleLetter_ = visible.first;
+    firstVisibleLetter_ = visible.first;  // from which FindVisibleRange() scrolls on in the next frame
     // The caret is always in the visible part, but the selection can begin outside of it.
     const std::size_t visibleAnchor = std::clamp(selectionAnchor, visible.first, visible.end);
     // The label only gets the visible letters, so that its positions are counted from the first of them.

@@ -15,9 +15,8 @@ std::vector<UiEvent>& EventStack() {
 
 }  // namespace
 
-// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers call this
-// instead of taking the event as an argument, because layouts can also bind methods, whose arguments are
-// written in the layout.
+// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers don't get the
+// event as an argument, because a layout can bind any method to an event, and writes its arguments itself.
 const UiEvent& UiEvent::Current() { return EventStack().back(); }
 
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }

@@ -70,12 +70,9 @@ GlyphAtlas::~GlyphAtlas() = default;
 // Starts an empty texture, and forgets all glyphs, which are rendered again when a label needs them. Labels
 // that were laid out before keep the old texture and stay readable.
 void GlyphAtlas::StartNewTexture() {
-    constexpr int kWhiteSquareSize = 3;  // pixels; kWhitePixel is the centre
     glyphs_.clear();
     texture_ =
         std::make_shared<Texture>(glm::ivec2(kTextureWidth, kMinTextureHeight), Texture::Format::Alpha);
-    // Underlines and carets are drawn with a white pixel of this texture. It is the centre of a white square,
-    // because pixels at the square's edge can be blended with what is beside the square.
     const std::vector<std::uint8_t> whitePixels(kWhiteSquareSize * kWhiteSquareSize, 255);
     texture_->WritePixels({0, 0}, {kWhiteSquareSize, kWhiteSquareSize}, whitePixels);
     nextPosition_ = {kWhiteSquareSize + 1, 0};  // with a pixel between the square and the first glyph
@@ -157,8 +154,8 @@ HarfBuzzBuffer MakeBuffer(std::u32string_view text, std::size_t firstLetter, std
 
 }  // namespace
 
-// Converts `letterCount` letters from `firstLetter` on to glyphs. Letters that the face lacks become question
-// marks.
+// Converts `letterCount` letters from `firstLetter` on to glyphs, whose shapes can depend on the rest of the
+// text. Letters that the face lacks become question marks.
 std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontSizeInPixels,
                                                            std::u32string_view text, std::size_t firstLetter,
                                                            std::size_t letterCount) {
@@ -259,7 +256,7 @@ Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std
 
 // Makes the texture higher than `height` pixels. Returns false if it can't become that high. The glyphs stay
 // where they are.
-bool GlyphAtlas::GrowTextureAbove(int height) {
+bool GlyphAtlas::TryMakeTextureHigherThan(int height) {
     while (texture_->Size().y <= height) {
         if (texture_->Size().y == kMaxTextureHeight) return false;
         texture_->Resize({kTextureWidth, texture_->Size().y * 2});
@@ -267,18 +264,19 @@ bool GlyphAtlas::GrowTextureAbove(int height) {
     return true;
 }
 
-// Returns the position of free space for a glyph, which has to be smaller than an empty texture. The texture
-// is filled row by row, with a pixel between the glyphs. If the texture is full, starts a new one, which
-// lacks all earlier glyphs.
+void GlyphAtlas::StartNewRow() {
+    nextPosition_ = {0, nextPosition_.y + rowHeight_};
+    rowHeight_ = 0;
+}
+
+// Returns the position of free space for a glyph. The texture is filled row by row, with a pixel between the
+// glyphs. If it is full, starts a new one, which lacks all earlier glyphs.
 glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
-    if (nextPosition_.x + size.x >= kTextureWidth) {
-        nextPosition_ = {0, nextPosition_.y + rowHeight_};
-        rowHeight_ = 0;
-    }
-    const bool fits = GrowTextureAbove(nextPosition_.y + size.y);
-    if (!fits) {
+    const bool fitsInRow = nextPosition_.x + size.x < kTextureWidth;
+    if (!fitsInRow) StartNewRow();
+    if (!TryMakeTextureHigherThan(nextPosition_.y + size.y)) {
         StartNewTexture();
-        return ReserveSpace(size);
+        return ReserveSpace(size);  // always fits into the empty texture, see Render()
     }
     const glm::ivec2 position = nextPosition_;
     nextPosition_.x += size.x + 1;

@@ -55,14 +55,20 @@ public:
     // The texture that contains the glyphs. When it is full, a new one replaces it. Labels that have been
     // laid out before keep the old texture.
     const std::shared_ptr<Texture>& AtlasTexture() const { return texture_; }
-    static constexpr Rect kWhitePixel{{1, 1}, {2, 2}};  // for plain rectangles, such as underlines
+
+    // The texture begins with a white square, whose centre is for plain rectangles, such as underlines.
+    // Pixels at the square's edge can be blended with what is beside the square.
+    static constexpr int kWhiteSquareSize = 3;  // pixels
+    static constexpr Rect kWhitePixel{{kWhiteSquareSize / 2, kWhiteSquareSize / 2},
+                                      {kWhiteSquareSize / 2 + 1, kWhiteSquareSize / 2 + 1}};
 
 private:
     Face& FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold);
     std::unique_ptr<Face> OpenFace(const std::shared_ptr<const Font>& font, bool bold) const;
     void StartNewTexture();
-    bool GrowTextureAbove(int height);
+    bool TryMakeTextureHigherThan(int height);
     Glyph Render(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex);
+    void StartNewRow();
     glm::ivec2 ReserveSpace(const glm::ivec2& size);
 
     struct FreeType;

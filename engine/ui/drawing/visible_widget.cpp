@@ -66,18 +66,6 @@ struct VisibleWidget::InheritedState {
                 .buttonOffset = buttonOffset,
                 .clip = clip};
     }
-
-    // Returns the entry of the object's touch area. It is in front of the object's own widget, and isn't
-    // clipped by it, because a panel only clips the children.
-    VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
-                                     std::size_t index) const {
-        return {.widget = childState.parentWidget,
-                .touchArea = &area,
-                .drawOrder = {childState.depth, index},
-                .tint = {},
-                .buttonOffset = buttonOffset,
-                .clip = clip};
-    }
 };
 
 namespace {
@@ -86,14 +74,14 @@ bool IsLayerInMask(int layer, std::uint32_t mask) { return mask >> layer & 1; }
 
 }  // namespace
 
-// Returns all widgets and touch areas on these layers, from back to front. They are ordered by their depth
-// and, for equal depths, by their order in the scene.
-std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
+// Returns all widgets and touch areas on the layers of the mask, from back to front. They are ordered by
+// their depth and, for equal depths, by their order in the scene.
+std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layerMask) {
     std::vector<VisibleWidget> visible;
     InheritedState sceneState;
     sceneState.clip = {{0, 0}, Screen::Instance().size};
-    CollectVisible(World::current->Scene(), layers, sceneState, visible);
-    CollectVisible(World::current->PersistentRoot(), layers, sceneState, visible);
+    CollectVisible(World::current->Scene(), layerMask, sceneState, visible);
+    CollectVisible(World::current->PersistentRoot(), layerMask, sceneState, visible);
     std::sort(visible.begin(), visible.end(),
               [](const VisibleWidget& a, const VisibleWidget& b) { return a.drawOrder < b.drawOrder; });
     return visible;
@@ -101,7 +89,7 @@ std::vector<VisibleWidget> VisibleWidget::Find(std::uint32_t layers) {
 
 // Adds the widgets and the touch area of the object and its descendants, from back to front. So the touch
 // areas of child objects are in front of the object's own, and get the touches first.
-void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
+void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layerMask,
                                    const InheritedState& parentState, std::vector<VisibleWidget>& visible) {
     // Most objects of the map can't contain any UI. Skipping them saves time, because there are thousands.
     if (!object.IsActive() || !object.MayContainUi()) return;
@@ -110,41 +98,51 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layers,
     InheritedState objectState = parentState;  // for the object's own widgets and touch area
     if (button) objectState.ApplyPressedOffset(*button);
 
-    const bool isLayerVisible = IsLayerInMask(object.layer, layers);
-    const InheritedState childState =
-        UpdateAndCollectWidgets(object, isLayerVisible, button, objectState, visible);
+    const bool isLayerVisible = IsLayerInMask(object.layer, layerMask);
+    const InheritedState childState = CollectOwnWidgets(object, isLayerVisible, button, objectState, visible);
     if (childState.alpha <= 0) return;  // what is invisible can't be touched either
     const bool isTouchable = area && area->IsRunning() && isLayerVisible;
-    if (isTouchable) visible.push_back(objectState.MakeTouchAreaEntry(*area, childState, visible.size()));
+    if (isTouchable)
+        visible.push_back(
+            {.widget = childState.parentWidget,
+             .touchArea = area,
+             .drawOrder = {childState.depth, visible.size()},  // in front of the object's own widget
+             .tint = {},
+             .buttonOffset = objectState.buttonOffset,
+             .clip = objectState.clip});  // a panel only clips the children
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
-        CollectVisible(*object.Child(i), layers, childState, visible);
+        CollectVisible(*object.Child(i), layerMask, childState, visible);
 }
 
-// Updates the layout of the object's own widgets, and adds the enabled ones to `visible`. Returns what the
-// object's children inherit: the first widget is their parent, even if it is disabled, but the first enabled
-// one determines their depth, transparency and clipping.
-VisibleWidget::InheritedState VisibleWidget::UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
-                                                                     const Button* button,
-                                                                     const InheritedState& objectState,
-                                                                     std::vector<VisibleWidget>& visible) {
+// Updates the layout of the object's own widgets, and adds the running ones to `visible` if their layer is
+// visible. Returns what the object's children inherit: the first widget is their parent, and the first
+// running one determines their depth, transparency and clipping.
+VisibleWidget::InheritedState VisibleWidget::CollectOwnWidgets(SceneObject& object, bool isLayerVisible,
+                                                               const Button* button,
+                                                               const InheritedState& objectState,
+                                                               std::vector<VisibleWidget>& visible) {
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     InheritedState childState = objectState;
     if (button) childState.ApplyButtonAlpha(*button);
-    Widget* firstWidget = nullptr;
-    bool hasEnabledWidget = false;
+    const Widget* firstWidget = nullptr;
+    const Widget* firstRunningWidget = nullptr;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
         widget->UpdateLayout(objectState.parentWidget);
-        if (!firstWidget) firstWidget = widget;
+        if (!firstWidget) {
+            firstWidget = widget;
+            childState.parentWidget = widget;
+        }
         if (!widget->IsRunning()) continue;
+        if (!firstRunningWidget) {
+            firstRunningWidget = widget;
+            childState.InheritFrom(*widget);
+        }
         if (isLayerVisible)
             visible.push_back(objectState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
-        if (!hasEnabledWidget) childState.InheritFrom(*widget);
-        hasEnabledWidget = true;
     }
-    if (firstWidget) childState.parentWidget = firstWidget;
     return childState;
 }
 
@@ -162,7 +160,8 @@ void VisibleWidget::Draw(Canvas& canvas) const {
 }
 
 // Returns all that the widget's drawing depends on. The widget is only drawn again if one of these values
-// changes. Therefore every new property that changes the drawing has to be added here or to GetCacheKey().
+// changes. So each property that changes the drawing has to be in here or, if only one class of widgets has
+// it, in that class's GetCacheKey().
 CachedDrawing::Inputs VisibleWidget::DrawingInputs() const {
     const Pose& pose = widget->Owner().WorldPose();
     return {.position = pose.position,

@@ -23,8 +23,8 @@ struct VisibleWidget {
     glm::vec2 buttonOffset;
     Rect clip;  // in pixels: only this part of the screen can show the widget
 
-    // Returns the widgets of objects whose layer's bit is set in `layers`, from back to front.
-    static std::vector<VisibleWidget> Find(std::uint32_t layers);
+    // Returns the widgets of objects whose layer's bit is set in `layerMask`, from back to front.
+    static std::vector<VisibleWidget> Find(std::uint32_t layerMask);
 
     void Draw(Canvas& canvas) const;
     bool IsTouchedAt(const glm::vec2& screenPosition) const;  // in pixels
@@ -32,11 +32,11 @@ struct VisibleWidget {
 
 private:
     struct InheritedState;
-    static void CollectVisible(SceneObject& object, std::uint32_t layers, const InheritedState& parentState,
-                               std::vector<VisibleWidget>& visible);
-    static InheritedState UpdateAndCollectWidgets(SceneObject& object, bool isLayerVisible,
-                                                  const Button* button, const InheritedState& objectState,
-                                                  std::vector<VisibleWidget>& visible);
+    static void CollectVisible(SceneObject& object, std::uint32_t layerMask,
+                               const InheritedState& parentState, std::vector<VisibleWidget>& visible);
+    static InheritedState CollectOwnWidgets(SceneObject& object, bool isLayerVisible, const Button* button,
+                                            const InheritedState& objectState,
+                                            std::vector<VisibleWidget>& visible);
     CachedDrawing::Inputs DrawingInputs() const;
     CachedDrawing Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const;
 };
