@@ -68,13 +68,13 @@ std::string IndentJson(const std::string& json) {
     const auto startNewLine = [&] { out += '\n' + std::string(depth * kIndentation, ' '); };
     for (std::size_t i = 0; i < json.size(); ++i) {
         const char character = json[i];
-        if (character == '"') {
-            const std::string text = QuotedTextAt(json, i);
-            out += text;
-            i += text.size() - 1;
-            continue;
-        }
         switch (character) {
+            case '"': {
+                const std::string text = QuotedTextAt(json, i);
+                out += text;
+                i += text.size() - 1;  // to the closing quotation mark
+                break;
+            }
             case '{':
             case '[':
                 ++depth;
@@ -150,7 +150,8 @@ bool IsStageFile(const fs::path& path, const std::string& excludedPathPart) {
 
 }  // namespace
 
-// Loads all stages of a folder and its subfolders. `isUnfolded` says whether an editor shows their contents.
+// Loads all stages of a folder and its subfolders, except files whose path contains `excludedPathPart`.
+// `isUnfolded` says whether an editor shows the contents of the folders.
 void StageDataLoader::Load(const fs::path& folder, bool isUnfolded, const std::string& excludedPathPart) {
     _workingDirectory = folder;
     _foldout = isUnfolded;
