@@ -181,7 +181,8 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
         co_await Seconds(growSeconds);
         ShowMedalText(medal.text);
         co_await Seconds(medal.seconds);
-        co_await Seconds(hud::PlayTween(fadeTween));
+        const float fadeSeconds = hud::PlayTween(fadeTween);
+        co_await Seconds(fadeSeconds);
         SetActive(KillMarkWidget, false);
         const bool hasNewMatchBegun = _medals.empty();  // OnInit() removes all medals
         if (!hasNewMatchBegun) _medals.pop_front();

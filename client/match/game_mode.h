@@ -368,6 +368,7 @@ protected:
     void AddToMatch(const Player& player);
     static void RestoreHealth(Game3rdPlayer& player);
     void SetUpLocalPlayer(const Player& player);
+    glm::quat RotationAtSpawnPoint(const Game3rdPlayer& player, const glm::vec3& position) const;
     void RespawnPlayer(const Player& player, const glm::vec3& position);
     void RespawnLocalPlayer(Game3rdPlayer& player, const glm::vec3& position, const glm::quat& rotation);
     void ShowHitOnModel(Game3rdPlayer& victim, const Player& attacker, int weaponItemID,
