@@ -222,7 +222,8 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
         if (!areBarrelsReady) return;
     }
     if (!IsShotDue()) {
-        if (IsSemiAutomatic(weapon)) _fireButton.UsePress();  // The press came too early and is lost.
+        // An automatic gun fires as soon as the shot is due. Other guns need a new press.
+        if (IsSemiAutomatic(weapon)) _fireButton.UsePress();
         return;
     }
     const bool isFirstShotOfPress = _fireButton.HasUnusedPress();
