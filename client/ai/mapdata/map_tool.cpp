@@ -59,6 +59,11 @@ std::string QuotedTextAt(const std::string& json, std::size_t index) {
     return text;
 }
 
+// Returns the text in quotation marks, or else the single character, at `index`.
+std::string TokenAt(const std::string& json, std::size_t index) {
+    return json[index] == '"' ? QuotedTextAt(json, index) : std::string(1, json[index]);
+}
+
 // Adds line breaks and indentation to JSON, so that people can read it. Outside of texts in quotation marks,
 // `json` must not contain spaces or line breaks yet.
 std::string IndentJson(const std::string& json) {
@@ -66,37 +71,16 @@ std::string IndentJson(const std::string& json) {
     std::string out;
     std::size_t depth = 0;
     const auto startNewLine = [&] { out += '\n' + std::string(depth * kIndentation, ' '); };
-    for (std::size_t i = 0; i < json.size(); ++i) {
-        const char character = json[i];
-        switch (character) {
-            case '"': {
-                const std::string text = QuotedTextAt(json, i);
-                out += text;
-                i += text.size() - 1;  // to the closing quotation mark
-                break;
-            }
-            case '{':
-            case '[':
-                ++depth;
-                out += character;
-                if (!BeginsEmptyBlock(json, i)) startNewLine();
-                break;
-            case '}':
-            case ']':
-                --depth;
-                if (!EndsEmptyBlock(json, i)) startNewLine();
-                out += character;
-                break;
-            case ':':
-                out += ": ";
-                break;
-            case ',':
-                out += character;
-                startNewLine();
-                break;
-            default:
-                out += character;
-        }
+    for (std::size_t i = 0; i < json.size();) {
+        const std::string token = TokenAt(json, i);
+        const bool beginsBlock = token == "{" || token == "[";
+        const bool endsBlock = token == "}" || token == "]";
+        if (beginsBlock) ++depth;
+        if (endsBlock) --depth;
+        if (endsBlock && !EndsEmptyBlock(json, i)) startNewLine();
+        out += token == ":" ? ": " : token;
+        if (token == "," || (beginsBlock && !BeginsEmptyBlock(json, i))) startNewLine();
+        i += token.size();
     }
     return out;
 }
