@@ -87,7 +87,8 @@ void NHUDKillMarkShower::AddPacketListner() {
     });
 }
 
-// Counts the local player's killing streak and shows medals for it. Announces the first kill.
+// Counts the local player's killing streak and shows medals for it. Announces the first kill of the match, or
+// of the player's team.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);

@@ -389,8 +389,8 @@ protected:
     void ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int switchCountAtRequest);
     bool WasHeardRecently(PlayerVoiceType call) const;
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
-    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
-                       int points);
+    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& playerWeapons, int itemUid, eEquipSlot slot,
+                       bool equip, int points);
     static void SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                   std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer);
     void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);

@@ -214,7 +214,7 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
 
 void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
 
-// Fires the gun if its rate of fire allows it. TryAttack() has checked the fire button.
+// Fires the gun if its rate of fire allows it. Called in each frame while an automatic gun's button is down.
 void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     if (HasSpinningBarrels(weapon)) {
         SpinUpBarrels();

@@ -398,8 +398,8 @@ void PlayerMovement::SlowJumpStart(glm::vec3& velocity, float dt) const {
     if (velocity.y <= 0) velocity.y = -kDeceleration * dt;
 }
 
-// Called in each step of a fall. A player who hasn't got anywhere for a while is wedged between obstacles, and
-// is marked as stuck. That counts as standing on the ground, so that the player can jump out.
+// Called in each step of a fall. A player who hasn't got anywhere for a while is wedged between obstacles. He
+// is marked as stuck, which counts as standing on the ground, so that he can jump out.
 void PlayerMovement::DetectStuckFall(float dt) {
     constexpr float kMinDistance = 0.6f;  // world units
     constexpr float kMaxSecondsWithoutProgress = 0.3f;

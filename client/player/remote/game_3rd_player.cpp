@@ -283,7 +283,7 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& pe
     if (weapon && !IsDead && !isShownByArms) ShowShot(*weapon, isLeftOfPair, pelletDirections);
 }
 
-// Returns the muzzle of a weapon in the player's hands, or null if the player doesn't have a weapon model yet.
+// Returns the muzzle of the weapon in the player's hands, or null if its model doesn't exist yet.
 Ref<SceneObject> Game3rdPlayer::FindMuzzle(bool isLeftOfPair) const {
     if (!gv_Viewer) return nullptr;
     const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
