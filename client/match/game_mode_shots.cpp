@@ -116,18 +116,18 @@ struct NearestPoint {
 
 // Finds the point at which a bullet comes nearest to the camera, seen from above. The point is behind `start`
 // if the bullet flies away from the camera. Returns null if the bullet flies vertically.
-std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& unitDirection,
+std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
-    const glm::vec2 flatDirection(unitDirection.x, unitDirection.z);
+    const glm::vec2 flatDirection(direction.x, direction.z);
     const glm::vec2 toCamera(cameraPosition.x - start.x, cameraPosition.z - start.z);
     const float flatLength = glm::length(flatDirection);
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
-    // `flatDirection` is shorter than 1 if the bullet flies up or down.
+    // `flatDirection` isn't a unit vector, because bullets also fly up and down.
     const float distance = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
     return NearestPoint{.distanceFromStart = distance,
                         .horizontalDistanceToCamera = glm::distance(toCamera, flatDirection * distance),
-                        .point = start + unitDirection * distance};
+                        .point = start + direction * distance};
 }
 
 // Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes. A
