@@ -125,8 +125,8 @@ void AIManager::OnExitWorld() {
 
 namespace {
 
-// Returns after how many seconds the next wave begins, or nothing if the map has no waves. This is always the
-// time of the first variant, whichever variant AIManager::Init() has chosen.
+// Returns after how many seconds the next wave begins at the latest, or nothing if the map has no waves. This
+// is always the time of the first variant, whichever variant AIManager::Init() has chosen.
 std::optional<float> FindWaveTimeLimit() {
     const auto mapVariants = FindMapVariants();
     if (mapVariants.empty()) return std::nullopt;
