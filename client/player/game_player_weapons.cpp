@@ -552,7 +552,7 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const bool hasCrossHair = !info.HasScope();
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(itemID);
-    EndZoomAtOnce(info);  // otherwise the view would keep the zoom of the previous weapon
+    EndZoomAtOnce(info);
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {
