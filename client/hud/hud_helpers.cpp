@@ -78,16 +78,6 @@ void PlaySound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
 }
 
-// Announces the last minute with a voice, and counts the last five seconds with a sound. `label` is the clock
-// before its change to `newText`.
-static void PlayCountdownSounds(const Label& label, const std::string& newText, int secondsLeft) {
-    const bool wasLastMinuteAnnounced = label.colour != kWhite;
-    const bool isNewSecond = label.text != newText;
-    const bool isCounted = secondsLeft > 0 && secondsLeft <= 5;
-    if (secondsLeft == 59 && !wasLastMinuteAnnounced) PlaySound("sound_ann_last_minute");
-    if (isCounted && isNewSecond) PlaySound("sound_daegi_bang_count");
-}
-
 // Shows the time left in minutes and seconds, with sounds near the end. In the last minute, the label is red
 // and blinks.
 void ShowTime(const Ref<Label>& label, double seconds) {
@@ -95,9 +85,13 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr double kMaxSeconds = 24 * 3600;  // much larger numbers don't fit into an int
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
-    PlayCountdownSounds(*label, text, secondsLeft);
-
     const bool isLastMinute = secondsLeft < 60;
+    const bool wasLastMinute = label->colour != kWhite;
+    const bool isNewSecond = label->text != text;
+    const bool isCounted = secondsLeft > 0 && secondsLeft <= 5;
+    if (secondsLeft == 59 && !wasLastMinute) PlaySound("sound_ann_last_minute");
+    if (isNewSecond && isCounted) PlaySound("sound_daegi_bang_count");
+
     const bool isDimmed = isLastMinute && std::fmod(Now(), 1) >= 0.5;
     label->text = text;
     label->colour = isLastMinute ? kWarningRed : kWhite;

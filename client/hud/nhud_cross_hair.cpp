@@ -264,8 +264,9 @@ float BloomAfterRecovery(float bloom, const BloomRules& rules) {
 // Limits the bloom to the weapon's maximum. A sniper rifle above its maximum returns to its minimum instead.
 float LimitBloom(float bloom, float minBloom, const WEAPONINFO& weapon) {
     const float maxBloom = BloomRulesOf(weapon).max;
-    if (bloom > maxBloom) return IsSniperRifle(weapon) ? minBloom : maxBloom;
-    return bloom;
+    const float positiveBloom = std::max(bloom, 0.0f);
+    if (positiveBloom > maxBloom) return IsSniperRifle(weapon) ? minBloom : maxBloom;
+    return positiveBloom;
 }
 
 }  // namespace
@@ -282,7 +283,7 @@ void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, 
         bloom = BloomAfterShot(bloom, rules);
     else if (bloom != minBloom)
         bloom = BloomAfterRecovery(bloom, rules);
-    m_fCircleRealSize = LimitBloom(std::max(bloom, 0.0f), minBloom, weapon);
+    m_fCircleRealSize = LimitBloom(bloom, minBloom, weapon);
 }
 
 void NHUDCrossHair::SetCrossHairSize(float size) {

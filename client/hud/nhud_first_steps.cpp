@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <glm/geometric.hpp>
-#include <limits>
 
 #include "client/ai/monsters/npc.h"
 #include "client/ai/raid/manager.h"
@@ -56,7 +55,7 @@ struct Hint {
 };
 // The index is NHUDFirstSteps::Step.
 constexpr Hint kHints[] = {{{'w', 'a', 's', 'd'}, kLeftThumbText, text_id::kKeyWalk},
-                           {{kMouseKey}, kRightThumbText, kLookAroundText},
+                           {{kMouseMovement}, kRightThumbText, kLookAroundText},
                            {{keys::Mouse0}, kFireButtonText, text_id::kKeyFire},
                            {{'r'}, kReloadButtonText, text_id::kKeyReload},
                            {{'1', '2', '3'}, kWeaponSlotsText, kChangeWeaponsText},
@@ -75,8 +74,6 @@ std::string ControlNames(const Hint& hint, bool withTouch) {
         if (key != 0) names += (names.empty() ? "" : " ") + KeyName(key);
     return names;
 }
-
-constexpr float kNoEnemyDistance = std::numeric_limits<float>::infinity();
 
 bool IsWaitingForRoundStart(const GamePlayer& me) { return me.isRoundReady(); }
 
@@ -97,14 +94,15 @@ bool IsVisible(const glm::vec3& point) {
     return !CastRay(eyes, offset, distance, walls);
 }
 
-// Returns the distance of the nearest visible enemy, or kNoEnemyDistance.
-float NearestVisibleEnemyDistance(const GamePlayer& me) {
+// Returns the distance of the nearest visible enemy, or nothing if none is visible.
+std::optional<float> NearestVisibleEnemyDistance(const GamePlayer& me) {
     constexpr glm::vec3 kMonsterEyeOffset(0, 3, 0);  // from the monster's position
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
-    float nearest = kNoEnemyDistance;
+    std::optional<float> nearest;
     const auto checkEnemy = [&](const glm::vec3& position) {
         const float distance = glm::distance(eyes, position);
-        if (distance < nearest && IsVisible(position)) nearest = distance;
+        const bool isNearest = !nearest || distance < *nearest;
+        if (isNearest && IsVisible(position)) nearest = distance;
     };
     for (const auto& [index, player] : hud::Players())
         if (IsLivingEnemy(me, index, player)) checkEnemy(player->GetEyePos());
@@ -164,10 +162,12 @@ void NHUDFirstSteps::OnUpdate() {
         return Hide();
     }
     const GamePlayer& me = *hud::LocalPlayer();
-    const GameWeaponSlotMgr& slots = *me.weaponSlotMgr();
-    const float enemyDistance = NearestVisibleEnemyDistance(me);
-    DetectLearnedSteps(me, slots, enemyDistance);
-    const auto step = NextHint(me, slots, enemyDistance);
+    const std::optional<float> enemyDistance = NearestVisibleEnemyDistance(me);
+    DetectLearnedSteps(me, /*isEnemyVisible=*/enemyDistance.has_value());
+    ShowOrHideHint(NextHint(me, enemyDistance));
+}
+
+void NHUDFirstSteps::ShowOrHideHint(std::optional<Step> step) {
     if (step && !IsHintAreaInUse())
         ShowHint(*step);
     else
@@ -184,8 +184,8 @@ void NHUDFirstSteps::ShowHint(Step step) {
 
 // ---- what the player has learned ----
 
-NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
-                                                         const GameWeaponSlotMgr& slots) {
+NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me) {
+    const GameWeaponSlotMgr& slots = *me.weaponSlotMgr();
     const auto weapon = slots.GetCurPlayerWeapon();
     const auto grenade = slots.GetPlayerWeapon(eEquipSlot::WEAPONSLOT_THROWN);
     return {.slot = slots.curSlot,
@@ -196,15 +196,13 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me,
 }
 
 // Compares the player's state with the last update, to find out which controls the player has learned to use.
-void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots,
-                                        float enemyDistance) {
-    const PlayerState state = CurrentState(me, slots);
-    const bool hasJustSpawned = !_lastState;
+void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, bool isEnemyVisible) {
+    const PlayerState state = CurrentState(me);
+    const bool hasJustSpawned = !_lastState;  // OnUpdate() resets the state when the player is dead
     if (hasJustSpawned) {
         ResetHintTimers();
     } else if (!IsWaitingForRoundStart(me)) {
         DetectActions(me, *_lastState, state);
-        const bool isEnemyVisible = enemyDistance < kNoEnemyDistance;
         if (isEnemyVisible) OnEnemySeen();
     }
     _lastState = state;
@@ -291,26 +289,25 @@ static bool HasSights(const WEAPONINFO* weapon) {
     return zoomStepCount > 1;
 }
 
-static bool IsMagazineHalfEmpty(const GameWeaponSlotMgr& slots) {
-    const auto weapon = slots.GetCurPlayerWeapon();
+static bool IsMagazineHalfEmpty(const GamePlayer& me) {
+    const auto weapon = me.weaponSlotMgr()->GetCurPlayerWeapon();
     return weapon && weapon->CanReload() && weapon->CurAmmo * 2 <= weapon->Magazine;
 }
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
 // because nothing else works without them.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
-                                                             const GameWeaponSlotMgr& slots,
-                                                             float enemyDistance) const {
+                                                             std::optional<float> enemyDistance) const {
     constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights
     if (!HasLearned(Walk)) return Walk;
     if (!HasLearned(Look)) return Look;
     if (IsWaitingForRoundStart(me)) return {};
 
-    const bool isEnemyVisible = enemyDistance < kNoEnemyDistance;
+    const bool isEnemyVisible = enemyDistance.has_value();
     if (!HasLearned(Fire) && isEnemyVisible) return Fire;
-    if (!HasLearned(Reload) && IsMagazineHalfEmpty(slots)) return Reload;
+    if (!HasLearned(Reload) && IsMagazineHalfEmpty(me)) return Reload;
     if (!isEnemyVisible) return NextHintOutsideFight(me);
-    const bool needsSights = HasSights(me.CurWeaponInfo()) && enemyDistance > kSightsDistance;
+    const bool needsSights = HasSights(me.CurWeaponInfo()) && *enemyDistance > kSightsDistance;
     if (needsSights && CanShowBriefHint(Aim)) return Aim;
     return {};
 }

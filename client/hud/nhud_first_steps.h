@@ -12,7 +12,6 @@ namespace engine {
 class Label;
 }
 class GamePlayer;
-class GameWeaponSlotMgr;
 enum class eEquipSlot : int;
 
 class NHUDFirstSteps : public NHUDBase {
@@ -52,18 +51,18 @@ private:
     };
 
     void StartForCurrentControls();
-    static PlayerState CurrentState(const GamePlayer& me, const GameWeaponSlotMgr& slots);
-    void DetectLearnedSteps(const GamePlayer& me, const GameWeaponSlotMgr& slots, float enemyDistance);
+    static PlayerState CurrentState(const GamePlayer& me);
+    void DetectLearnedSteps(const GamePlayer& me, bool isEnemyVisible);
     void DetectActions(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
     void OnEnemySeen();
     void DetectWalking(const PlayerState& before, const PlayerState& after);
     void DetectLooking(const PlayerState& before, const PlayerState& after);
     void ResetHintTimers();
     bool HasFiredSinceSpawn() const { return _lastShotTime != 0; }
-    std::optional<Step> NextHint(const GamePlayer& me, const GameWeaponSlotMgr& slots,
-                                 float enemyDistance) const;
+    std::optional<Step> NextHint(const GamePlayer& me, std::optional<float> enemyDistance) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
     bool NeedsHelpFindingEnemies(const GamePlayer& me) const;
+    void ShowOrHideHint(std::optional<Step> step);
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
     bool CanShowBriefHint(Step step) const;

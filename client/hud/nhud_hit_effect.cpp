@@ -61,7 +61,7 @@ void NHUDHitEffect::AddPacketListner() {
 
 // Prepares the element for new hits: hides the arrows of earlier hits.
 void NHUDHitEffect::Show() {
-    for (Arrow& arrow : _arrows) RemoveArrow(arrow);
+    for (Arrow& arrow : _arrows) HideArrow(arrow);
 }
 void NHUDHitEffect::Hide() {
     if (HitEffectWidget) HitEffectWidget->alpha = 0;
@@ -125,7 +125,7 @@ void NHUDHitEffect::ShowDamageArrow(int attackerIndex) {
 }
 
 // Hides the arrow, so that the next attacker can get it.
-void NHUDHitEffect::RemoveArrow(Arrow& arrow) {
+void NHUDHitEffect::HideArrow(Arrow& arrow) {
     SetActive(arrow.widget, false);
     arrow.attacker = kNoAttacker;
 }
@@ -133,7 +133,7 @@ void NHUDHitEffect::RemoveArrow(Arrow& arrow) {
 // Turns the arrow towards its attacker. Removes it if the attacker has left the match.
 void NHUDHitEffect::PointAtAttacker(Arrow& arrow) {
     const auto attackerPosition = AttackerPosition(arrow.attacker);
-    if (!attackerPosition) return RemoveArrow(arrow);
+    if (!attackerPosition) return HideArrow(arrow);
     using Cameras = GameCameraManager;
     const float angle =  // in degrees, clockwise
         QivHudUtility::GetRidianAngle(*attackerPosition - Cameras::ViewPosition(), Cameras::ViewDirection());
@@ -152,7 +152,7 @@ void NHUDHitEffect::OnUpdate() {
         arrow.widget->alpha = 1 - Clamp01(secondsShown);
         const bool isExpired = secondsShown >= 1;
         if (isExpired)
-            RemoveArrow(arrow);
+            HideArrow(arrow);
         else if (!keepsDirection)
             PointAtAttacker(arrow);
     }

@@ -35,7 +35,7 @@ private:
     };
     Arrow& FindArrowFor(int attacker);
     static void PointAtAttacker(Arrow& arrow);
-    static void RemoveArrow(Arrow& arrow);
+    static void HideArrow(Arrow& arrow);
     engine::Coroutine FadeOut();
 
     std::vector<Arrow> _arrows;

@@ -87,7 +87,8 @@ void NHUDKillMarkShower::AddPacketListner() {
     });
 }
 
-// Counts the local player's killing streak and shows medals for it. Announces the first kill.
+// Counts the local player's killing streak and shows medals for it. Announces the first kill of the match, or
+// of the player's team.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
@@ -181,7 +182,8 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
         co_await Seconds(growSeconds);
         ShowMedalText(medal.text);
         co_await Seconds(medal.seconds);
-        co_await Seconds(hud::PlayTween(fadeTween));
+        const float fadeSeconds = hud::PlayTween(fadeTween);
+        co_await Seconds(fadeSeconds);
         SetActive(KillMarkWidget, false);
         const bool hasNewMatchBegun = _medals.empty();  // OnInit() removes all medals
         if (!hasNewMatchBegun) _medals.pop_front();

@@ -190,7 +190,7 @@ bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
 // Returns the first character in this direction whom aim assist can follow, or no hit if a wall comes before.
 // Assist colliders are larger than the characters' bodies, so that aim assist also helps shots that miss.
 Hit NHUDUtil::FindAssistTarget(const glm::vec3& direction, float maxDistance) const {
-    constexpr float kStepInside = 0.01f;  // a ray that starts inside a collider doesn't hit it again
+    constexpr float kStepPastSurface = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
     const glm::vec3 unitDirection = glm::normalize(direction);
     for (float travelled = 0; travelled < maxDistance;) {
@@ -199,7 +199,7 @@ Hit NHUDUtil::FindAssistTarget(const glm::vec3& direction, float maxDistance) co
         if (!hit || IsWall(hit)) return {};
         const auto collider = hit.Object().FindInAncestors<AssistCollider>();
         if (collider && CanBeAssistTarget(*collider)) return hit;
-        travelled += hit.distance + kStepInside;  // the next ray starts behind the collider's surface
+        travelled += hit.distance + kStepPastSurface;  // the next ray starts behind the collider's surface
     }
     return {};
 }

@@ -368,6 +368,7 @@ protected:
     void AddToMatch(const Player& player);
     static void RestoreHealth(Game3rdPlayer& player);
     void SetUpLocalPlayer(const Player& player);
+    glm::quat RotationAtSpawnPoint(const Game3rdPlayer& player, const glm::vec3& position) const;
     void RespawnPlayer(const Player& player, const glm::vec3& position);
     void RespawnLocalPlayer(Game3rdPlayer& player, const glm::vec3& position, const glm::quat& rotation);
     void ShowHitOnModel(Game3rdPlayer& victim, const Player& attacker, int weaponItemID,
@@ -388,8 +389,8 @@ protected:
     void ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon& weapon, int switchCountAtRequest);
     bool WasHeardRecently(PlayerVoiceType call) const;
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
-    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
-                       int points);
+    void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& playerWeapons, int itemUid, eEquipSlot slot,
+                       bool equip, int points);
     static void SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                   std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer);
     void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);

@@ -348,19 +348,15 @@ namespace {
 // A player's line in the result of the match, without rewards.
 UserGameResult ResultOf(const Game3rdPlayer& player) {
     const ReplicationData& stats = player.replicationData;
-    const int kills = stats._kill, deaths = stats._death, assists = stats._assist, score = stats._score;
-    const std::string& nickname = player.strUserName;
-    const auto team = static_cast<std::uint8_t>(player.team);
-    const auto totalExperience = player.exp;
     UserGameResult result;
     result.ukey = player.ukey;
-    result.nn = nickname;
-    result.T = team;
-    result.K = kills;
-    result.D = deaths;
-    result.A = assists;
-    result.S = score;
-    result.TE = totalExperience;
+    result.nn = player.strUserName;
+    result.T = static_cast<std::uint8_t>(player.team);
+    result.K = stats._kill;
+    result.D = stats._death;
+    result.A = stats._assist;
+    result.S = stats._score;
+    result.TE = player.exp;  // total experience
     return result;
 }
 

@@ -653,13 +653,16 @@ void GameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position, flo
     if (player && player->team != Game3rdPlayer::OBSERVER_TEAM) RespawnPlayer(player, position);
 }
 
+glm::quat GameMode::RotationAtSpawnPoint(const Game3rdPlayer& player, const glm::vec3& position) const {
+    const glm::vec3 fightCentre = GetLookPosOnSpawn(player.team, player.playerIndex);
+    return RotationFacing(ChooseViewDirection(position, fightCentre - position));
+}
+
 // Shows a player at a spawn point, alive and with full health. The enemy marker is updated, because players
 // have none before their first spawn.
 void GameMode::RespawnPlayer(const Player& player, const glm::vec3& position) {
-    const int playerIndex = player->playerIndex;
-    const glm::vec3 fightCentre = GetLookPosOnSpawn(player->team, playerIndex);
-    const glm::quat rotation = RotationFacing(ChooseViewDirection(position, fightCentre - position));
-    if (IsLocalPlayer(playerIndex)) {
+    const glm::quat rotation = RotationAtSpawnPoint(*player, position);
+    if (IsLocalPlayer(player->playerIndex)) {
         RespawnLocalPlayer(*player, position, rotation);
     } else {
         player->OnRespawn(position, rotation);

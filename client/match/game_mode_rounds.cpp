@@ -108,17 +108,13 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
 
 // Makes the entry for the room's list of users from what the server has sent about a player of the match.
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
-    const std::string& nickname = player.NN;
-    const auto team = player.T;
-    const auto seat = player.CI;  // the character index is also the seat in the room
-    const auto totalExperience = player.TE;
     RoomUserInfo user;
     user.UKey = player.UKey;
-    user.NN = nickname;
-    user.TI = team;
-    user.SI = seat;
+    user.NN = player.NN;  // nickname
+    user.TI = player.T;   // team
+    user.SI = player.CI;  // seat in the room, which is also the character's index in the match
     user.ST = eRoom_Waiting;
-    user.TE = totalExperience;
+    user.TE = player.TE;  // total experience
     return user;
 }
 
@@ -151,7 +147,7 @@ void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
 // present state. If joining has failed, the player leaves.
 void GameMode::JoinRunningMatch(int resultCode, const std::vector<PlayerSnapshotInfo>& players,
                                 const GameSnapshotInfo& matchState) {
-    if (resultCode != 0) return Define::QivClient()->LeaveMatch(JoinErrorText(resultCode));
+    if (resultCode != eRtn_Success) return Define::QivClient()->LeaveMatch(JoinErrorText(resultCode));
     const auto localPlayer = std::ranges::find(players, MyInfo::Instance().UKey, &PlayerSnapshotInfo::UKey);
     if (localPlayer == players.end()) return Define::QivClient()->LeaveMatch(text_id::kConnectionFailed);
 

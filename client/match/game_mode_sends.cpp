@@ -69,19 +69,20 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 }
 
 // Asks the server for a weapon on the ground. In a raid, the weapon costs `points`.
-void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& slots, int itemUid, eEquipSlot slot, bool equip,
-                             int points) {
+void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& playerWeapons, int itemUid, eEquipSlot slot,
+                             bool equip, int points) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
-    // ReceiveWeapon() has to know whether the player has switched weapons before the answer.
-    const int switchCountAtRequest = slots->weaponSwitchCount;
-    _pendingPickup = {
-        .uid = itemUid, .points = points, .slot = slot, .weaponSwitchCount = switchCountAtRequest};
-    const auto onAnswer = [mode, itemUid, slots, switchCountAtRequest](int resultCode,
-                                                                       const GrantedWeapon& weapon) {
+    const PendingPickup pickup{.uid = itemUid,
+                               .points = points,
+                               .slot = slot,
+                               .weaponSwitchCount = playerWeapons->weaponSwitchCount};
+    _pendingPickup = pickup;
+    const auto onAnswer = [mode, playerWeapons, pickup](int resultCode, const GrantedWeapon& weapon) {
         if (!mode) return;
         const bool isGranted = resultCode == eRtn_Success;
-        mode->FinishPickup(itemUid, isGranted);
-        if (isGranted && slots) mode->ReceiveWeapon(*slots, weapon, switchCountAtRequest);
+        mode->FinishPickup(pickup.uid, isGranted);
+        if (isGranted && playerWeapons)
+            mode->ReceiveWeapon(*playerWeapons, weapon, /*switchCountAtRequest=*/pickup.weaponSwitchCount);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);
 }

@@ -109,8 +109,8 @@ namespace {
 
 // The point at which a bullet comes nearest to the local player's camera, seen from above.
 struct NearestPoint {
-    float distanceFromStart = 0;   // along the bullet's path; negative if the bullet flies away
-    float horizontalDistance = 0;  // to the camera
+    float distanceFromStart = 0;  // along the bullet's path; negative if the bullet flies away
+    float horizontalDistanceToCamera = 0;
     glm::vec3 point{0};
 };
 
@@ -123,11 +123,10 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const float flatLength = glm::length(flatDirection);
     const bool isVertical = flatLength < 1e-3f;
     if (isVertical) return std::nullopt;
-    // Projects the camera onto the path. The division is necessary, because `flatDirection` can be shorter
-    // than 1.
+    // `flatDirection` isn't a unit vector, because bullets also fly up and down.
     const float distance = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
     return NearestPoint{.distanceFromStart = distance,
-                        .horizontalDistance = glm::distance(toCamera, flatDirection * distance),
+                        .horizontalDistanceToCamera = glm::distance(toCamera, flatDirection * distance),
                         .point = start + direction * distance};
 }
 
@@ -136,7 +135,7 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
 bool PassesThroughLocalPlayer(const NearestPoint& nearestToEyes, const glm::vec3& eyes) {
     constexpr float kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
     const bool isBodyAhead = nearestToEyes.distanceFromStart > kBodyRadius;
-    const bool isWithinRadius = nearestToEyes.horizontalDistance < kBodyRadius;
+    const bool isWithinRadius = nearestToEyes.horizontalDistanceToCamera < kBodyRadius;
     const float height = nearestToEyes.point.y;
     const bool isAtBodyHeight = height < eyes.y + kHeightAboveEyes && height > eyes.y - kHeightBelowEyes;
     return isBodyAhead && isWithinRadius && isAtBodyHeight;

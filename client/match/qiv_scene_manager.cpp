@@ -46,11 +46,10 @@ void QivSceneManager::LoadMap(eModeIndex mode, int mapIndex) {
         QivLog::LogError("StartDownLoadMapData MapTable Error Index - " + std::to_string(mapIndex));
         return LeaveMatchWithError();
     }
-    const std::string& sceneName = map->MapData;
     curModeType = mode;
     curMapIndex = mapIndex;
-    curMapName = sceneName;
-    qivWorld = nullptr;  // the new map isn't loaded yet
+    curMapName = map->MapData;  // the name of the map's scene
+    qivWorld = nullptr;         // the new map isn't loaded yet
     ++latestRequest;
     const auto onDownloaded = [this, requestNumber = latestRequest] {
         const bool isLatestRequest = requestNumber == latestRequest;

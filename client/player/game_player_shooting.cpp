@@ -214,7 +214,7 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
 
 void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
 
-// Fires the gun if its rate of fire allows it. TryAttack() has checked the fire button.
+// Fires the gun if its rate of fire allows it. Called in each frame while an automatic gun's button is down.
 void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     if (HasSpinningBarrels(weapon)) {
         SpinUpBarrels();
@@ -222,7 +222,8 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
         if (!areBarrelsReady) return;
     }
     if (!IsShotDue()) {
-        if (IsSemiAutomatic(weapon)) _fireButton.UsePress();  // The press came too early and is lost.
+        // An automatic gun fires as soon as the shot is due. Other guns need a new press.
+        if (IsSemiAutomatic(weapon)) _fireButton.UsePress();
         return;
     }
     const bool isFirstShotOfPress = _fireButton.HasUnusedPress();

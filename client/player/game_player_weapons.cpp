@@ -169,8 +169,8 @@ bool GamePlayer::IsReloading() const { return GetHandAct() == HANDACT_RELOAD; }
 void GamePlayer::ReloadWeapon() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon || !CanAct() || IsReloading()) return;
-    const bool hasMagazine = weapon->equipSlot != eEquipSlot::WEAPONSLOT_THROWN;
-    if (!hasMagazine || !_curWeapon->CanReload()) return;
+    const bool isThrown = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
+    if (isThrown || !_curWeapon->CanReload()) return;
     EndZoomAtOnce(*weapon);
     Mode().GetPvPlayerViewer().StartReload(ReloadSpeed());
     SendReload();
@@ -383,22 +383,29 @@ Hit GamePlayer::FindEnemyInFrontOfBlade(const glm::vec3& eye, const glm::vec3& a
     return CastSphere(eye - aim * kBladeRadius, kBladeRadius, aim, range, {enemies, Triggers::Hit});
 }
 
+namespace {
+
+// Returns whether one hit is nearer to the eye than another. Hit::distance doesn't tell that for hits of
+// searches that started at different positions.
+bool IsNearerToEye(const Hit& hit, const Hit& other, const glm::vec3& eye, const glm::vec3& aimDirection) {
+    return glm::dot(hit.point - eye, aimDirection) < glm::dot(other.point - eye, aimDirection);
+}
+
+}  // namespace
+
 // Looks for an enemy, a wall or an object in front of the blade, and strikes the nearest. Returns whether
 // something was hit.
 bool GamePlayer::TryHitWithKnife(const WEAPONINFO& weapon) {
     const LayerMask wallsAndBreakables = World::current->layers.Mask({"WorldModel", "Explosion"});
     const float range = KnifeRange(weapon);
-    const glm::vec3 eye = Cameras::ViewPosition(), aim = AimRotation() * kForward;
-    const Hit enemy = FindEnemyInFrontOfBlade(eye, aim, range);
-    const Hit surface = CastRay(eye, aim, range, wallsAndBreakables);
-    // Hit::distance can't be compared, because the two searches start at different positions.
-    const auto distanceFromEye = [&](const Hit& hit) { return glm::dot(hit.point - eye, aim); };
-    const bool isSurfaceNearer = surface && (!enemy || distanceFromEye(surface) < distanceFromEye(enemy));
-    if (isSurfaceNearer) {
-        HitSurfaceWithKnife(surface, aim);
+    const glm::vec3 eye = Cameras::ViewPosition(), aimDirection = AimRotation() * kForward;
+    const Hit enemyHit = FindEnemyInFrontOfBlade(eye, aimDirection, range);
+    const Hit surfaceHit = CastRay(eye, aimDirection, range, wallsAndBreakables);
+    if (surfaceHit && (!enemyHit || IsNearerToEye(surfaceHit, enemyHit, eye, aimDirection))) {
+        HitSurfaceWithKnife(surfaceHit, aimDirection);
         return true;
     }
-    const auto hitBox = enemy ? enemy.Object().Get<HitBox>() : nullptr;
+    const auto hitBox = enemyHit ? enemyHit.Object().Get<HitBox>() : nullptr;
     if (!hitBox) return false;
     HitEnemyWithKnife(hitBox->ParentCharacterIndex, hitBox->type);
     return true;
@@ -545,7 +552,7 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const bool hasCrossHair = !info.HasScope();
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(itemID);
-    EndZoomAtOnce(info);  // The view without zoom depends on the weapon.
+    EndZoomAtOnce(info);
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {

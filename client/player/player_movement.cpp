@@ -367,8 +367,8 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     const float height = HeightAboveJumpStart();
     const bool isAtFullHeight = height >= MovementConstants::kJumpHeight;
     const bool isAtCeiling = DetectCeiling(dt);
-    const bool isStoppedByGround = velocity.y <= 0;  // see SlowJumpStart()
-    if (isAtFullHeight || isAtCeiling || isStoppedByGround) {
+    const bool hasStoppedRising = velocity.y <= 0;  // while still touching the ground, see SlowJumpStart()
+    if (isAtFullHeight || isAtCeiling || hasStoppedRising) {
         velocity.y = std::min(velocity.y, 0.0f);
         m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
         return;
@@ -398,8 +398,8 @@ void PlayerMovement::SlowJumpStart(glm::vec3& velocity, float dt) const {
     if (velocity.y <= 0) velocity.y = -kDeceleration * dt;
 }
 
-// A player who has been falling for a while without getting anywhere is wedged between obstacles. Marks him
-// as stuck, which counts as standing on the ground, so that he can jump out.
+// Called in each step of a fall. A player who hasn't got anywhere for a while is wedged between obstacles. He
+// is marked as stuck, which counts as standing on the ground, so that he can jump out.
 void PlayerMovement::DetectStuckFall(float dt) {
     constexpr float kMinDistance = 0.6f;  // world units
     constexpr float kMaxSecondsWithoutProgress = 0.3f;

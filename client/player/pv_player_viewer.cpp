@@ -148,7 +148,7 @@ void PvPlayerViewer::SetCharacter(int characterID) {
     _state->armsModel = armsModel;
     ListenToAnimationEvents(*armsModel);
     Cameras::Instance().AttachPVModel(*armsObject);
-    armsObject->SetLocalPose({});
+    armsObject->SetLocalPose({});  // exactly at the camera
 }
 
 // The animation clips of the arms contain events, by which the game knows when a magazine is in the gun, or
@@ -188,7 +188,7 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     ReplaceWeaponInHands(arms, itemID);
     ShowArms(true);
     arms->Owner().SetLocalScale(weapon->vModelScale);
-    PlaceArms(weapon->vModelPos, weapon->qModelRot, /*isSmoothMove=*/false);
+    PlaceArms(weapon->vModelPos, weapon->qModelRot);
     _state->armsAnimator.SetModelObj(arms);  // the arms may be those of another character by now
     ResetCameraFov(*weapon);                 // ends any zoom
 }
@@ -446,7 +446,7 @@ void PvPlayerViewer::ShowNormalView(const WEAPONINFO& weapon) {
     MatchEvents& events = MatchEvents::Instance();
     ShowArms(true);
     ResetCameraFov(weapon);
-    PlaceArms(weapon.vModelPos, weapon.qModelRot, /*isSmoothMove=*/false);
+    PlaceArms(weapon.vModelPos, weapon.qModelRot);
     events.scopeVisibilityChanged(false);
     const bool hasCrossHair = !weapon.HasScope();
     events.crossHairVisibilityChanged(hasCrossHair, weapon.weaponItemID);
@@ -463,7 +463,10 @@ void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, b
     const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
     SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);  // the camera that shows the world
     SetPVModelCameraFov(weapon, isZoomImmediate);           // the camera that shows the arms
-    PlaceArms(weapon.ZoomPos, weapon.ZoomRot, /*isSmoothMove=*/!isImmediate);
+    if (isImmediate)
+        PlaceArms(weapon.ZoomPos, weapon.ZoomRot);
+    else
+        StartMovingArms(weapon.ZoomPos, weapon.ZoomRot);
 }
 
 void PvPlayerViewer::ReplaceArmsByScope() {
@@ -540,11 +543,10 @@ Coroutine PvPlayerViewer::ZoomPVCamera(float startFov, float endFov) {
     }
 }
 
-// Moves the arms to a position in front of the camera, at once or smoothly.
-void PvPlayerViewer::PlaceArms(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove) {
+// Puts the arms at a position in front of the camera.
+void PvPlayerViewer::PlaceArms(const glm::vec3& position, const glm::quat& rotation) {
     _state->armsMove.Stop();
     if (!_state->armsModel) return;
-    if (isSmoothMove) return Restart(_state->armsMove, MoveArms(position, rotation));
     _state->armsPosition = position;
     _state->armsRotation = rotation;
     _state->UpdateArmsTransform();
@@ -576,16 +578,21 @@ void PvPlayerViewer::TurnWeapon(const glm::vec2& angles) {
     _state->UpdateArmsTransform();
 }
 
+void PvPlayerViewer::StartMovingArms(const glm::vec3& position, const glm::quat& rotation) {
+    _state->armsMove.Stop();
+    if (_state->armsModel) Restart(_state->armsMove, MoveArms(position, rotation));
+}
+
 // Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
 Coroutine PvPlayerViewer::MoveArms(glm::vec3 targetPosition, glm::quat targetRotation) {
     co_await NextFrame();  // An animation that was requested in this frame starts in the next one.
-    const Ref<QivPVModelObject> model = _state->armsModel;
-    if (!model) co_return;
+    const Ref<QivPVModelObject> arms = _state->armsModel;
+    if (!arms) co_return;
     const glm::vec3 startPosition = _state->armsPosition;
     const glm::quat startRotation = _state->armsRotation;
     const double startTime = World::current->clock.realTime;
-    const double duration = CurrentAnimationSeconds(model);
-    while (model) {  // the arms can be removed during the move
+    const double duration = CurrentAnimationSeconds(arms);
+    while (arms) {  // they can be removed during the move
         const float progress = TransitionProgress(startTime, duration);
         _state->armsPosition = Lerp(startPosition, targetPosition, progress);
         _state->armsRotation = Nlerp(startRotation, targetRotation, progress);

@@ -91,7 +91,8 @@ private:
     static void HideCrossHair();
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
-    void PlaceArms(const glm::vec3& position, const glm::quat& rotation, bool isSmoothMove);
+    void PlaceArms(const glm::vec3& position, const glm::quat& rotation);
+    void StartMovingArms(const glm::vec3& position, const glm::quat& rotation);
     engine::Coroutine ZoomGameCamera(float target, float speed);
     engine::Coroutine ZoomPVCamera(float startFov, float endFov);
     engine::Coroutine MoveArms(glm::vec3 targetPosition, glm::quat targetRotation);

@@ -246,7 +246,7 @@ void AIBotController::FindNextMoveTarget() {
         curTargetPoint = nextPoint ? nextPoint : StartWaypoint(gamePlayer->team);
         if (!curTargetPoint) return ChangeState(eAIBotState::Idle);
         const bool isReachable = _navAgent->SetDestination(curTargetPoint->Pos());
-        if (isReachable && !IsDangerous(_navAgent->Path())) return;
+        if (isReachable && !PassesRecentDeath(_navAgent->Path())) return;
     }
 }
 
@@ -258,23 +258,29 @@ bool AIBotController::GoToNearestEnemy() {
     const Player enemy = FindNearestEnemy();
     if (!enemy) return false;
     const glm::vec3 enemyPosition = enemy->GetPos();
-    if (IsDangerous(_navAgent->FindPathTo(enemyPosition))) return GoToWaypointNear(enemyPosition);
+    const bool isPathSafe = !PassesRecentDeath(_navAgent->FindPathTo(enemyPosition));
+    if (!isPathSafe) return GoToWaypointNear(enemyPosition);
     return _navAgent->SetDestination(enemyPosition) && _navAgent->RemainingDistance() > kArrivalDistance;
 }
 
-// Sends the bot to a random waypoint near an enemy's position, so that the bot doesn't always come from the
-// same side. Returns false if there is no such waypoint, or if all paths to them pass positions where
-// teammates have just died.
-bool AIBotController::GoToWaypointNear(const glm::vec3& enemyPosition) {
+// Returns the waypoints near an enemy to which a safe path leads.
+std::vector<Ref<StrategicPoint>> AIBotController::FindSafeWaypointsNear(
+    const glm::vec3& enemyPosition) const {
     constexpr float kMaxDistance = 35;
-    const auto& bot = gamePlayer;
     std::vector<Ref<StrategicPoint>> waypoints;
     for (const auto& waypoint : World::current->FindAll<StrategicPoint>()) {
         const bool isNear = glm::distance(waypoint->Pos(), enemyPosition) < kMaxDistance;
-        const bool isAwayFromBot = glm::distance(waypoint->Pos(), bot->GetPos()) > kArrivalDistance;
-        if (isNear && isAwayFromBot && !IsDangerous(_navAgent->FindPathTo(waypoint->Pos())))
+        const bool isAwayFromBot = glm::distance(waypoint->Pos(), gamePlayer->GetPos()) > kArrivalDistance;
+        if (isNear && isAwayFromBot && !PassesRecentDeath(_navAgent->FindPathTo(waypoint->Pos())))
             waypoints.push_back(waypoint);
     }
+    return waypoints;
+}
+
+// Sends the bot to a random waypoint near an enemy, so that the bot doesn't always come from the same side.
+// Returns false if no safe path leads to such a waypoint.
+bool AIBotController::GoToWaypointNear(const glm::vec3& enemyPosition) {
+    const auto waypoints = FindSafeWaypointsNear(enemyPosition);
     if (waypoints.empty()) return false;
     const int index = Random::Instance().NextInt(0, static_cast<int>(waypoints.size()));
     const auto& nextWaypoint = waypoints[static_cast<std::size_t>(index)];
@@ -298,7 +304,7 @@ AIBotController::Player AIBotController::FindNearestEnemy() const {
 
 // Returns whether a path passes a position where a bot of this team has just died. The killer probably still
 // aims at that position.
-bool AIBotController::IsDangerous(const NavPath& path) const {
+bool AIBotController::PassesRecentDeath(const NavPath& path) const {
     constexpr double kDangerTime = 20;  // seconds after a death
     for (const auto& [index, player] : botGameMode->Get3rdPlayerDictionary()) {
         const auto* bot = dynamic_cast<AIBotGame3rdPlayer*>(player.Get());

@@ -46,7 +46,8 @@ private:
     bool GoToNearestEnemy();
     bool GoToWaypointNear(const glm::vec3& enemyPosition);
     Player FindNearestEnemy() const;
-    bool IsDangerous(const engine::NavPath& path) const;
+    bool PassesRecentDeath(const engine::NavPath& path) const;
+    std::vector<engine::Ref<StrategicPoint>> FindSafeWaypointsNear(const glm::vec3& enemyPosition) const;
 
     // ---- ladders ----
 

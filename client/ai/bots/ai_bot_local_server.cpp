@@ -174,22 +174,20 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
     const WEAPONINFO& weapon = *WeaponButeManager::GetWeaponInfo(weaponItemID);
     const auto attackKind = DamageRules::AttackKindOf(weapon.nWeaponClass);
     const bool isFriendlyFire = _gameMode->IsSameTeam(*attacker, *victim);
-    const double teamFactor = isFriendlyFire ? DamageRules::FriendlyFireFactor(attackKind) : 1;
-    const double damageBeforeArmour = damage * teamFactor;
-    if (damageBeforeArmour <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
+    if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(attackKind);
+    if (damage <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
     RememberAttacker(*victim, attacker);  // for assists
 
-    const auto [damageToHealth, armourLeft] =
-        ReduceByArmour(*victim, hitBoxType, attackKind, damageBeforeArmour);
+    const auto [damageToHealth, armourLeft] = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int lostHealth = std::min(HealthOf(*victim), static_cast<int>(damageToHealth));
-    SendDamage(*victim, *attacker, lostHealth, armourLeft, weaponItemID, hitBoxType);
+    ApplyDamage(*victim, *attacker, lostHealth, armourLeft, weaponItemID, hitBoxType);
     if (!AreStillInMatch(victim, attacker)) return;
     if (HealthOf(*victim) <= 0) Die(victim, attacker, weaponItemID, hitBoxType);
 }
 
 // Sends the client a player's new health and armour. The client stores them before this function returns.
-void AIBotLocalServer::SendDamage(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker,
-                                  int lostHealth, int armourLeft, int weaponItemID, int hitBoxType) {
+void AIBotLocalServer::ApplyDamage(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker,
+                                   int lostHealth, int armourLeft, int weaponItemID, int hitBoxType) {
     SYNC_DAMAGE message;
     message.victimCharIndex = ToInt16(victim.playerIndex);
     message.attackerIndex = ToInt16(attacker.playerIndex);
@@ -411,7 +409,8 @@ Ammo GetFullAmmo(const WEAPONINFO& weapon) {
 
 // Removes a weapon from the ground. `onResult` then puts it into the local player's slot, with full
 // ammunition. Does nothing if the weapon has already disappeared.
-void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult) {
+void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool takesInHand,
+                                    const OnGetDropItem& onResult) {
     const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;
     const int itemId = dropped->second;
@@ -421,7 +420,7 @@ void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equip, co
     const Ammo ammo = GetFullAmmo(*weapon);
     constexpr int kSuccess = 0;
     onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), ammo.reserve, ammo.loaded, ammo.magazineSize,
-             equip);
+             takesInHand);
     SYNC_REMOVE_DROP_ITEM removed;
     removed.GUID = itemUid;  // number that identifies the item in this match
     Send(removed);

@@ -49,7 +49,7 @@ public:
     void SendGetDropItem(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult) {
         PickUpWeapon(itemUid, slot, equip, onResult);
     }
-    void PickUpWeapon(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult);
+    void PickUpWeapon(int itemUid, eEquipSlot slot, bool takesInHand, const OnGetDropItem& onResult);
 
     // ---- messages to the client ----
 
@@ -81,8 +81,8 @@ private:
     }
     void DamagePlayer(const Player& victim, const Player& attacker, double damage, int weaponItemID,
                       int hitBoxType);
-    void SendDamage(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker, int lostHealth,
-                    int armourLeft, int weaponItemID, int hitBoxType);
+    void ApplyDamage(const AIBotGame3rdPlayer& victim, const AIBotGame3rdPlayer& attacker, int lostHealth,
+                     int armourLeft, int weaponItemID, int hitBoxType);
     void RememberAttacker(AIBotGame3rdPlayer& victim, const Player& attacker);
     void Die(const Player& victim, const Player& attacker, int weaponItemID, int hitBoxType);
     void KillPlayer(const Player& victim, const Player& killer, int weaponItemID, int hitBoxType);

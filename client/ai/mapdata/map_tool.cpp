@@ -59,6 +59,11 @@ std::string QuotedTextAt(const std::string& json, std::size_t index) {
     return text;
 }
 
+// Returns the text in quotation marks, or else the single character, at `index`.
+std::string TokenAt(const std::string& json, std::size_t index) {
+    return json[index] == '"' ? QuotedTextAt(json, index) : std::string(1, json[index]);
+}
+
 // Adds line breaks and indentation to JSON, so that people can read it. Outside of texts in quotation marks,
 // `json` must not contain spaces or line breaks yet.
 std::string IndentJson(const std::string& json) {
@@ -66,37 +71,16 @@ std::string IndentJson(const std::string& json) {
     std::string out;
     std::size_t depth = 0;
     const auto startNewLine = [&] { out += '\n' + std::string(depth * kIndentation, ' '); };
-    for (std::size_t i = 0; i < json.size(); ++i) {
-        const char character = json[i];
-        if (character == '"') {
-            const std::string text = QuotedTextAt(json, i);
-            out += text;
-            i += text.size() - 1;
-            continue;
-        }
-        switch (character) {
-            case '{':
-            case '[':
-                ++depth;
-                out += character;
-                if (!BeginsEmptyBlock(json, i)) startNewLine();
-                break;
-            case '}':
-            case ']':
-                --depth;
-                if (!EndsEmptyBlock(json, i)) startNewLine();
-                out += character;
-                break;
-            case ':':
-                out += ": ";
-                break;
-            case ',':
-                out += character;
-                startNewLine();
-                break;
-            default:
-                out += character;
-        }
+    for (std::size_t i = 0; i < json.size();) {
+        const std::string token = TokenAt(json, i);
+        const bool beginsBlock = token == "{" || token == "[";
+        const bool endsBlock = token == "}" || token == "]";
+        if (beginsBlock) ++depth;
+        if (endsBlock) --depth;
+        if (endsBlock && !EndsEmptyBlock(json, i)) startNewLine();
+        out += token == ":" ? ": " : token;
+        if (token == "," || (beginsBlock && !BeginsEmptyBlock(json, i))) startNewLine();
+        i += token.size();
     }
     return out;
 }
@@ -150,7 +134,8 @@ bool IsStageFile(const fs::path& path, const std::string& excludedPathPart) {
 
 }  // namespace
 
-// Loads all stages of a folder and its subfolders. `isUnfolded` says whether an editor shows their contents.
+// Loads all stages of a folder and its subfolders, except files whose path contains `excludedPathPart`.
+// `isUnfolded` says whether an editor shows the contents of the folders.
 void StageDataLoader::Load(const fs::path& folder, bool isUnfolded, const std::string& excludedPathPart) {
     _workingDirectory = folder;
     _foldout = isUnfolded;

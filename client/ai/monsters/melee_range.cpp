@@ -149,9 +149,8 @@ std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::
 }
 
 // Returns how a monster gets to an attack position, or nothing if it can't. The monster prefers to walk.
-std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec3& attackPosition,
-                                           const glm::vec3& playerPosition,
-                                           const glm::vec3& monsterPosition) {
+std::optional<AttackRoute> FindRouteTo(const glm::vec3& attackPosition, const MonsterRow& row,
+                                       const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     const NavPath path = FindPath(monsterPosition, attackPosition);
     if (path.status == NavPath::Complete) return AttackRoute{Approach::Walk, attackPosition};
     if (path.status == NavPath::NotFound) return std::nullopt;
@@ -162,6 +161,16 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
     return FindLeap(attackPosition, pathEnd, playerPosition, monsterPosition);
 }
 
+// Returns how a monster gets to the attack position on the ground near `searchPosition`, or nothing if there
+// is none that it can reach.
+std::optional<AttackRoute> FindRouteNear(const glm::vec3& searchPosition, const MonsterRow& row,
+                                         const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
+    constexpr float kGroundSearchRadius = 8;
+    const auto ground = NearestGround(searchPosition, kGroundSearchRadius);
+    if (!ground || !IsNewAttackPosition(row, playerPosition, *ground, monsterPosition)) return std::nullopt;
+    return FindRouteTo(*ground, row, playerPosition, monsterPosition);
+}
+
 }  // namespace
 
 // Returns where the monster has to go next to attack the player, or nothing if it can't reach the player.
@@ -170,12 +179,9 @@ std::optional<AttackRoute> FindAttackRoute(const MonsterRow& row, const glm::vec
 // from a position beside or below the player.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
-    constexpr float kGroundSearchRadius = 8;
     std::optional<glm::vec3> leapThroughPlayer;  // only better than a walk to another leap
     for (const glm::vec3& offset : kAttackOffsets) {
-        const auto position = NearestGround(playerPosition + offset, kGroundSearchRadius);
-        if (!position || !IsNewAttackPosition(row, playerPosition, *position, monsterPosition)) continue;
-        const auto route = FindAttackRoute(row, *position, playerPosition, monsterPosition);
+        const auto route = FindRouteNear(playerPosition + offset, row, playerPosition, monsterPosition);
         if (!route) continue;
         switch (route->approach) {
             case Approach::Walk:
@@ -211,16 +217,16 @@ namespace {
 // right if walls leave more room there.
 glm::vec3 NextPositionAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                    float distance) {
-    constexpr float kCircleStep = 50;        // degrees
+    constexpr float kStepDegrees = 50;
     constexpr float kMinExtraRoomRight = 1;  // metres
     const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
-    const glm::vec3 fromPlayer(monsterPosition.x - playerPosition.x, 0, monsterPosition.z - playerPosition.z);
-    const auto moveAlongCircle = [&](float angle) {
-        const glm::vec3 offset = FromEuler({0, angle, 0}) * Normalised(fromPlayer) * distance;
-        return MoveAlongGround(monsterPosition, circleCentre + offset);  // stops at walls
+    const glm::vec3 fromCentre = monsterPosition - circleCentre;
+    const auto moveAlongCircle = [&](float degrees) {
+        const glm::vec3 direction = FromEuler({0, degrees, 0}) * Normalised(fromCentre);
+        return MoveAlongGround(monsterPosition, circleCentre + direction * distance);  // stops at walls
     };
-    const glm::vec3 left = moveAlongCircle(kCircleStep);
-    const glm::vec3 right = moveAlongCircle(-kCircleStep);
+    const glm::vec3 left = moveAlongCircle(kStepDegrees);
+    const glm::vec3 right = moveAlongCircle(-kStepDegrees);
     const float roomLeft = glm::distance(monsterPosition, left);
     const float roomRight = glm::distance(monsterPosition, right);
     return roomRight > roomLeft + kMinExtraRoomRight ? right : left;

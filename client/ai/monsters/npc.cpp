@@ -394,7 +394,8 @@ void NormalZombieSyncObject::Destroy() {
 
 // ---- being hit ----
 
-// Called when a player has hit the monster, which remembers the player and shows the hit.
+// Called when a player has hit the monster: shows the hit, remembers the attacker, and ends the attacker's
+// spawn protection.
 void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
                                  const std::vector<std::uint8_t>& hitBoxes) {
     PlayHitSound();
@@ -445,17 +446,20 @@ void NormalZombieSyncObject::SpawnBlood(const glm::vec3& hitPos, const glm::vec3
 
 // Puts a blood decal of random kind, rotation and size on the first wall or floor in a direction. Returns
 // false if there is none within the distance.
-bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist) {
-    constexpr float kDecalTime = 8;
+bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& direction,
+                                             float maxDistance) {
+    constexpr float kDecalSeconds = 8;
     constexpr float kDistanceToWall = 0.01f;  // keeps the decal visible in front of the wall
-    const engine::Hit wall = CastRay(hitPos, dir, dist, World::current->layers.Mask({"WorldModel"}));
+    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
+    const engine::Hit wall = CastRay(hitPos, direction, maxDistance, walls);
     if (!wall) return false;
     Random& random = Random::Instance();
-    const auto decal = random.NextInt(0, 2) ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2;
+    const bool isFirstKind = random.NextInt(0, 2) == 1;
+    const auto decal = isFirstKind ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2;
     const glm::vec3 position = wall.point + wall.normal * kDistanceToWall;
     const glm::quat rotation = RotationFacing(wall.normal) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
     const glm::vec3 scale(random.NextFloat(1, 2.5f));
-    Define::EffectManager().Spawn(decal, position, rotation, kDecalTime, scale);
+    Define::EffectManager().Spawn(decal, position, rotation, kDecalSeconds, scale);
     return true;
 }
 
@@ -615,13 +619,14 @@ bool TitanBossAi::IsMovingAttack() const {
 // animation clips call this function with their events.
 void TitanBossAi::OnWhirlwindEvent(DisplayAttribute& model, eEffectEvent event) {
     const Ref<SceneObject> boss = &model._Animator->Owner();
+    const bool isShownAlready = _curEffectEvent == event;
     switch (event) {
         case eEffectEvent::Elite_Whirlwind_start:
             ReplaceWhirlwindEffect(event, boss);
             Define::SoundMgr().PlaySound("bossskill_ready", boss, /*is3rdPlayer=*/true);
             return;
         case eEffectEvent::Elite_Whirlwind_play:  // comes with each rotation
-            if (_curEffectEvent != event) ReplaceWhirlwindEffect(event, boss);
+            if (!isShownAlready) ReplaceWhirlwindEffect(event, boss);
             return;
         case eEffectEvent::Elite_Whirlwind_stop:
             return RemoveWhirlwindEffect();

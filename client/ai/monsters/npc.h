@@ -143,7 +143,7 @@ protected:
     void QueueAttack();
     void PlayHitSound();
     void SpawnBlood(const glm::vec3& hitPos, const glm::vec3& dir, bool isBody);
-    bool SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& dir, float dist);
+    bool SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& direction, float maxDistance);
 
     std::vector<ZombieStateInfo> _stateList;
     std::array<std::string, kAnimationCount> _zombieAniname;  // animator states, by eAni and eBossAni

@@ -128,7 +128,7 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void OnBeforeMove() {}  // called before the monster walks or leaps
+    virtual void PrepareMove() {}  // before the monster walks or leaps
     virtual void WarpToHostPositionIfFar(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
@@ -220,7 +220,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void OnBeforeMove() override;
+    void PrepareMove() override;
     void PrepareWhirlwind();
     void PrepareChase();
     void WarpToHostPositionIfFar(const SyncMove& move) override;

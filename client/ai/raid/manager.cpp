@@ -521,16 +521,16 @@ namespace {
 // Dead monsters stay where they are, because their agents are disabled.
 bool CanBePushed(const NPC& monster) { return monster._navMeshAgent && monster._navMeshAgent->IsEnabled(); }
 
-// Returns how far an object at `position` has to move horizontally to be `minDistance` away from `other`.
-// The result is zero if the distance is large enough, or if the two positions are on different floors.
-glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
-    constexpr float kFloorHeight = 4;
+// Returns the horizontal movement that brings an object at `position` as far as `minDistance` away from
+// `other`: zero if it is far enough away, or on a different floor.
+glm::vec3 OffsetToKeepDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
+    constexpr float kFloorHeight = 4, kSamePlace = 0.01f;
     constexpr glm::vec3 kAnyDirection(1, 0, 0);
     const glm::vec3 difference = position - other;
     const glm::vec3 horizontal(difference.x, 0, difference.z);
     const float distance = glm::length(horizontal);
     if (distance >= minDistance || std::abs(difference.y) >= kFloorHeight) return glm::vec3(0);
-    const glm::vec3 direction = distance > 0.01f ? horizontal / distance : kAnyDirection;
+    const glm::vec3 direction = distance > kSamePlace ? horizontal / distance : kAnyDirection;
     return direction * (minDistance - distance);
 }
 
@@ -538,8 +538,8 @@ glm::vec3 OffsetToDistance(const glm::vec3& position, const glm::vec3& other, fl
 // touch each other.
 glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
     constexpr float kPlayerRadius = 0.8f;
-    return OffsetToDistance(monster._navMeshAgent->NextPosition(), player,
-                            monster.BodyRadius() + kPlayerRadius);
+    return OffsetToKeepDistance(monster._navMeshAgent->NextPosition(), player,
+                                monster.BodyRadius() + kPlayerRadius);
 }
 
 // Returns how far a monster has to step back from a player. It normally keeps a distance from which the
@@ -547,7 +547,7 @@ glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
 // closer as long as it doesn't touch the player.
 glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
     const glm::vec3 position = monster._navMeshAgent->NextPosition();
-    const glm::vec3 stepBack = OffsetToDistance(position, player, monster.DistanceToKeep());
+    const glm::vec3 stepBack = OffsetToKeepDistance(position, player, monster.DistanceToKeep());
     const bool isTooClose = stepBack != glm::vec3(0);
     if (isTooClose && !monster._isAttacking) {
         const glm::vec3 destination = MoveAlongGround(position, position + stepBack);
@@ -561,8 +561,8 @@ glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
 // of surrounding the player.
 glm::vec3 OffsetFromMonster(const NPC& monster, const NPC& other) {
     const float minDistance = monster.BodyRadius() + other.BodyRadius();
-    const glm::vec3 apart = OffsetToDistance(monster._navMeshAgent->NextPosition(),
-                                             other._navMeshAgent->NextPosition(), minDistance) /
+    const glm::vec3 apart = OffsetToKeepDistance(monster._navMeshAgent->NextPosition(),
+                                                 other._navMeshAgent->NextPosition(), minDistance) /
                             2.0f;
     const glm::vec3 sideways(apart.z, 0, -apart.x);
     return apart + sideways;

@@ -93,17 +93,21 @@ struct RankRewards {
 
 std::string RankTitle(int rank) { return Format(UILabelEx::GetString(text_id::kRank), rank); }
 
+RankRewards& FindOrAddRank(std::vector<RankRewards>& ranks, int rank) {
+    const auto found = std::ranges::find(ranks, rank, &RankRewards::rank);
+    return found != ranks.end() ? *found : ranks.emplace_back(RankRewards{rank, {}});
+}
+
 // Collects the rewards of each rank. The ranks are in the order of their first rows in the table.
 std::vector<RankRewards> GroupByRank(const std::vector<const QivData::AiZombieRewordInfoTable::Info*>& rows) {
     const auto* rewardTable = GameData::getRewardInfoTable();
-    std::vector<RankRewards> groups;
+    std::vector<RankRewards> ranks;
     for (const auto* row : rows) {
-        auto group = std::ranges::find(groups, row->Mode_Rank, &RankRewards::rank);
-        if (group == groups.end()) group = groups.insert(group, {row->Mode_Rank, {}});
+        RankRewards& rank = FindOrAddRank(ranks, row->Mode_Rank);
         const auto* reward = rewardTable ? rewardTable->GetItem(row->RewardID) : nullptr;
-        if (reward) group->rewards.push_back(reward);
+        if (reward) rank.rewards.push_back(reward);
     }
-    return groups;
+    return ranks;
 }
 
 }  // namespace

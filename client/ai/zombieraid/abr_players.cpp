@@ -116,27 +116,28 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
     SupplyType = type;
     const bool isStarting = SupplyEndCallback.IsValid();
     if (isStarting)
-        StartSupplyProgress(type);
+        StartSupplyTimer(type);
     else
         MatchEvents::Instance().progressEnded();
 }
 
-// Shows on the HUD how long the player still has to wait for a supply. The HUD measures the time, and calls
-// OnSupplyEnd() at the end. A player with a special weapon can't use supplies.
-void ABRGamePlayer::StartSupplyProgress(int supplyType) {
-    constexpr int kOpeningCrate = 100443, kTakingAmmunition = 100444;
-    constexpr int kTakingMedicine = 100445;  // shown for all special weapons, one of which is a syringe
+// Starts the HUD's progress bar, which calls OnSupplyEnd() when the player has waited long enough for a
+// supply. A player with a special weapon can't use supplies.
+void ABRGamePlayer::StartSupplyTimer(int supplyType) {
+    constexpr int kOpeningCrateText = 100443, kTakingAmmunitionText = 100444;
+    constexpr int kTakingMedicineText = 100445;  // shown for all special weapons, one of which is a syringe
+    constexpr float kCrateSeconds = 10, kSupplySeconds = 2;
     if (isUsingSpecialWeapon) return;
-    const auto showProgress = [this](int textID, float seconds) {
+    const auto startProgressBar = [this](int textID, float seconds) {
         MatchEvents::Instance().progressStarted(textID, seconds, {this, &ABRGamePlayer::OnSupplyEnd});
     };
     switch (supplyType) {
         case ABRSupply::Crate:
-            return showProgress(kOpeningCrate, 10);
+            return startProgressBar(kOpeningCrateText, kCrateSeconds);
         case ABRSupply::Ammunition:
-            return showProgress(kTakingAmmunition, 2);
+            return startProgressBar(kTakingAmmunitionText, kSupplySeconds);
         case ABRSupply::SpecialWeapon:
-            return showProgress(kTakingMedicine, 2);
+            return startProgressBar(kTakingMedicineText, kSupplySeconds);
     }
 }
 

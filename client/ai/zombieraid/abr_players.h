@@ -38,7 +38,7 @@ private:
     void OnPelletTraced(const AttackRayResult& hit, const glm::vec3& from,
                         QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
     engine::Coroutine WaitForModel();
-    void StartSupplyProgress(int supplyType);
+    void StartSupplyTimer(int supplyType);
     void OnSupplyEnd();
 
     HitBoxManager hitboxM;  // hit boxes that zombies can hit

@@ -24,10 +24,15 @@ void AIEnemyController::Init() {
     _Agent->avoidsAgents = true;
     if (_Animator) _Animator->animateWhenInvisible = true;  // hit boxes have to move with the model
     CanMove = true;
+    EnterFirstState();
+    SetUpBodyCollider();
+}
+
+// Starts the first state, and the choice of the states that follow.
+void AIEnemyController::EnterFirstState() {
     Current_State_Name = StartIndex;
     ReStartMind();
     RestartStateLoop();
-    SetUpBodyCollider();
 }
 
 void AIEnemyController::AddMissingAgent() {
@@ -101,17 +106,17 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-// Runs the current state again and again, until RestartStateLoop() stops this loop and starts a new one.
+// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
         Prive_State_Name = Current_State_Name;
         CoroutineHandle runningState = StartState(Current_State_Name);
-        // Starting a state can switch to another one: "Idle" starts "Move" if the enemy has a target.
-        const bool hasNewerLoop = ownLoopId != _stateLoopId;
-        if (hasNewerLoop) {
+        // "Idle", for example, immediately switches to "Move" if the enemy has a target.
+        const bool hasSwitchedState = ownLoopId != _stateLoopId;
+        if (hasSwitchedState) {
             runningState.Stop();
-            co_return;
+            co_return;  // The new state has a loop of its own.
         }
         Current_State = runningState;
         co_await Until([runningState] { return !runningState.IsRunning(); });

@@ -90,6 +90,7 @@ private:
     void AddMissingAgent();
     void StopLeftoverCoroutines();
     void SetUpBodyCollider();
+    void EnterFirstState();
     engine::Coroutine RunStateLoop();
     void RestartStateLoop();
 

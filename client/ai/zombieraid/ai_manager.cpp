@@ -123,15 +123,25 @@ void AIManager::OnExitWorld() {
 
 // ---- waves ----
 
+namespace {
+
+// Returns after how many seconds the next wave begins at the latest, or nothing if the map has no waves. This
+// is always the time of the first variant, whichever variant AIManager::Init() has chosen.
+std::optional<float> FindWaveTimeLimit() {
+    const auto mapVariants = FindMapVariants();
+    if (mapVariants.empty()) return std::nullopt;
+    return mapVariants.front()->Force_Start_RoundTime;
+}
+
+}  // namespace
+
 // Spawns the zombies that the server has announced for the current round, wave by wave. A wave begins when
 // all zombies of the last one are dead, or after a time limit.
 Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     constexpr double kSecondsUntilFirstWave = 2;
     remainEnemy += static_cast<int>(announcedZombies.size());
-    const auto mapVariants = FindMapVariants();
-    if (mapVariants.empty()) co_return;
-    // The time limit is always that of the first variant, whichever variant Init() has chosen.
-    const float waveTimeLimit = mapVariants.front()->Force_Start_RoundTime;
+    const std::optional<float> timeLimit = FindWaveTimeLimit();
+    if (!timeLimit) co_return;
     const int round = CurrentRound();
     const bool areAllNew = AddToWaves(round, announcedZombies);
     if (!areAllNew) co_return;
@@ -140,7 +150,7 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     for (const auto& [waveIndex, zombies] : RoundInfomation[round]) {
         ShowSupplies(waveIndex + 1);
         SpawnWave(zombies);
-        co_await WaitForEndOfWave(waveTimeLimit);
+        co_await WaitForEndOfWave(*timeLimit);
     }
 }
 
@@ -225,20 +235,19 @@ double SpawnDelay(int kindID) {
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isLastWaveOfMatch = CurrentRound() == kLastRound && isLastWave;
+    if (isLastWaveOfMatch) timeLimit = kNoTimeLimit;  // Players have to kill all its zombies.
+
     const WaveInfo wave = ReadWave(waveID);
     const std::size_t kindCount = wave.kindIDs.size();
     // A wave without any numbers would otherwise end in the frame in which it began.
     if (wave.counts.size() != kindCount) co_await NextFrame();
-
     if (!wave.spawnPoints.empty()) {
         for (std::size_t i = 0; i < std::min(kindCount, wave.counts.size()); ++i)
             co_await SpawnKind(wave.kindIDs[i], wave.counts[i], wave.spawnPoints);
         const bool isCountMissing = wave.counts.size() < kindCount;
         if (isCountMissing) co_return;
     }
-
-    // Players have to kill all zombies of the match's last wave.
-    co_await WaitForEndOfWave(isLastWaveOfMatch ? kNoTimeLimit : timeLimit);
+    co_await WaitForEndOfWave(timeLimit);
     co_await NextFrame();  // The next wave begins a frame later.
 }
 
@@ -352,13 +361,14 @@ Ref<AIZombieBase> TakeUnusedZombie(const std::string& modelName) {
 
 }  // namespace
 
-// Creates an inactive zombie, which StartZombie() then adds to the match. Returns null if its uid is already
+// Prepares an inactive zombie, which StartZombie() then adds to the match. Returns null if its uid is already
 // in use, if its kind or its model doesn't exist, or if the map has no spawn points where it could appear.
-AIManager::Zombie AIManager::CreateZombie(int uid, int kindID) {
+AIManager::Zombie AIManager::PrepareZombie(int uid, int kindID) {
     const bool isUidInUse = EnemyList.contains(uid);
     if (isUidInUse || Spawns.empty()) return nullptr;
     const auto* const row = FindZombieRow(kindID);
-    std::optional<Info> info = row ? ReadZombieInfo(*row) : std::nullopt;
+    if (!row) return nullptr;
+    std::optional<Info> info = ReadZombieInfo(*row);
     if (!info) return nullptr;
     info->Index = uid;
     info->ZombieID = kindID;
@@ -382,7 +392,7 @@ void AIManager::StartZombie(const Zombie& zombie, int spawnIndex) {
 
 // Spawns a zombie that attacks the player whom the server has chosen.
 void AIManager::SpawnAI(int uid, int kindID, int spawnIndex, int targetPlayer) {
-    const Zombie zombie = CreateZombie(uid, kindID);
+    const Zombie zombie = PrepareZombie(uid, kindID);
     if (!zombie) return;
     StartZombie(zombie, spawnIndex);
     zombie->TargetIdx = targetPlayer;
@@ -390,7 +400,7 @@ void AIManager::SpawnAI(int uid, int kindID, int spawnIndex, int targetPlayer) {
 
 // Spawns a zombie without a target.
 void AIManager::SpawnAI(int uid, int kindID, int spawnIndex) {
-    const Zombie zombie = CreateZombie(uid, kindID);
+    const Zombie zombie = PrepareZombie(uid, kindID);
     if (!zombie) return;
     if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get()))
         JoinOrStartGroup(*groupZombie);

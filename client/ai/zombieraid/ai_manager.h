@@ -96,7 +96,7 @@ private:
     engine::Coroutine SpawnKind(int kindID, int count, std::vector<int> spawnPoints);
     void SpawnZombieOrGroup(int kindID, int spawnPoint);
     void AnnounceAndSpawn(int kindID, int spawnPoint);
-    Zombie CreateZombie(int uid, int kindID);
+    Zombie PrepareZombie(int uid, int kindID);
     void StartZombie(const Zombie& zombie, int spawnIndex);
     void JoinOrStartGroup(ABRSamZacoZombie& zombie);
 

@@ -131,7 +131,8 @@ Coroutine AIZombieBase::Die() {
     isDead = true;
     StopMoving();
     _Agent->SetEnabled(false);
-    if (IsJumping()) SnapToFloor();
+    const bool isInAir = IsJumping();
+    if (isInAir) SnapToFloor();
     PlaySound(ZSoundType::Die);
     PlayDeathAnimation();
     co_await Seconds(kTimeOnGround);
@@ -356,13 +357,12 @@ void AIZombieBase::MoveToTarget(const std::string& animation, float animationSpe
 Coroutine AIZombieBase::Move() {
     constexpr double kStepTime = 0.2;  // seconds
     const bool hasTarget = TargetIdx != -1;
-    if (!IsJumping()) {
-        if (CanMove && hasTarget) {
-            WalkOrRunToTarget();
-            co_await Seconds(kStepTime);
-        } else {
-            _Agent->SetEnabled(false);  // An enabled agent would go on moving the zombie.
-        }
+    const bool canWalk = CanMove && hasTarget && !IsJumping();
+    if (canWalk) {
+        WalkOrRunToTarget();
+        co_await Seconds(kStepTime);
+    } else if (!IsJumping()) {
+        _Agent->SetEnabled(false);  // An enabled agent would go on moving the zombie.
     }
     co_await PauseBetweenStates();
 }
@@ -407,17 +407,21 @@ Coroutine AIZombieBase::Idle() {
     StandStill();
     while (!Target()) {
         co_await Seconds(kCheckInterval);
-        StandStill();  // repeats the animation
+        StandStill();
     }
     CanMove = true;
     SetAwareness(kChasing);
     SwitchTo("Move");
 }
 
-// Keeps the agent from moving the zombie, and repeats the idle animation when it has ended.
 void AIZombieBase::StandStill() {
     _Agent->SetEnabled(false);
-    if (RealTime() >= NextAnimTime) NextAnimTime = RealTime() + PlayIdleAnimation();
+    RepeatIdleAnimationWhenEnded();
+}
+
+void AIZombieBase::RepeatIdleAnimationWhenEnded() {
+    const bool hasEnded = RealTime() >= NextAnimTime;
+    if (hasEnded) NextAnimTime = RealTime() + PlayIdleAnimation();
 }
 
 // Starts the idle animation, and returns its duration in seconds.
@@ -469,10 +473,11 @@ Coroutine AIZombieBase::CrossLinks() {
     for (;; co_await NextFrame()) {
         const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
         if (!isAtLink) continue;
+        const bool jumpsAcross = offtype == OffMeshMethod::NormalSpeed;
         if (!CanJump) {
             AvoidNextLink();
             co_await Seconds(kRetryInterval);
-        } else if (offtype == OffMeshMethod::NormalSpeed) {
+        } else if (jumpsAcross) {
             co_await Jump();
         } else {
             _Agent->CompleteLink(_Agent->LinkEnd());
@@ -493,23 +498,13 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 }  // namespace
 
-// While a zombie jumps, its agent neither turns it nor steps aside for others.
-void AIZombieBase::BeginJump() {
-    isOnOffmesh = true;
-    _Agent->avoidsAgents = false;
-    _Agent->updatesRotation = false;
-}
-
-void AIZombieBase::EndJump() {
-    isOnOffmesh = false;
-    _Agent->updatesRotation = true;
-}
-
 // Jumps over a gap or onto a ledge, where a link connects two parts of the navigation mesh.
 Coroutine AIZombieBase::Jump() {
     const bool wasChoosingActions = ChoosesActions();  // false during a special attack
     StopChoosingActions();
-    BeginJump();
+    isOnOffmesh = true;
+    _Agent->avoidsAgents = false;  // MoveToTarget() sets this again.
+    _Agent->updatesRotation = false;
     LookAt(_Agent->LinkEnd());
     const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
     SetAnimation("JumpUp");
@@ -519,7 +514,8 @@ Coroutine AIZombieBase::Jump() {
 
     const glm::vec3 landing = curve.back();
     _Agent->CompleteLink(landing);
-    EndJump();
+    _Agent->updatesRotation = true;
+    isOnOffmesh = false;
     if (wasChoosingActions) ResumeChoosingActions();
 }
 
@@ -540,16 +536,16 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
     constexpr double kSkippedTime = 0.05, kLandingAnimationTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
-    bool isLanding = false;
+    bool hasStartedLandingAnimation = false;
     for (;; co_await NextFrame()) {
         const double curveTimeLeft = curveEndTime - RealTime();
         const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
 
         const double flightTimeLeft = curveTimeLeft - kSkippedTime;
-        if (!isLanding && flightTimeLeft < kLandingAnimationTime) {
-            isLanding = true;
+        if (!hasStartedLandingAnimation && flightTimeLeft < kLandingAnimationTime) {
             SetAnimation("JumpDown");
+            hasStartedLandingAnimation = true;
         }
         if (flightTimeLeft <= 0) co_return;
     }

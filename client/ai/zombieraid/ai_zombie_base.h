@@ -166,13 +166,12 @@ private:
     void WalkOrRunToTarget();
     void StepTowards(const glm::vec3& destination);
     void StandStill();
+    void RepeatIdleAnimationWhenEnded();
     double PlayIdleAnimation();
     void PlayDeathAnimation();
     engine::Coroutine JumpSolver() { return CrossLinks(); }
     engine::Coroutine CrossLinks();
     void AvoidNextLink();
-    void BeginJump();
-    void EndJump();
     engine::Coroutine Jump();
     std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);

@@ -230,8 +230,7 @@ Coroutine ABRHostZombie::Attack() {
     co_await Seconds(kSecondsUntilThrow);
     PlaySound(ZSoundType::Attack);  // when it throws
     ThrowProjectiles();
-    const double secondsAfterThrow = AttackSeconds();
-    co_await Seconds(secondsAfterThrow);
+    co_await Seconds(AttackSeconds());
     ResumeMoving();
     co_await PauseBetweenStates();
 }
@@ -326,15 +325,14 @@ void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
 
 void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// Walks to a new target, and then starts to spin. StartSpecialAttack() starts this state, and stops the choice
-// of other actions until the end of the spin.
+// The state "SpecialAttack": walks to the target, and then starts to spin.
 Coroutine ABREliteZombie::WalkToTargetAndSpin() {
     StartMoving(_MyInfo.MoveSpeed);
     while (const Player player = Target()) {
         Chase(*player);
         if (HasReached(*player)) {
             StartSpinning();
-            co_return;
+            co_return;  // The end of the spin resumes the choice of actions.
         }
         if (!IsJumping()) SetAnimation("Walk");
         co_await Seconds(kChaseInterval);
@@ -446,8 +444,8 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     }
 }
 
-// Fires a missile that rises above the elite, comes down at `pos`, and explodes there.
-void ABREliteZombie::FireMissile(const glm::vec3& pos) {
+// Fires a missile that rises above the elite, comes down at `target`, and explodes there.
+void ABREliteZombie::FireMissile(const glm::vec3& target) {
     constexpr float kFlightTime = 2;  // seconds
     if (!Missile) return;
     const auto missile = CreateCopyWith<EliteMissileScript>(Missile);
@@ -459,7 +457,7 @@ void ABREliteZombie::FireMissile(const glm::vec3& pos) {
         Destroy(missileObject);
     };
     missile->DestroyCallback = {missile.Get(), onExplosion};
-    missile->Launch(GetShootPos(), pos, MaxHight, kFlightTime);
+    missile->Launch(GetShootPos(), target, MaxHight, kFlightTime);
 }
 
 // Raises the shield, or strengthens the one that the zombie has.
@@ -588,29 +586,21 @@ void ABRSamZacoZombie::StartGroup() {
     Groups()[MasterIDX].clear();
 }
 
-// Leaves the group. If the zombie was its leader, another one takes over.
+// Leaves the group, if the zombie is in one.
 void ABRSamZacoZombie::LeaveGroup() {
-    const bool wasLeader = IsLeader;
     const auto group = Groups().find(MasterIDX);
-    ForgetGroup();
-    if (group == Groups().end()) return;
-    Group& followers = group->second;
-    if (!wasLeader) {
-        std::erase(followers, this);
-        return;
+    if (group != Groups().end()) {
+        if (IsLeader)
+            AppointNewLeader(Groups().extract(group).mapped());
+        else
+            std::erase(group->second, this);
     }
-    const Group remainingFollowers = std::move(followers);
-    Groups().erase(group);
-    AppointNewLeader(remainingFollowers);
-}
-
-void ABRSamZacoZombie::ForgetGroup() {
     IsLeader = false;
     MasterIDX = -1;
     LeftRight = kNoSide;
 }
 
-// Makes the first living follower of a dead leader the leader of the others.
+// Makes the first living follower of the previous leader the leader of the others.
 void ABRSamZacoZombie::AppointNewLeader(const Group& followers) {
     Ref<ABRSamZacoZombie> newLeader;
     for (const auto& follower : followers) {

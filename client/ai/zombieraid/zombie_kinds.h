@@ -111,7 +111,7 @@ private:
     void RaiseShield();
     void DropShield();
     engine::Coroutine ShiledCalc();
-    void FireMissile(const glm::vec3& pos);
+    void FireMissile(const glm::vec3& target);
     int AbsorbDamage(int damage);
     void PrepareVolleyIfDue();
     bool IsVolleyDue() const;
@@ -174,6 +174,5 @@ private:
     void LetFollowersWalk();
     void LetFollowersAttack(const Game3rdPlayer& target);
     void LeaveGroup();
-    void ForgetGroup();
     static void AppointNewLeader(const Group& followers);
 };

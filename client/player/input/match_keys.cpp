@@ -105,7 +105,7 @@ constexpr KeyBinding kKeyBindings[] = {
     WeaponKey({.key = 'q', .descriptionID = kPreviousWeapon, .pressed = &Call<&GamePlayer::ChangePreWeapon>}),
 
     // Other classes react to these keys.
-    {.key = kWheelKey, .descriptionID = kNextWeapon},
+    {.key = kMouseWheel, .descriptionID = kNextWeapon},
     {.key = 'f', .descriptionID = kPickUp},
     {.key = 'z', .descriptionID = kRadioCalls},
     {.key = 'x', .descriptionID = kRadioCalls},
@@ -138,8 +138,8 @@ std::string KeyName(int key) {
                                                     {keys::Escape, kEscapeTextID},
                                                     {keys::Mouse0, kLeftButtonTextID},
                                                     {keys::Mouse1, kRightButtonTextID},
-                                                    {kWheelKey, kWheelTextID},
-                                                    {kMouseKey, kMouseTextID}};
+                                                    {kMouseWheel, kWheelTextID},
+                                                    {kMouseMovement, kMouseTextID}};
     if (const auto textID = kTextIDByKey.find(key); textID != kTextIDByKey.end())
         return UILabelEx::GetString(textID->second);
     const bool isFunctionKey = key >= keys::F1 && key <= keys::F11;  // the game uses no higher ones

@@ -9,7 +9,7 @@ class GamePlayer;
 
 // Not real keys: they stand for the wheel and the movement of the mouse in the list of keys that the settings
 // show.
-inline constexpr int kWheelKey = -1, kMouseKey = -2;
+inline constexpr int kMouseWheel = -1, kMouseMovement = -2;
 
 struct KeyBinding {
     int key;                // see engine/input/keys.h; each key has only one row in the table

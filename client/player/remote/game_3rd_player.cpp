@@ -283,14 +283,19 @@ void Game3rdPlayer::OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& pe
     if (weapon && !IsDead && !isShownByArms) ShowShot(*weapon, isLeftOfPair, pelletDirections);
 }
 
+// Returns the muzzle of the weapon in the player's hands, or null if its model doesn't exist yet.
+Ref<SceneObject> Game3rdPlayer::FindMuzzle(bool isLeftOfPair) const {
+    if (!gv_Viewer) return nullptr;
+    const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
+    if (!rightWeapon) return nullptr;
+    const auto weaponModel = isLeftOfPair ? leftWeapon : rightWeapon;
+    return weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
+}
+
 // Shows the shot of another player. Each pellet has its own muzzle flash.
 void Game3rdPlayer::ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
                              const std::vector<glm::vec3>& pelletDirections) {
-    if (!gv_Viewer) return;  // the player has no third-person model yet
-    const auto rightWeapon = gv_Viewer->gv_WeaponModel(), leftWeapon = gv_Viewer->gv_DualWeaponModel();
-    if (!rightWeapon) return;
-    const auto weaponModel = isLeftOfPair ? leftWeapon : rightWeapon;
-    const auto muzzle = weaponModel ? weaponModel->GetSocket("gunfire") : nullptr;
+    const auto muzzle = FindMuzzle(isLeftOfPair);
     if (!muzzle) return;
     for (const glm::vec3& direction : pelletDirections) {
         ShowPellet(weapon, muzzle->WorldPose().position, direction);

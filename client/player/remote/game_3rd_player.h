@@ -195,6 +195,7 @@ private:
     void InitRadioVoices();
     void WearCostumes();
     void ReportModelReady(bool isLoaded);
+    engine::Ref<engine::SceneObject> FindMuzzle(bool isLeftOfPair) const;
     void ShowShot(const WEAPONINFO& weapon, bool isLeftOfPair,
                   const std::vector<glm::vec3>& pelletDirections);
     void ShowPellet(const WEAPONINFO& weapon, const glm::vec3& start, const glm::vec3& direction);

@@ -40,9 +40,10 @@ bool IsRaid() {
                        eModeSettingCategory::Category_AI;
 }
 
-// Returns the limb that moves along when this one is hit, so that the body bends.
-LimbName ConnectedLimb(LimbName limb) {
-    switch (limb) {
+// Returns the limb that moves along when this one is hit, so that the body bends. That isn't always the
+// neighbour: a hit on a thigh also moves the chest.
+LimbName LimbMovedAlongWith(LimbName hitLimb) {
+    switch (hitLimb) {
         case kLeftForearm:
             return kLeftUpperArm;
         case kRightForearm:
@@ -169,7 +170,7 @@ Coroutine Game3rdPlayerRagdollController::Hit(LimbName limb, glm::vec3 towardsAt
     const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);
     Free(limb, -towardsAttacker * force);  // lets physics move the limb, and pushes it
-    Free(ConnectedLimb(limb), towardsAttacker * force * kConnectedLimbFraction);
+    Free(LimbMovedAlongWith(limb), towardsAttacker * force * kConnectedLimbFraction);
     co_await Seconds(kSecondsPerClip * static_cast<double>(clipCount));
     ReturnToAnimation();
 }

@@ -80,8 +80,8 @@ float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
 
 }  // namespace
 
-// Returns the weapon's value that this type of buff changes, with all buffs added. Returns -1 for buffs that
-// don't change weapons, like those for health.
+// Returns the magazine size, total ammunition, reload speed or shot interval of a weapon with all `buffs`:
+// the one that buffs of this type change. Returns -1 for types that don't change weapons, like health.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> buffs) {
     switch (type) {

@@ -14,7 +14,7 @@ const std::string& WEAPONINFO::SoundOf(eAnimationSoundEvent event) const {
 
 bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
 
-// Returns the flags for one of the gun's functions, for example GUN_ZOOM::eFullZoom for its zoom.
+// Returns flags for what the gun does on a left click, on a right click, when zooming, or when reloading.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
     switch (type) {
         case eGunTypeLeftClick:
