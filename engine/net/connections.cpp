@@ -219,6 +219,15 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     if (url.isSecure) co_await ConnectTls(url.host, settings.trustedCertificates);
 }
 
+// Throws a separate exception if the certificate isn't valid yet or has expired, because usually this
+// machine's clock is wrong then, which the player can correct.
+void ThrowIfCertificateDateIsWrong(SSL* tls) {
+    const long verifyResult = SSL_get_verify_result(tls);
+    const bool isDateWrong =
+        verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED;
+    if (isDateWrong) throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
+}
+
 // Begins the encryption. Throws if the server has no valid certificate for this host.
 Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     connection_->tlsContext = ClientTlsContext(trustedCertificates);
@@ -230,12 +239,7 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     co_await tls.async_handshake(asio::ssl::stream_base::client,
                                  asio::redirect_error(asio::use_awaitable, error));
     if (!error) co_return;
-    // If the certificate isn't valid yet or has expired, throws a separate exception, because usually this
-    // machine's clock is wrong, which the player can correct.
-    const long verifyResult = SSL_get_verify_result(tls.native_handle());
-    const bool isDateWrong =
-        verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED;
-    if (isDateWrong) throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
+    ThrowIfCertificateDateIsWrong(tls.native_handle());
     throw boost::system::system_error(error);
 }
 

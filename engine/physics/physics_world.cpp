@@ -396,15 +396,17 @@ void PhysicsWorld::FindCollidersInBox(const BulletBox& box, std::vector<const Co
 
 // ---- the physics step ----
 
-// Simulates the rigid bodies, and then notifies components about new contacts, and about triggers that other
-// colliders enter, touch or leave.
 void PhysicsWorld::Step() {
     MarkAllLayersOutdated();  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
     SyncTransforms(kAllLayers);  // again, for the objects that the simulation has moved
     StopSyncingStaticColliders();
+    NotifyContactsAndTriggers();
+}
 
+// Notifies components about new contacts, and about triggers that other colliders enter, touch or leave.
+void PhysicsWorld::NotifyContactsAndTriggers() {
     const Pairs oldContacts = std::exchange(contacts_, FindContacts());
     const Pairs newContacts = Difference(contacts_, oldContacts);
 
@@ -428,14 +430,17 @@ void PhysicsWorld::StopSyncingStaticColliders() {
     });
 }
 
-// Moves all rigid bodies by the time of one physics step, and their objects with them.
-void PhysicsWorld::SimulateRigidBodies() {
-    if (rigidBodies_.empty()) return;
+void PhysicsWorld::PrepareBodiesAndJoints() {
     // Colliders may have changed their body since the last step. PrepareBody() assigns them again.
     for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
+}
 
+// Moves all rigid bodies by the time of one physics step, and their objects with them.
+void PhysicsWorld::SimulateRigidBodies() {
+    if (rigidBodies_.empty()) return;
+    PrepareBodiesAndJoints();
     constexpr int kMaxSubsteps = 0;  // Bullet simulates exactly this time, in one step
     bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), kMaxSubsteps);
     for (RigidBodyState* body : rigidBodies_) {
@@ -811,7 +816,7 @@ PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const ColliderState& a, const 
 // that lies on the floor doesn't hit it again and again.
 PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
     Pairs pairs;
-    const Pairs& previousContacts = contacts_;  // Step() replaces them with the result
+    const Pairs& previousContacts = contacts_;  // the caller replaces them with the result
     const auto touchedBefore = [&](const ColliderPair& pair) {
         return std::binary_search(previousContacts.begin(), previousContacts.end(), pair);
     };
@@ -863,7 +868,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
                 pairs.push_back(MakePair(*trigger, *other));
         }
     }
-    std::sort(pairs.begin(), pairs.end());  // Step() compares them with the sorted pairs of the last step
+    std::sort(pairs.begin(), pairs.end());  // to be compared with the sorted pairs of the last step
     return pairs;
 }
 

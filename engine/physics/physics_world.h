@@ -152,6 +152,8 @@ private:
     void AddToBulletWorld(ColliderState& collider);
     void Step();
     void StopSyncingStaticColliders();
+    void NotifyContactsAndTriggers();
+    void PrepareBodiesAndJoints();
     void SimulateRigidBodies();
     void Interpolate();
 
