@@ -268,7 +268,7 @@ std::shared_ptr<OverrideController> OverrideController::Read(std::string_view by
     const std::string& clipSetName = file.clips;
     if (clipSetName.empty()) return controller;
     const auto clipSet = FindAsset<ClipSet>(clipSetName);
-    if (!clipSet) throw JsonError("no clip set called " + clipSetName);
+    if (!clipSet) throw JsonError("no clips called " + clipSetName);
     for (auto& clip : controller->clips_)
         if (const auto replacement = clipSet->Find(clip->name)) clip = replacement;
     return controller;
