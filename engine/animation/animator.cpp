@@ -638,7 +638,7 @@ void Animator::UpdateBones(double deltaTime) {
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
     std::vector<BonePose> blendedPose(boneCount);  // relative to the rest pose
-    LayerPose layerPose(boneCount);                // SampleClipsInto() replaces all of it for each layer
+    LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
         layer.SmoothWeight(deltaTime);
         layer.AdvanceCrossFade(deltaTime);

@@ -281,7 +281,7 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
 }
 
 // Returns the sound, or only its beginning while the rest is still being decoded in the background. Returns
-// null if neither can be played yet, or if the sound has to begin in the missing rest.
+// null if neither can be played yet, or if only the beginning can, but `offsetInSound` isn't 0.
 std::shared_ptr<const Sound> AudioOutput::PlayablePart(const std::shared_ptr<const Sound>& sound,
                                                        double offsetInSound) const {
     const bool isDecoded = impl_->HasBuffer(sound) || sound->TryDecode();
@@ -295,7 +295,7 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
                                  const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
     const std::shared_ptr<const Sound> playablePart = PlayablePart(sound, offsetInSound);
-    if (!playablePart) return 0;  // the part at this offset isn't decoded yet
+    if (!playablePart) return 0;  // not decoded yet
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
 

@@ -347,7 +347,8 @@ class WebSocketOnStream : public WebSocket, public std::enable_shared_from_this<
 public:
     explicit WebSocketOnStream(Stream stream) : socket_(std::move(stream)) {}
 
-    // Throws Refused if the server answers with an error status, because callers needn't try again then.
+    // Throws Refused if the server refuses the connection, because callers needn't try again after a status
+    // like 403.
     Task<> Handshake(Url url, Options options) override {
         SetOptions(options);
         beast::websocket::response_type response;

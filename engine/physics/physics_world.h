@@ -86,7 +86,7 @@ struct JointState {
     Pose anchorInConnectedBody;
 };
 
-// A box in world space, whose sides are parallel to the axes.
+// A box whose sides are parallel to the axes.
 struct BulletBox {
     btVector3 min{0, 0, 0}, max{0, 0, 0};
 };
