@@ -120,7 +120,7 @@ void StateMachine::ResolveNames() {
 // Finds the state behaviour, clips, parameters and states to which the names in a layer refer.
 StateMachine::ResolvedLayer StateMachine::ResolveLayer(const Layer& layer) const {
     ResolvedLayer resolved;
-    resolved.fields = &layer;
+    resolved.source = &layer;
     if (const auto found = StateBehaviours().find(layer.entered); found != StateBehaviours().end())
         resolved.onStateEntered = found->second;
     for (const State& state : layer.states) resolved.states.push_back(ResolveState(state, layer));
@@ -134,7 +134,7 @@ StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const
     const bool isSpeedValid = state.speed >= 0;  // false for NaN, too
     if (!isSpeedValid) throw JsonError(state.name + " has a negative speed");
     ResolvedState resolved;
-    resolved.fields = &state;
+    resolved.source = &state;
     FillInClips(state, resolved);
 
     // This transition comes first, so it wins over others that are possible at the same time.
@@ -167,21 +167,20 @@ void StateMachine::FillInClips(const State& state, ResolvedState& resolvedState)
         throw JsonError(state.name + " blends clips without two parameters");
 }
 
-// Checks a transition, and replaces the name of its target state by an index. A transition with neither a
-// condition nor an exit time is an error, because it would leave its state at once.
+// Replaces the names in a transition by indices. Throws if the transition has neither a condition nor an exit
+// time, because it would leave its state at once.
 StateMachine::ResolvedTransition StateMachine::ResolveTransition(const Transition& transition,
                                                                  const Layer& layer) const {
-    const std::string& targetStateName = transition.to;
-    const std::vector<std::string>& conditions = transition.when;
-    const float normalisedExitTime = transition.exit;  // a fraction of the clip's length; below 0: any time
-    const std::size_t targetState = IndexOf(layer.states, targetStateName, "state");
-    if (conditions.empty() && normalisedExitTime < 0)
-        throw JsonError("the transition to " + targetStateName + " has no condition");
+    const std::size_t targetState = IndexOf(layer.states, transition.to, "state");
+    const bool isPossibleAtAnyTime = transition.exit < 0;
+    if (transition.when.empty() && isPossibleAtAnyTime)
+        throw JsonError("the transition to " + transition.to + " has no condition");
     ResolvedTransition resolved{.targetState = targetState,
                                 .conditions = {},
-                                .normalisedExitTime = normalisedExitTime,
+                                .normalisedExitTime = transition.exit,
                                 .transitionSeconds = transition.seconds};
-    for (const std::string& condition : conditions) resolved.conditions.push_back(ParseCondition(condition));
+    for (const std::string& condition : transition.when)
+        resolved.conditions.push_back(ParseCondition(condition));
     return resolved;
 }
 
@@ -266,9 +265,10 @@ std::shared_ptr<OverrideController> OverrideController::Read(std::string_view by
     const auto base = FindAsset<AnimationController>(file.base);
     if (!base) throw JsonError("no controller called " + file.base);
     auto controller = std::make_shared<OverrideController>(base);
-    if (file.clips.empty()) return controller;
-    const auto clipSet = FindAsset<ClipSet>(file.clips);
-    if (!clipSet) throw JsonError("no clips called " + file.clips);
+    const std::string& clipSetName = file.clips;
+    if (clipSetName.empty()) return controller;
+    const auto clipSet = FindAsset<ClipSet>(clipSetName);
+    if (!clipSet) throw JsonError("no clips called " + clipSetName);
     for (auto& clip : controller->clips_)
         if (const auto replacement = clipSet->Find(clip->name)) clip = replacement;
     return controller;

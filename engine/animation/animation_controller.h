@@ -137,13 +137,13 @@ private:
         float transitionSeconds = 0;    // how long the transition takes
     };
     struct ResolvedState {
-        const State* fields = nullptr;         // as in the file; part of layers_
+        const State* source = nullptr;         // as in the file; part of layers_
         std::vector<std::size_t> clipIndices;  // a single clip, or those that the state blends
         std::size_t xParameterIndex = 0, yParameterIndex = 0;
         std::vector<ResolvedTransition> transitions;
     };
     struct ResolvedLayer {
-        const Layer* fields = nullptr;  // as in the file; part of layers_
+        const Layer* source = nullptr;  // as in the file; part of layers_
         std::vector<ResolvedState> states;
         std::unordered_map<std::int32_t, std::size_t> stateIndices;  // by the hashes of all their names
         StateBehaviour onStateEntered = nullptr;

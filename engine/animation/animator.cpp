@@ -79,7 +79,7 @@ struct Animator::Layer {
     void FinishTransition();
     void StartCrossFade(double duration);
     float CrossFadeProgress() const;
-    void SmoothLayerWeight(double deltaTime);
+    void SmoothWeight(double deltaTime);
     void AdvanceCrossFade(double deltaTime) { secondsSinceStateChange += deltaTime; }
     void BlendOver(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
     void BlendLayerPose(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
@@ -151,7 +151,7 @@ void Animator::Reset() {
     const StateMachine& machine = controller->Machine();
     for (const auto& parameter : machine.parameters_) parameterValues_.push_back(parameter.value);
     for (const StateMachine::ResolvedLayer& definition : machine.resolvedLayers_) {
-        layers_.push_back({.definition = &definition, .weight = definition.fields->weight});
+        layers_.push_back({.definition = &definition, .weight = definition.source->weight});
         layers_.back().PlayInNextUpdate(/*newState=*/0, /*normalisedStartTime=*/0);
         WarnIfStateBehaviourIsMissing(layers_.back());
     }
@@ -168,7 +168,7 @@ bool Animator::Layer::HasNewState() const { return lastPlayFrame == World::curre
 // Logs if the game has no state behaviour with the name that the layer's definition contains. This is no
 // error, because tests also play the game's animations without its code.
 void Animator::WarnIfStateBehaviourIsMissing(const Layer& layer) const {
-    const std::string& behaviourName = layer.definition->fields->entered;
+    const std::string& behaviourName = layer.definition->source->entered;
     const bool isMissing = !behaviourName.empty() && !layer.definition->onStateEntered;
     if (isMissing) World::current->Log(this, "no state behaviour called " + behaviourName);
 }
@@ -251,8 +251,8 @@ bool Animator::StateInfo::Is(NameHash name) const {
 Animator::StateInfo Animator::CurrentState(int layer) const {
     const Layer* found = FindLayer(layer);
     if (!found) return {};
-    const StateMachine::State* const state = found->definition->states[found->state].fields;
-    return {state, found->definition->fields, found->normalisedTime, StateDuration(*found, found->state)};
+    const StateMachine::State* const state = found->definition->states[found->state].source;
+    return {state, found->definition->source, found->normalisedTime, StateDuration(*found, found->state)};
 }
 
 bool Animator::InTransition(int layer) const {
@@ -284,7 +284,7 @@ ClipList Animator::ClipsPlaying(int layer) const {
 // falls with the fourth power of the distance, so that distant clips hardly count.
 Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t stateIndex) const {
     const StateMachine::ResolvedState& state = layer.definition->states[stateIndex];
-    const std::vector<StateMachine::BlendPoint>& blendPoints = state.fields->blend;
+    const std::vector<StateMachine::BlendPoint>& blendPoints = state.source->blend;
     if (blendPoints.empty()) return {1};  // the state plays a single clip
     const float x = parameterValues_[state.xParameterIndex];
     const float y = parameterValues_[state.yParameterIndex];
@@ -303,7 +303,7 @@ Animator::BlendWeights Animator::ClipWeights(const Layer& layer, std::size_t sta
 
 // Returns how many seconds the clip of a state takes at the state's speed.
 double Animator::StateDuration(const Layer& layer, std::size_t stateIndex) const {
-    const double stateSpeed = layer.definition->states[stateIndex].fields->speed;
+    const double stateSpeed = layer.definition->states[stateIndex].source->speed;
     if (stateSpeed <= 0) return std::numeric_limits<double>::infinity();  // the clip never ends
     return MeanClipDuration(layer, stateIndex) / stateSpeed;
 }
@@ -418,9 +418,10 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
         const double secondsUntilExit =
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
         // Without the tolerance, a rounding error could delay the transition until the next update.
-        const bool isInTime = secondsUntilExit <= secondsLeft + kTimeTolerance;
-        const bool isFirst = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
-        if (isInTime && isFirst)
+        const bool isInThisUpdate = secondsUntilExit <= secondsLeft + kTimeTolerance;
+        if (!isInThisUpdate) continue;
+        const bool isEarlier = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
+        if (isEarlier)
             earliest = {.transition = &transition,
                         .secondsUntilExit = std::min(secondsUntilExit, secondsLeft)};
     }
@@ -456,19 +457,19 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Changes to a state, at once or by a transition. Its state behaviour runs at the end of this update, and the
-// bones begin to move to its clip, but CurrentState() only returns it when the transition has ended.
-void Animator::EnterState(Layer& layer, std::size_t state, double normalisedStartTime,
+// Changes to a state, at once or by a transition. During a transition, the bones already move to the new
+// state's clip, but CurrentState() still returns the old state.
+void Animator::EnterState(Layer& layer, std::size_t stateIndex, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
     if (transitionSeconds > 0)
-        layer.StartTransition(state, normalisedStartTime, transitionSeconds);
+        layer.StartTransition(stateIndex, normalisedStartTime, transitionSeconds);
     else
-        layer.SetState(state, normalisedStartTime);
+        layer.SetState(stateIndex, normalisedStartTime);
     layer.mustCallEventsAtClipStart = true;
-    AddStateBehaviourCallback(layer, state, callbacks);
+    AddStateBehaviourCallback(layer, stateIndex, callbacks);
 
-    const double minCrossFadeSeconds = layer.definition->states[state].fields->ease;
+    const double minCrossFadeSeconds = layer.definition->states[stateIndex].source->ease;
     layer.StartCrossFade(std::max(minCrossFadeSeconds, transitionSeconds));
 }
 
@@ -488,7 +489,7 @@ void Animator::Layer::StartTransition(std::size_t newState, double normalisedSta
 // Adds the layer's state behaviour to `callbacks`, if the layer has one and the state has a kind.
 void Animator::AddStateBehaviourCallback(const Layer& layer, std::size_t state,
                                          PendingCallbacks& callbacks) const {
-    const int kind = layer.definition->states[state].fields->kind;
+    const int kind = layer.definition->states[state].source->kind;
     if (layer.definition->onStateEntered && kind != StateMachine::State::kNoKind)
         callbacks.push_back({.behaviour = layer.definition->onStateEntered, .kind = kind});
 }
@@ -626,7 +627,7 @@ void Animator::Layer::CrossFadeFromPreviousState(std::vector<BonePose>& blendedP
 }
 
 // Moves the smoothed weight towards the one that the game has set, so that the bones don't jump.
-void Animator::Layer::SmoothLayerWeight(double deltaTime) {
+void Animator::Layer::SmoothWeight(double deltaTime) {
     const float maxChange = static_cast<float>(deltaTime) / kWeightFadeSeconds;
     smoothedLayerWeight += std::clamp(weight - smoothedLayerWeight, -maxChange, maxChange);
 }
@@ -639,7 +640,7 @@ void Animator::UpdateBones(double deltaTime) {
     std::vector<BonePose> blendedPose(boneCount);  // relative to the rest pose
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
-        layer.SmoothLayerWeight(deltaTime);
+        layer.SmoothWeight(deltaTime);
         layer.AdvanceCrossFade(deltaTime);
         SampleClipsInto(layerPose, layer);
         layer.BlendOver(blendedPose, layerPose);
@@ -664,7 +665,7 @@ void Animator::SampleClipsInto(LayerPose& layerPose, const Layer& layer) const {
 void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
                              LayerPose& layerPose) const {
     const AnimationClip& clip = *controller->Clips()[clipIndex];
-    const double time = clip.TimeInClip(normalisedTime * clip.Duration());
+    const double timeInClip = clip.LoopOrClampTime(normalisedTime * clip.Duration());
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
     const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(clipIndex);  // in the tracks' order
     for (std::size_t trackIndex = 0; trackIndex < boneIndices.size(); ++trackIndex) {
@@ -674,7 +675,7 @@ void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float
         float& weightSum = layerPose.weights[boneIndex];
         weightSum += weight;
         // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.
-        bonePose = BlendPoses(bonePose, tracks[trackIndex].Sample(time, clip), weight / weightSum);
+        bonePose = BlendPoses(bonePose, tracks[trackIndex].Sample(timeInClip, clip), weight / weightSum);
     }
 }
 

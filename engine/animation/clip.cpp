@@ -68,11 +68,13 @@ KeyPosition WrapOrClampIndex(int index, int keyCount, const AnimationClip& clip)
 }
 
 // Returns the two keys before a time and the two after it. `nextKeyIndex` is the index of the first key after
-// that time. Keys of a loop's previous or next repetition have times before 0 or after the clip's end.
+// that time. Beyond its first and last key, a loop goes on with its other end, and other clips repeat the
+// key.
 NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
                           const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
-    const int firstIndex = nextKeyIndex - kEndKey;
+    constexpr int kKeysBeforeTime = 2;
+    const int firstIndex = nextKeyIndex - kKeysBeforeTime;
     NearbyKeys nearby;
     for (int i = 0; i < kNearbyKeyCount; ++i) {
         const KeyPosition position = WrapOrClampIndex(firstIndex + i, keyCount, clip);
@@ -83,9 +85,8 @@ NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int nextK
     return nearby;
 }
 
-// Returns the slope of a curve at a key: the harmonic mean of the slopes of the straight lines to the keys
-// before and after it. Where one line rises and the other falls, the curve is flat, so that it never goes
-// beyond a key.
+// Returns the slope of a curve at a key, from the slopes of the straight lines to the keys before and after
+// it. With their ordinary mean, the curve would overshoot its keys.
 float HarmonicMeanSlope(float slopeBefore, float slopeAfter) {
     const bool isPeakOrValley = slopeBefore * slopeAfter <= 0;
     return isPeakOrValley ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
@@ -105,14 +106,15 @@ CurveSlopes FindCurveSlopes(const std::array<float, kNearbyKeyCount>& times,
     // At the ends of a clip without a loop, the outer key is only a repetition of its neighbour.
     const bool hasKeyBefore = times[kStartKey] > times[kKeyBeforeStart];
     const bool hasKeyAfter = times[kKeyAfterEnd] > times[kEndKey];
-    CurveSlopes slopes{.atStartKey = 0, .atEndKey = 0};  // flat where there is no further key
-    if (hasKeyBefore)
-        slopes.atStartKey = HarmonicMeanSlope(lineSlope(kKeyBeforeStart, kStartKey), middleSlope);
-    if (hasKeyAfter) slopes.atEndKey = HarmonicMeanSlope(middleSlope, lineSlope(kEndKey, kKeyAfterEnd));
-    return slopes;
+    constexpr float kFlat = 0;
+    return {
+        .atStartKey =
+            hasKeyBefore ? HarmonicMeanSlope(lineSlope(kKeyBeforeStart, kStartKey), middleSlope) : kFlat,
+        .atEndKey = hasKeyAfter ? HarmonicMeanSlope(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : kFlat};
 }
 
-// Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1.
+// Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1. The two
+// outer keys only affect the slopes.
 float EvaluateHermiteCurve(const std::array<float, kNearbyKeyCount>& times,
                            const std::array<float, kNearbyKeyCount>& values, float t) {
     const float start = values[kStartKey], end = values[kEndKey];
@@ -186,11 +188,10 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     if (!clip.loop && isAfterLastKey) return keys.back().pose;
 
     const NearbyKeys nearby = FindNearbyKeys(keys, nextKeyIndex, clip);
-    const float startTime = nearby.times[kStartKey], endTime = nearby.times[kEndKey];
-    const float secondsBetweenKeys = endTime - startTime;
+    const float secondsBetweenKeys = nearby.times[kEndKey] - nearby.times[kStartKey];
     // The last key of a loop may have the same time as the first key of the next repetition.
     if (secondsBetweenKeys <= 0) return *nearby.poses[kEndKey];
-    return InterpolatePose(nearby, (time - startTime) / secondsBetweenKeys);
+    return InterpolatePose(nearby, (time - nearby.times[kStartKey]) / secondsBetweenKeys);
 }
 
 // ---- clips ----
@@ -234,7 +235,7 @@ std::vector<const AnimationClip::Event*> AnimationClip::EventsAfter(double from,
     return FindEvents(*this, from, to, [&](double time) { return time > from && time <= to; });
 }
 
-double AnimationClip::TimeInClip(double time) const {
+double AnimationClip::LoopOrClampTime(double time) const {
     return loop ? time - std::floor(time / Duration()) * Duration() : std::min(time, Duration());
 }
 
@@ -295,9 +296,9 @@ void CheckClip(const AnimationClip& clip) {
     for (const auto& event : clip.events)
         check(event.time >= 0 && event.time <= clip.Duration(),
               "has an event before its start or after its end");
-    const auto lastKeyTime = static_cast<float>(clip.Duration());  // rounded like the times of keys
+    const auto latestKeyTime = static_cast<float>(clip.Duration());  // rounded like the times of keys
     for (const Track& track : clip.Tracks())
-        check(track.keys.front().time >= 0 && track.keys.back().time <= lastKeyTime,
+        check(track.keys.front().time >= 0 && track.keys.back().time <= latestKeyTime,
               "has a key before its start or after its end");
     check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::time),
           "has events that aren't in the order of their times");
@@ -331,8 +332,8 @@ struct Keyframe {
     SkeletonPose posesByBone;
 };
 
-// Adds the poses of all bones in a named pose, except for bones that already have one.
-void AddNamedPose(const std::string& poseName, Keyframe& keyframe) {
+// Adds the bones of a named pose to the keyframe, except those that have a pose already.
+void AddPosesOfMissingBones(const std::string& poseName, Keyframe& keyframe) {
     for (const auto& [boneName, pose] : FindPose(poseName)) keyframe.posesByBone.emplace(boneName, pose);
 }
 
@@ -347,7 +348,7 @@ Keyframe ReadKeyframe(const JsonValue& json) {
             for (const JsonValue& item : WrapInList(value)) {
                 std::string poseName;
                 ReadJsonString(item, poseName);
-                AddNamedPose(poseName, keyframe);
+                AddPosesOfMissingBones(poseName, keyframe);
             }
         } else {  // all other fields are named after bones
             const std::string boneName(fieldName);

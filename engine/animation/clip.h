@@ -68,7 +68,7 @@ struct AnimationClip {
     std::vector<const Event*> EventsAfter(double from, double to) const;
     // Converts the seconds since the clip was started to a time from 0 to its duration: a loop begins again
     // at 0, and other clips stay at their end.
-    double TimeInClip(double seconds) const;
+    double LoopOrClampTime(double seconds) const;
 };
 
 using ClipList = std::vector<std::shared_ptr<AnimationClip>>;

@@ -38,7 +38,7 @@ void ClipPlayer::Stop() { currentClip_ = nullptr; }
 // Advances the clip, poses the bones for the new time, and then calls the events that have become due.
 void ClipPlayer::Update(double deltaTime) {
     if (!currentClip_) return;
-    const auto clip = currentClip_;  // keeps the clip alive, because its events may start another one
+    const auto clip = currentClip_;  // keeps the clip's events alive, even if one of them starts another clip
     const double previousTime = time_;
     time_ += std::max(deltaTime * speed, 0.0);  // clips never run backwards
     const auto events = TakeDueEvents(previousTime);
@@ -66,7 +66,7 @@ void ClipPlayer::CallEvents(const std::vector<const AnimationClip::Event*>& even
 // Moves each bone to its pose at the current time of the clip.
 void ClipPlayer::PoseBones(const AnimationClip& clip) const {
     constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
-    const double timeInClip = clip.TimeInClip(time_);
+    const double timeInClip = clip.LoopOrClampTime(time_);
     const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
     const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(kOnlyClip);  // in the tracks' order
     for (std::size_t i = 0; i < boneIndices.size(); ++i)

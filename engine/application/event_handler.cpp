@@ -116,7 +116,7 @@ void EventHandler::HandleEvent(const SDL_Event& event) {
 }
 
 void EventHandler::HandleWindowEvent(const SDL_WindowEvent& event) {
-    framesToRedraw = kRedrawsAfterWindowEvent;
+    framesToRedraw_ = kRedrawsAfterWindowEvent;
     if (event.event == SDL_WINDOWEVENT_FOCUS_GAINED) {
         pointer_.HandleWindowFocus(true);
     } else if (event.event == SDL_WINDOWEVENT_FOCUS_LOST) {

@@ -20,10 +20,13 @@ public:
 
     bool HasFocus() const { return pointer_.HasFocus(); }
 
-    // The number of frames that are still drawn even if no widget has changed. After a window event, the
-    // picture in the window may be lost, and a changed window size only takes effect after a frame was drawn
-    // for it.
-    int framesToRedraw = 0;
+    // Whether this frame must be drawn even if no widget has changed. A window event requests several such
+    // frames, and each call takes one of them.
+    bool TakeRedrawRequest() {
+        if (framesToRedraw_ == 0) return false;
+        --framesToRedraw_;
+        return true;
+    }
 
 private:
     void HandleEvent(const SDL_Event& event);
@@ -52,6 +55,7 @@ private:
     const Window& window_;
     PointerInput pointer_;
     KeyboardInput keyboard_;
+    int framesToRedraw_ = 0;                        // even if no widget has changed
     bool hasPressedReturnOrEscapeInFrame_ = false;  // see IsConfirmOrCancelKey()
     std::optional<SDL_Event> deferredKey_;          // a key or text event that waits for the next frame
     Uint64 grabCheckTime_ = 0;        // when the keyboard grab was checked last, in milliseconds

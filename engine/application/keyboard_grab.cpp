@@ -50,10 +50,9 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
 
     Display* const display = FindX11Display(window);
     if (!display || XReportsHeldKey(display)) return false;
-    if (holdsKey) return true;
-    // While the player only holds a mouse button, X reports no key in any case. Then the Super key decides,
+    // If the player only holds a mouse button, X reports no key in any case. Then the Super key decides,
     // because it opens the overview.
-    return XReportsSuperModifier(display);
+    return holdsKey || XReportsSuperModifier(display);
 }
 
 }  // namespace engine

@@ -161,8 +161,8 @@ void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     if (isDown && controls.isCursorLocked && IsWindowActivationClick()) return;
 
     // A touch that has begun before the cursor was locked also ends as a touch.
-    const bool countsAsTouch = !controls.isCursorLocked || isMouseTouchDown_;
-    if (event.button == SDL_BUTTON_LEFT && countsAsTouch)
+    const bool isTouch = event.button == SDL_BUTTON_LEFT && (!controls.isCursorLocked || isMouseTouchDown_);
+    if (isTouch)
         HandleButtonTouch(event);
     else
         controls.QueueKey(MouseButtonKey(event.button), isDown);
@@ -219,7 +219,7 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (!slot) return;  // for example because the finger's touch was cancelled
 
     Controls::Instance().usesTouch = true;
-    if (isNewFinger) CancelTouchInSlot(*slot);
+    if (isNewFinger) CancelTouchOfLostFinger(*slot);
     // SDL's y points down, and that of a touch points up.
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
     UpdateSlot(*slot, event, position);
@@ -243,9 +243,9 @@ int PointerInput::TouchId(const FingerSlot& slot) const {
     return static_cast<int>(&slot - fingerSlots_.data()) + 1;  // 0 is the mouse
 }
 
-// If a finger has the slot already, ends its touch, because a new finger takes the slot. The system hasn't
-// reported that the previous finger has left the screen.
-void PointerInput::CancelTouchInSlot(const FingerSlot& slot) {
+// Cancels the touch of the slot's previous finger, if the system hasn't reported that this finger has left
+// the screen.
+void PointerInput::CancelTouchOfLostFinger(const FingerSlot& slot) {
     if (slot.sdlId != kNoFinger)
         SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, slot.position});
 }

@@ -55,15 +55,15 @@ bool Program::RunFrame() {
     WaitForNextFrame();
     // On a phone, this blocks while the game is in the background. So the time is read afterwards.
     SDL_PumpEvents();
-    const double now = std::chrono::duration<double>(SteadyClock::now() - startTime_).count();
+    const double secondsSinceStart = std::chrono::duration<double>(SteadyClock::now() - startTime_).count();
     const bool isPaused = IsPaused();
     if (AudioOutput::instance) AudioOutput::instance->SetPaused(isPaused);
     if (isPaused) {
-        RunPausedFrame(now);
+        RunPausedFrame(secondsSinceStart);
     } else {
         ApplySettings();
         UpdateScreen();
-        world.RunFrame(now);
+        world.RunFrame(secondsSinceStart);
     }
     if (!Application::Instance().IsQuitting()) return true;
     world.Notify(&Component::OnApplicationQuit);
@@ -78,8 +78,8 @@ bool Program::IsPaused() const {
 }
 
 // Only handles events, because one of them may end the pause.
-void Program::RunPausedFrame(double now) {
-    world.clock.realTime = now;
+void Program::RunPausedFrame(double secondsSinceStart) {
+    world.clock.realTime = secondsSinceStart;
     eventHandler_->HandleEvents();
 }
 
@@ -114,25 +114,25 @@ void Program::Draw() {
 }
 
 // Draws a frame without a world, like a menu. If no widget has changed, the last frame stays on the screen,
-// which saves power. After some unchanged frames, the idle graphics card prepares shaders for the next match.
+// which saves power.
 void Program::DrawUiIfChanged(const std::vector<Camera*>& cameras) {
     auto widgets = std::make_unique<DrawnWidgets>(CollectWidgetBatches(cameras));
-    // After a window event, more than one frame is drawn, because a changed window size only takes effect
-    // after a frame was drawn for it.
-    const bool mustRedraw = eventHandler_->framesToRedraw > 0;
-    if (mustRedraw) --eventHandler_->framesToRedraw;
+    const bool mustRedraw = eventHandler_->TakeRedrawRequest();
     const bool canKeepLastFrame = !mustRedraw && drawnWidgets_ && *drawnWidgets_ == *widgets;
-    if (canKeepLastFrame) {
-        constexpr int kIdleFrames = 20;
-        ++unchangedFrames_;
-        if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
-        return;
-    }
+    if (canKeepLastFrame) return WarmUpShadersIfIdle();
+
     unchangedFrames_ = 0;
     drawnWidgets_ = std::move(widgets);
     window.Clear({0, 0, 0, 1});
     window.Draw(drawnWidgets_->batches);
     window.Present();
+}
+
+// After some unchanged frames, lets the idle graphics card prepare shaders for the next match.
+void Program::WarmUpShadersIfIdle() {
+    constexpr int kIdleFrames = 20;
+    ++unchangedFrames_;
+    if (unchangedFrames_ > kIdleFrames) window.WarmUpShaders();
 }
 
 // Returns the batches of all visible widgets. The cameras decide which layers are visible, and in which order

@@ -50,11 +50,12 @@ public:
 private:
     struct DrawnWidgets;
     bool IsPaused() const;
-    void RunPausedFrame(double now);
+    void RunPausedFrame(double secondsSinceStart);
     void ApplySettings();
     void UpdateScreen();
     void Draw();
     void DrawUiIfChanged(const std::vector<Camera*>& cameras);
+    void WarmUpShadersIfIdle();
     std::vector<UiBatch> CollectWidgetBatches(const std::vector<Camera*>& cameras) const;
     void DrawWorld(const std::vector<Camera*>& cameras);
     std::chrono::steady_clock::duration FrameDuration() const;

@@ -17,14 +17,14 @@ bool IsValidHash(const BundleHash& hash) {
     return hash.size() == 32 && hash.find_first_not_of("0123456789abcdef") == hash.npos;
 }
 
-// Whether the bytes are the undamaged version of a bundle that has this hash.
-bool IsIntactVersion(std::string_view bytes, const BundleHash& hash) {
-    return Bundle::ReadHash(bytes) == hash && Bundle::IsIntact(bytes);
+// Whether the file is the undamaged version of a bundle that has this hash. The search for damage is slow, so
+// it is skipped if the download has already done it.
+bool IsIntactVersion(const BundleCache::FetchedFile& file, const BundleHash& hash) {
+    return Bundle::ReadHash(file.bytes) == hash && (file.isVerified || Bundle::IsIntact(file.bytes));
 }
 
-// Returns the hashes of all undamaged bundles in the folder, so that OpenStored() needn't check them again.
-// The hash of a bundle's contents is also the name of its file. If an error ends the search early,
-// OpenStored() checks the missing bundles itself.
+// Returns the hashes of all undamaged bundles in the folder and its subfolders, so that OpenStored() can skip
+// its own check. The name of each file is the hash that its contents must have.
 std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& folder) {
     std::unordered_set<BundleHash> intact;
     std::error_code error;
@@ -100,18 +100,16 @@ void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash&
         Log("bundle " + bundleName + ": invalid version: " + versionHash);
         return onDone({});
     }
-    const auto verify = [weakSelf = Ref<BundleCache>(this), bundleName, versionHash,
-                         onDone](const std::optional<FetchedFile>& file) {
+    const auto checkAndPassOn = [weakSelf = Ref<BundleCache>(this), bundleName, versionHash,
+                                 onDone](const std::optional<FetchedFile>& file) {
         const bool isCacheDestroyed = !weakSelf;
         if (isCacheDestroyed) return;
-        const bool isRightVersion = file && Bundle::ReadHash(file->bytes) == versionHash;
-        // The search for damage is slow, so it is skipped if the download has already done it.
-        const bool isValid = isRightVersion && (file->isVerified || Bundle::IsIntact(file->bytes));
+        const bool isValid = file && IsIntactVersion(*file, versionHash);
         if (file && !isValid)
             Log("bundle " + bundleName + ": the downloaded file isn't version " + versionHash);
         onDone(isValid ? file : std::nullopt);
     };
-    download_(bundleName, versionHash, priority, verify);
+    download_(bundleName, versionHash, priority, checkAndPassOn);
 }
 
 // Stores a bundle's file, and deletes all other versions of the bundle. Returns false if the file can't be

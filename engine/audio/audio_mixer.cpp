@@ -165,8 +165,9 @@ bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listenerPose) {
         return false;
     }
     AudioOutput::VoiceSettings sourceSettings = SpatialSettings(source, listenerPose);
-    sourceSettings.volume = sourceSettings.volume * source.volume * AudioChannel::Get(source.channel).volume;
-    sourceSettings.pitch = source.Speed();
+    sourceSettings.volume *= source.volume;
+    sourceSettings.volume *= AudioChannel::Get(source.channel).volume;
+    sourceSettings.pitch = source.TotalPitch();
     for (AudioSource::PlayingSound& playingSound : source.playingSounds_) {
         AudioOutput::VoiceSettings soundSettings = sourceSettings;
         soundSettings.volume *= playingSound.volumeScale;
@@ -181,11 +182,10 @@ void AudioMixer::UpdateSound(AudioSource& source, AudioSource::PlayingSound& pla
                              const AudioOutput::VoiceSettings& settings) {
     StartOrAdvanceSound(source, playingSound);
     AudioOutput* const output = AudioOutput::instance;
-    if (!output || !playingSound.hasStarted) {
+    const bool canHaveVoice = output && playingSound.hasStarted;
+    if (!canHaveVoice)
         playingSound.outputVoice = 0;
-        return;
-    }
-    if (playingSound.outputVoice)
+    else if (playingSound.outputVoice)
         playingSound.outputVoice = output->UpdateOrReplaceVoice(playingSound.outputVoice, settings);
     else
         playingSound.outputVoice = StartVoice(playingSound, settings);
@@ -206,8 +206,8 @@ void AudioMixer::StartOrAdvanceSound(const AudioSource& source, AudioSource::Pla
 // be by now.
 unsigned AudioMixer::StartVoice(const AudioSource::PlayingSound& playingSound,
                                 const AudioOutput::VoiceSettings& settings) {
-    const double startTime = std::fmod(playingSound.playbackTime, playingSound.sound->Seconds());
-    return AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, startTime, settings);
+    const double offsetInSound = std::fmod(playingSound.playbackTime, playingSound.sound->Seconds());
+    return AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, offsetInSound, settings);
 }
 
 }  // namespace engine

@@ -158,6 +158,8 @@ struct AudioOutput::Impl {
     // Returns the buffer with the sound's samples, and creates it if necessary.
     ALuint GetOrCreateBuffer(const std::shared_ptr<const Sound>& sound) {
         if (HasBuffer(sound)) return buffers[sound.get()].id;
+        // Comes first, because `buffers` has addresses as keys, and a new sound can have that of a destroyed
+        // one.
         DeleteBuffersOfDestroyedSounds();
         ALuint id = 0;
         alGenBuffers(1, &id);
@@ -170,8 +172,6 @@ struct AudioOutput::Impl {
         return id;
     }
 
-    // Deletes the buffers of sounds that no longer exist. Buffers are found by the sound's address, and a new
-    // sound could get the address of a deleted one, and so its buffer.
     void DeleteBuffersOfDestroyedSounds() {
         std::erase_if(buffers, [](auto& entry) {
             const Buffer& buffer = entry.second;
@@ -281,20 +281,20 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
 }
 
 // Returns the sound, or only its beginning while the rest is still being decoded in the background. Returns
-// null if neither can be played yet, or if the missing rest is needed at once, because `startTime` isn't 0.
+// null if neither can be played yet, or if only the beginning can, but `offsetInSound` isn't 0.
 std::shared_ptr<const Sound> AudioOutput::PlayablePart(const std::shared_ptr<const Sound>& sound,
-                                                       double startTime) const {
+                                                       double offsetInSound) const {
     const bool isDecoded = impl_->HasBuffer(sound) || sound->TryDecode();
     if (isDecoded) return sound;
-    return startTime <= 0 ? sound->Beginning() : nullptr;
+    return offsetInSound <= 0 ? sound->Beginning() : nullptr;
 }
 
 // Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice, or
 // 0 if the sound can't be played now.
-unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startTime,
+unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double offsetInSound,
                                  const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
-    const std::shared_ptr<const Sound> playablePart = PlayablePart(sound, startTime);
+    const std::shared_ptr<const Sound> playablePart = PlayablePart(sound, offsetInSound);
     if (!playablePart) return 0;  // not decoded yet
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
@@ -305,8 +305,8 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(playablePart)));
     // The beginning alone never loops, because the rest of the sound has to follow it.
     alSourcei(voice, AL_LOOPING, loop && !isOnlyBeginning);
-    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(startTime));
-    RememberSoundForTests(voice, *sound, startTime);
+    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(offsetInSound));
+    RememberSoundForTests(voice, *sound, offsetInSound);
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
@@ -314,9 +314,9 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
 
 // Remembers the name of a voice's new sound, until RecordSoundOnceAudible() adds it to the list of sounds
 // that were heard. Only tests need that list. A sound that goes on with another voice isn't new.
-void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double startTime) {
+void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double offsetInSound) {
     impl_->inaudibleSoundNames.erase(voice);  // the name of the voice's previous sound
-    const bool isNewSound = startTime == 0;
+    const bool isNewSound = offsetInSound == 0;
     if (target_ == Target::Memory && isNewSound) impl_->inaudibleSoundNames[voice] = sound.name;
 }
 

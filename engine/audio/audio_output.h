@@ -45,8 +45,9 @@ public:
     };
     // Returns false while the samples are being decoded. The caller tries again in the next frame.
     bool CanStart(const std::shared_ptr<const Sound>& sound) const;
-    // Plays a sound from `startTime`, in seconds. Returns the new voice, or 0 if the sound can't be played.
-    unsigned StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startTime,
+    // Plays a sound. `offsetInSound` is where it begins, in seconds. Returns the new voice, or 0 if the sound
+    // can't be played.
+    unsigned StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double offsetInSound,
                         const VoiceSettings& settings);
     void UpdateVoice(unsigned voice, const VoiceSettings& settings);
     // Updates a playing voice and returns it. A long sound gets a new voice when all of it has been decoded.
@@ -59,10 +60,10 @@ public:
 private:
     static void StopSpeakersAtProcessExit();
     std::shared_ptr<const Sound> PlayablePart(const std::shared_ptr<const Sound>& sound,
-                                              double startTime) const;
+                                              double offsetInSound) const;
     unsigned SwitchToFullSound(unsigned oldVoice, const VoiceSettings& settings);
     void ForgetSound(unsigned voice);
-    void RememberSoundForTests(unsigned voice, const Sound& sound, double startTime);
+    void RememberSoundForTests(unsigned voice, const Sound& sound, double offsetInSound);
     void RecordSoundOnceAudible(unsigned voice, float volume);
 
     struct Impl;

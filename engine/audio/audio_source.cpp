@@ -14,9 +14,9 @@ FIELDS(AudioSource, void, clip, volume, pitch, loop, playOnCreated, fadeOutSecon
 METHODS(AudioSource, Play, Stop)
 REGISTER_COMPONENT(AudioSource)
 
-float AudioSource::Speed() const {
-    constexpr float kMinSpeed = 0.05f, kMaxSpeed = 8;  // at speed 0 a sound would never end
-    return std::clamp(pitch * AudioChannel::Get(channel).pitch, kMinSpeed, kMaxSpeed);
+float AudioSource::TotalPitch() const {
+    constexpr float kMinPitch = 0.05f, kMaxPitch = 8;  // with the pitch 0, a sound would never end
+    return std::clamp(pitch * AudioChannel::Get(channel).pitch, kMinPitch, kMaxPitch);
 }
 
 // Starts a sound in addition to those that are playing. Does nothing if the source is disabled or its object
@@ -54,7 +54,7 @@ bool AudioSource::IsPlaying() const {
 double AudioSource::CurrentPlaybackTime(const PlayingSound& playingSound) const {
     constexpr double kMaxFrameTime = 0.5;  // seconds
     const double elapsed = World::current->clock.realTime - playingSound.playbackTimeUpdatedAt;
-    return playingSound.playbackTime + std::min(elapsed, kMaxFrameTime) * Speed();
+    return playingSound.playbackTime + std::min(elapsed, kMaxFrameTime) * TotalPitch();
 }
 
 // The audio device knows best when a sound has ended, because its clock differs from ours. A device that

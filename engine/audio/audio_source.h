@@ -57,7 +57,7 @@ private:
         unsigned outputVoice = 0;          // the voice in AudioOutput, or 0 if there is none
     };
     void AddSound(const std::shared_ptr<const Sound>& sound, float volumeScale, bool loops);
-    float Speed() const;
+    float TotalPitch() const;
     double CurrentPlaybackTime(const PlayingSound& playingSound) const;
     bool HasEnded(const PlayingSound& playingSound) const;
 

@@ -23,24 +23,30 @@ int AppendTo(void* text, const unsigned char* bytes, opus_int32 size) {
 // The encoder calls this at the end. There is no file to close, because the output is a std::string.
 int CloseNothing(void*) { return 0; }
 
+using EncoderPointer = std::unique_ptr<OggOpusEnc, void (*)(OggOpusEnc*)>;
+
+// Creates an encoder that appends its output to `encoded`.
+EncoderPointer CreateEncoder(std::string* encoded, int channels, int sampleRate) {
+    const OpusEncCallbacks callbacks{&AppendTo, &CloseNothing};
+    const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> noTags(ope_comments_create(),
+                                                                              &ope_comments_destroy);
+    constexpr int kMappingFamily = 0;  // the codec's order of the channels for mono and stereo
+    EncoderPointer encoder(ope_encoder_create_callbacks(&callbacks, encoded, noTags.get(), sampleRate,
+                                                        channels, kMappingFamily, /*error=*/nullptr),
+                           &ope_encoder_destroy);
+    if (!encoder) throw std::runtime_error("can't create an Opus encoder");
+    ope_encoder_ctl(encoder.get(), OPE_SET_SERIALNO(1));  // a random number would change the file each time
+    ope_encoder_ctl(encoder.get(), OPUS_SET_BITRATE(channels == 1 ? kMonoBitRate : kStereoBitRate));
+    return encoder;
+}
+
 }  // namespace
 
 // Compresses samples to an Opus file. The same samples always give the same file, because a bundle's hash
 // depends on it: with a new hash, players would download the unchanged bundle again.
 std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate) {
     std::string encoded;
-    const OpusEncCallbacks callbacks{&AppendTo, &CloseNothing};
-    const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> noTags(ope_comments_create(),
-                                                                              &ope_comments_destroy);
-    constexpr int kMappingFamily = 0;  // the codec's order of the channels for mono and stereo
-    int error = 0;
-    const std::unique_ptr<OggOpusEnc, void (*)(OggOpusEnc*)> encoder(
-        ope_encoder_create_callbacks(&callbacks, &encoded, noTags.get(), sampleRate, channels, kMappingFamily,
-                                     &error),
-        &ope_encoder_destroy);
-    if (!encoder) throw std::runtime_error("can't create an Opus encoder");
-    ope_encoder_ctl(encoder.get(), OPE_SET_SERIALNO(1));  // a random number would change the file each time
-    ope_encoder_ctl(encoder.get(), OPUS_SET_BITRATE(channels == 1 ? kMonoBitRate : kStereoBitRate));
+    const EncoderPointer encoder = CreateEncoder(&encoded, channels, sampleRate);
     // The results of these calls needn't be checked, because AppendTo() never reports an error.
     const int samplesPerChannel = static_cast<int>(samples.size()) / channels;
     ope_encoder_write(encoder.get(), samples.data(), samplesPerChannel);

@@ -146,12 +146,11 @@ std::string Sound::Write() const {
 }
 
 // Writes the part of a WAV file that says how its samples are stored.
-static void WriteWavFormat(int channels, int rate, ByteWriter& out) {
+static void WriteWavFormat(int channels, std::uint32_t sampleRate, ByteWriter& out) {
     constexpr std::uint32_t kFormatChunkSize = 16;
     constexpr std::uint16_t kPcmFormat = 1;  // uncompressed
     constexpr std::uint16_t kBitsPerSample = 16;
-    const auto sampleRate = static_cast<std::uint32_t>(rate);
-    const auto bytesPerFrame = static_cast<std::uint16_t>(channels * 2);  // a sample of each channel
+    const auto bytesPerFrame = static_cast<std::uint16_t>(channels * kBitsPerSample / 8);  // of all channels
     const std::uint32_t bytesPerSecond = sampleRate * bytesPerFrame;
     out.bytes += "fmt ";
     out.Write(kFormatChunkSize);
@@ -171,7 +170,7 @@ std::string Sound::ToWav() const {
     out.bytes = "RIFF";
     out.Write(kHeaderBytesAfterFileSize + dataSize);
     out.bytes += "WAVE";
-    WriteWavFormat(channels, rate, out);
+    WriteWavFormat(channels, static_cast<std::uint32_t>(rate), out);
     out.bytes += "data";
     out.Write(dataSize);
     for (const std::int16_t sample : Samples()) out.Write(sample);

@@ -143,7 +143,8 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
     return FromParts(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
 }
 
-// Writes the date like the pattern, such as "yyyy-MM-dd". Numbers get leading zeros.
+// Writes the date like the pattern, such as "yyyy-MM-dd". Numbers get leading zeros, and characters that
+// stand for no part of the date are copied.
 std::string Date::Format(std::string_view pattern) const {
     std::string text;
     Parts parts = ToParts();

@@ -107,7 +107,7 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool s
     const bool isWritten =
         CreateFile(temporary, bytes, syncsToDisk, permissions) && RenameOrRemove(temporary, file);
     if (isWritten) return true;
-    const std::string error = std::strerror(errno);
+    const std::string error = std::strerror(errno);  // both functions set errno to the reason
     Log(file.string() + " can't be written: " + error);
     return false;
 }

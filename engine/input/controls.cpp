@@ -145,32 +145,32 @@ void Controls::PrepareFingersForNewFrame() {
     }
 }
 
+static bool HasEventOf(int finger, const std::vector<TouchEvent>& events) {
+    return std::ranges::find(events, finger, &TouchEvent::id) != events.end();
+}
+
 // Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
 // shortest tap is noticed.
 void Controls::UpdateFingers() {
     PrepareFingersForNewFrame();
-    std::vector<int> changedFingers;  // those that came down or were lifted in this frame
-    const std::vector<TouchEvent> touchEvents = std::exchange(queuedTouchEvents_, {});
-    for (const TouchEvent& event : touchEvents) {
+    std::vector<int> fingersDownOrUp;       // those that came down or were lifted in this frame
+    std::vector<TouchEvent> waitingEvents;  // for the next frame
+    for (const TouchEvent& event : queuedTouchEvents_) {
         // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
         pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
-        const bool isChange = event.phase != TouchEvent::Phase::Moved;
-        const bool isSecondChange = isChange && Contains(changedFingers, event.id);
+        const bool isDownOrUp = event.phase != TouchEvent::Phase::Moved;
+        const bool isSecondDownOrUp = isDownOrUp && Contains(fingersDownOrUp, event.id);
         // The events of a finger stay in their order, so all wait for the next frame if an earlier one does.
-        const bool mustWait = isSecondChange || HasWaitingTouchEvent(event.id);
+        const bool mustWait = isSecondDownOrUp || HasEventOf(event.id, waitingEvents);
         if (mustWait) {
-            queuedTouchEvents_.push_back(event);
+            waitingEvents.push_back(event);
             continue;
         }
-        if (isChange) changedFingers.push_back(event.id);
+        if (isDownOrUp) fingersDownOrUp.push_back(event.id);
         ApplyTouchEvent(event);
     }
-}
-
-// Whether an event of this finger waits for the next frame.
-bool Controls::HasWaitingTouchEvent(int finger) const {
-    return std::ranges::find(queuedTouchEvents_, finger, &TouchEvent::id) != queuedTouchEvents_.end();
+    queuedTouchEvents_ = std::move(waitingEvents);
 }
 
 // Adds a finger that came down, or updates the one that has moved or was lifted.

@@ -80,7 +80,6 @@ private:
     void SetHeld(int key, bool isHeld);
     void UpdateFingers();
     void PrepareFingersForNewFrame();
-    bool HasWaitingTouchEvent(int finger) const;
     void ApplyTouchEvent(const TouchEvent& event);
 
     std::map<int, KeyState> keys_;

@@ -160,12 +160,11 @@ void NavAgent::MoveCornersOffWalls() {
     const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path
     const auto originalCorners = path_.corners;
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
-        if (path_.IsLinkEnd(i)) continue;  // agents have to jump or climb from exactly this point
+        if (path_.IsAtLink(i)) continue;  // agents have to begin and end a jump or climb exactly here
         const glm::vec3& corner = originalCorners[i];
         const glm::vec3& next = originalCorners[i + 1];
-        // The original corners show where the wall is, but the agent will come from the moved one.
-        const glm::vec3& originalPrevious = originalCorners[i - 1];
-        const glm::vec3& movedPrevious = path_.corners[i - 1];
+        const glm::vec3& originalPrevious = originalCorners[i - 1];  // shows where the wall is
+        const glm::vec3& movedPrevious = path_.corners[i - 1];       // where the agent will come from
         const glm::vec3 target = PositionOffWall(mesh, originalPrevious, corner, next, cornerClearance);
         path_.corners[i] = FarthestFreePosition(mesh, movedPrevious, corner, next, target);
     }
@@ -238,7 +237,7 @@ void NavAgent::TurnObject(const glm::vec3& direction, float deltaTime) {
 // Moves the agent along its path for `deltaTime` seconds. If the navigation mesh has changed, finds a new
 // path first.
 void NavAgent::Advance(float deltaTime) {
-    SyncPositionFromObject();  // also without a mesh
+    SyncPositionFromObject();
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || deltaTime <= 0) return;
     if (IsPathOutdated(*mesh)) Repath();
@@ -248,10 +247,11 @@ void NavAgent::Advance(float deltaTime) {
     const glm::vec3 offset = position_ - start;
     velocity = offset / deltaTime;
 
+    constexpr float kMinTurnDistance = 1e-4f;  // a shorter movement has no reliable direction
     const glm::vec3 direction = Horizontal(offset);
-    if (updatesRotation && glm::length(direction) > 1e-4f) TurnObject(direction, deltaTime);
-    const bool hasLeftObject = position_ != lastObjectPosition_;
-    if (updatesPosition && hasLeftObject) MoveObject();
+    if (updatesRotation && glm::length(direction) > kMinTurnDistance) TurnObject(direction, deltaTime);
+    const bool isAwayFromObject = position_ != lastObjectPosition_;
+    if (updatesPosition && isAwayFromObject) MoveObject();
 }
 
 // Whether the mesh has changed since the path was found. An agent that is crossing a link keeps its path,
@@ -302,7 +302,7 @@ float NavAgent::CrossLink(float maxDistance) {
 }
 
 // Moves the agent along the ground towards the path's next corner. Returns the length of this step, even if
-// something was in the way.
+// something was in the way, because a blocked agent uses up its time, too.
 float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
@@ -315,7 +315,7 @@ float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
         isSlowed_ = false;
         ++nextCorner_;
     } else {
-        HandleObstruction(coveredFraction);
+        UpdateObstruction(coveredFraction);
     }
     return step;
 }
@@ -323,7 +323,7 @@ float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
 // Finds a new path when something begins to slow the agent, because other agents may have pushed it behind a
 // corner. If the agent gets stuck later, it gives up the path's next corner. `coveredFraction` is how much of
 // its last step the agent has covered.
-void NavAgent::HandleObstruction(float coveredFraction) {
+void NavAgent::UpdateObstruction(float coveredFraction) {
     const bool wasSlowed = isSlowed_;
     isSlowed_ = coveredFraction <= kSlowedFraction;
     const bool isStuck = coveredFraction <= kStuckFraction;
@@ -359,8 +359,8 @@ void NavAgent::SeparateFromAgents(float deltaTime) {
     if (updatesPosition) MoveObject();
 }
 
-// Returns the sum of the offsets by which all agents that overlap this one push it away and make it step
-// aside. `maxStep` is how far this agent can walk in the frame.
+// Returns how far this agent has to move to get out of the agents that overlap it, and around those that it
+// walks towards. `maxStep` is how far this agent can walk in the frame.
 glm::vec3 NavAgent::PushFromOverlappingAgents(float maxStep) const {
     constexpr float kMinOverlap = 0.01f;
     glm::vec3 push(0);
@@ -371,8 +371,8 @@ glm::vec3 NavAgent::PushFromOverlappingAgents(float maxStep) const {
         const glm::vec3 away = DirectionAwayFrom(*other);
         // If the other agent avoids agents, too, each of the two moves half of the distance.
         push += away * (other->avoidsAgents ? overlap / 2 : overlap);
-        // Otherwise two agents that meet head-on would block each other.
-        if (IsWalkingAgainst(away)) push += SidestepDirection(away) * (maxStep * kSidestepFraction);
+        // Steps aside, so that two agents that meet head-on don't block each other.
+        if (IsWalkingTowards(-away)) push += SidestepDirection(away) * (maxStep * kSidestepFraction);
     }
     return push;
 }
@@ -397,10 +397,9 @@ glm::vec3 NavAgent::DirectionAwayFrom(const NavAgent& other) const {
     return distance > kMinDistance ? offset / distance : glm::vec3(1, 0, 0);
 }
 
-// Whether the agent's path leads against this direction, which points away from another agent.
-bool NavAgent::IsWalkingAgainst(const glm::vec3& away) const {
+bool NavAgent::IsWalkingTowards(const glm::vec3& direction) const {
     const bool hasNextCorner = nextCorner_ < path_.corners.size();
-    return hasNextCorner && glm::dot(path_.corners[nextCorner_] - position_, away) < 0;
+    return hasNextCorner && glm::dot(path_.corners[nextCorner_] - position_, direction) > 0;
 }
 
 }  // namespace engine

@@ -82,14 +82,14 @@ private:
     float DistanceThisFrame(float deltaTime) const;
     void FollowPath(const NavMesh& mesh, float distanceLeft);
     float WalkToNextCorner(const NavMesh& mesh, float maxDistance);
-    void HandleObstruction(float coveredFraction);
+    void UpdateObstruction(float coveredFraction);
     float CrossLink(float maxDistance);
     float StepAndGetCoveredFraction(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float deltaTime);
     glm::vec3 PushFromOverlappingAgents(float maxStep) const;
     float OverlapWith(const NavAgent& other) const;
     glm::vec3 DirectionAwayFrom(const NavAgent& other) const;
-    bool IsWalkingAgainst(const glm::vec3& away) const;
+    bool IsWalkingTowards(const glm::vec3& direction) const;
     void SyncPositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float deltaTime);

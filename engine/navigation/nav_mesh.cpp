@@ -138,11 +138,11 @@ struct NavMesh::DetourMesh {
                  mapBounds.min.z + static_cast<float>(y + 1) * size}};
     }
 
-    std::span<const dtPolyRef> FindPolygons(const Position& start, const Position& goal,
-                                            NavAreas areas) const;
+    std::span<const dtPolyRef> FindPolygonsTowards(const Position& start, const Position& goal,
+                                                   NavAreas areas) const;
     NavPath FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
                                 std::span<const dtPolyRef> polygons) const;
-    std::optional<int> FindLinkAtCorner(unsigned char cornerFlags, dtPolyRef cornerPolygon) const;
+    std::optional<int> FindLinkIndexAtCorner(unsigned char cornerFlags, dtPolyRef cornerPolygon) const;
     glm::vec3 SlideTowards(const glm::vec3& goal, const Position& start) const;
 
     void Init(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& vertexIndices,
@@ -284,8 +284,8 @@ private:
     // links.
     struct TileLinks {
         std::vector<glm::vec3> endpoints;          // the start and the end of each link
-        std::vector<unsigned short> agentAreas;    // Link::area; only agents with this area use the link
-        std::vector<unsigned> indices;             // in NavMesh::links_
+        std::vector<unsigned short> linkAreas;     // Link::area; only agents with this area use the link
+        std::vector<unsigned> linkIndices;         // in NavMesh::links_
         std::vector<float> snapRadii;              // how far from a link's ends Detour looks for the ground
         std::vector<unsigned char> detourAreaIds;  // the same for all links
         std::vector<unsigned char> directions;     // whether agents can also cross the link backwards
@@ -491,27 +491,27 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
         const Link& link = navMesh.links_[i];
         if (!ContainsHorizontally(tile, link.from)) continue;
         found.endpoints.insert(found.endpoints.end(), {link.from, link.to});
-        found.agentAreas.push_back(link.area);
-        found.indices.push_back(static_cast<unsigned>(i));
+        found.linkAreas.push_back(link.area);
+        found.linkIndices.push_back(static_cast<unsigned>(i));
     }
-    const std::size_t count = found.indices.size();
+    const std::size_t count = found.linkIndices.size();
+    // The same for all links:
     found.snapRadii.assign(count, navMesh.SnapRadius());
-    // Detour's own areas only set what a path costs, and that is the same for links and for all ground.
-    found.detourAreaIds.assign(count, RC_WALKABLE_AREA);
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
+    found.detourAreaIds.assign(count, RC_WALKABLE_AREA);  // only sets what a path costs
     return found;
 }
 
 // Passes the links on to Detour, which calls them off-mesh connections. `params` then refers to the arrays in
 // `links`. Detour compares a link's flags with the areas that an agent may use, so they hold the link's area.
 void NavMesh::TileBuilder::SetLinks(const TileLinks& links, dtNavMeshCreateParams& params) {
-    params.offMeshConCount = static_cast<int>(links.indices.size());
+    params.offMeshConCount = static_cast<int>(links.linkIndices.size());
     if (!links.endpoints.empty()) params.offMeshConVerts = &links.endpoints[0].x;
     params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.agentAreas.data();
+    params.offMeshConFlags = links.linkAreas.data();
     params.offMeshConAreas = links.detourAreaIds.data();
     params.offMeshConDir = links.directions.data();
-    params.offMeshConUserID = links.indices.data();
+    params.offMeshConUserID = links.linkIndices.data();
 }
 
 // Passes the tile's polygons on to Detour. `params` then refers to their arrays.
@@ -557,13 +557,23 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
     return {{data, &dtFree}, size};
 }
 
-// Builds the tiles on several threads. They are added to the mesh in a fixed order, so that the same map
-// always gives the same mesh. Returns whether any of the tiles has walkable ground.
+// Builds the tiles and adds them to the mesh. Returns whether any of them has walkable ground.
 bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tiles) {
+    std::vector<TileData> builtTiles = BuildTilesInParallel(tiles);
+    bool hasGround = false;
+    // The order is fixed, so that the same map always gives the same mesh.
+    for (std::size_t i = 0; i < tiles.size(); ++i)
+        hasGround |= ReplaceTile(tiles[i].x, tiles[i].y, std::move(builtTiles[i]));
+    return hasGround;
+}
+
+// Builds the tiles on several threads. If the mesh's destructor cancels that, some of the results are empty.
+std::vector<NavMesh::TileData> NavMesh::BuildTilesInParallel(const std::vector<glm::ivec2>& tiles) {
     std::vector<TileData> builtTiles(tiles.size());
-    std::atomic<std::size_t> nextTile = 0;  // the index of the first tile that no thread has taken yet
+    std::atomic<std::size_t> nextTileIndex = 0;
     const auto buildNextTiles = [&] {
-        for (std::size_t i = nextTile++; i < tiles.size() && !detour_->isBuildCancelled; i = nextTile++)
+        for (std::size_t i = nextTileIndex++; i < tiles.size() && !detour_->isBuildCancelled;
+             i = nextTileIndex++)
             builtTiles[i] = TileBuilder(*this, tiles[i].x, tiles[i].y).Build();
     };
     std::vector<std::future<void>> threads;
@@ -571,15 +581,7 @@ bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tiles) {
         threads.push_back(std::async(std::launch::async, buildNextTiles));
     buildNextTiles();  // the calling thread builds tiles, too
     for (auto& thread : threads) thread.get();
-
-    // If the build was cancelled, some tiles are empty now. That does no harm, because only the mesh's
-    // destructor cancels it.
-    bool hasGround = false;
-    for (std::size_t i = 0; i < tiles.size(); ++i) {
-        const bool tileHasGround = ReplaceTile(tiles[i].x, tiles[i].y, std::move(builtTiles[i]));
-        hasGround = hasGround || tileHasGround;
-    }
-    return hasGround;
+    return builtTiles;
 }
 
 // Replaces a tile of the mesh, and returns whether the new one has walkable ground.
@@ -668,8 +670,9 @@ float NavPath::Length() const {
 // Finds the polygons that a short path crosses. It may not be the shortest, because Detour only estimates the
 // lengths when it chooses the polygons. If the goal can't be reached, the last polygon is the reachable one
 // nearest to the goal. The result is valid until the next call.
-std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& start, const Position& goal,
-                                                             NavAreas areas) const {
+std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygonsTowards(const Position& start,
+                                                                    const Position& goal,
+                                                                    NavAreas areas) const {
     static dtPolyRef polygons[kMaxPathPolygons];  // static, because the result refers to this array
     int count = 0;
     dtQueryFilter filter;
@@ -680,8 +683,8 @@ std::span<const dtPolyRef> NavMesh::DetourMesh::FindPolygons(const Position& sta
 }
 
 // Returns the index of the link that begins at a corner of a path, or null if none does.
-std::optional<int> NavMesh::DetourMesh::FindLinkAtCorner(unsigned char cornerFlags,
-                                                         dtPolyRef cornerPolygon) const {
+std::optional<int> NavMesh::DetourMesh::FindLinkIndexAtCorner(unsigned char cornerFlags,
+                                                              dtPolyRef cornerPolygon) const {
     const bool isLinkStart = (cornerFlags & DT_STRAIGHTPATH_OFFMESH_CONNECTION) != 0;
     if (!isLinkStart) return std::nullopt;
     const dtOffMeshConnection* link = mesh->getOffMeshConnectionByRef(cornerPolygon);
@@ -693,19 +696,20 @@ std::optional<int> NavMesh::DetourMesh::FindLinkAtCorner(unsigned char cornerFla
 // the links that begin at some of them, where agents jump or climb instead of walking.
 NavPath NavMesh::DetourMesh::FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
                                                  std::span<const dtPolyRef> polygons) const {
-    glm::vec3 corners[kMaxPathPolygons];
-    dtPolyRef cornerPolygons[kMaxPathPolygons];
-    unsigned char cornerFlags[kMaxPathPolygons];
+    constexpr int kMaxCorners = kMaxPathPolygons;
+    glm::vec3 corners[kMaxCorners];
+    dtPolyRef cornerPolygons[kMaxCorners];
+    unsigned char cornerFlags[kMaxCorners];
     int cornerCount = 0;
     query->findStraightPath(&start.x, &goal.x, polygons.data(), static_cast<int>(polygons.size()),
-                            &corners[0].x, cornerFlags, cornerPolygons, &cornerCount, kMaxPathPolygons);
+                            &corners[0].x, cornerFlags, cornerPolygons, &cornerCount, kMaxCorners);
 
     NavPath path;
     path.corners.assign(corners, corners + cornerCount);
     // No link begins at the last corner, because the path ends there.
     for (std::size_t i = 0; i + 1 < path.corners.size(); ++i) {
-        const std::optional<int> link = FindLinkAtCorner(cornerFlags[i], cornerPolygons[i]);
-        if (link) path.linksByCorner[i] = *link;
+        const std::optional<int> linkIndex = FindLinkIndexAtCorner(cornerFlags[i], cornerPolygons[i]);
+        if (linkIndex) path.linksByCorner[i] = *linkIndex;
     }
     return path;
 }
@@ -725,7 +729,7 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
     const bool areBothOnMesh = start.polygon && end.polygon;
     if (!areBothOnMesh) return {};
 
-    const std::span<const dtPolyRef> polygons = mesh.FindPolygons(start, end, areas);
+    const std::span<const dtPolyRef> polygons = mesh.FindPolygonsTowards(start, end, areas);
     if (polygons.empty()) return {};
 
     const bool isGoalReached = polygons.back() == end.polygon;

@@ -31,7 +31,7 @@ struct NavPath {
     std::map<std::size_t, int> linksByCorner;
 
     // Whether a link begins or ends at this corner.
-    bool IsLinkEnd(std::size_t corner) const {
+    bool IsAtLink(std::size_t corner) const {
         return linksByCorner.contains(corner) || linksByCorner.contains(corner - 1);
     }
     float Length() const;
@@ -98,6 +98,7 @@ private:
                                             const AgentSettings& agent);
     void BuildAllTiles();
     bool BuildTiles(const std::vector<glm::ivec2>& tiles);
+    std::vector<TileData> BuildTilesInParallel(const std::vector<glm::ivec2>& tiles);
     void RebuildTilesInside(const std::vector<Aabb>& boxes);
     void RebuildTilesAt(const std::vector<glm::vec3>& points);
     Aabb AreaAffectedBy(const Aabb& obstacle) const;

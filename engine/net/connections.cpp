@@ -39,10 +39,11 @@ public:
     Task<> Connect(Url url, NetSettings settings);
     Task<> AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext);
 
-    // Operations fail if they haven't ended after this time, counted from this call.
-    void SetTimeout(Milliseconds time) { connection_->tcp.expires_after(time); }
-    void RemoveTimeout() { connection_->tcp.expires_never(); }
-    // Closes the connection when the other machine, and not only its program, is silent for this time.
+    // All following operations fail if they haven't ended by the deadline.
+    void SetDeadline(Milliseconds fromNow) { connection_->tcp.expires_after(fromNow); }
+    void RemoveDeadline() { connection_->tcp.expires_never(); }
+    // Closes the connection if the other machine can't be reached for this time. A program that merely sends
+    // nothing doesn't count.
     void EnableTcpKeepAlive(Milliseconds timeout);
     void Close() { connection_->tcp.close(); }
     // Whether either side has closed the connection, or the connection has failed.
@@ -54,8 +55,8 @@ public:
         // too.
         pollfd query{.fd = socket, .events = POLLRDHUP, .revents = 0};
         constexpr int kDontWait = 0;
-        const bool hasEvent = poll(&query, 1, kDontWait) > 0;
-        return hasEvent;
+        const bool isClosedThereOrFailed = poll(&query, 1, kDontWait) > 0;
+        return isClosedThereOrFailed;
     }
 
     executor_type get_executor() const { return connection_->tcp.get_executor(); }
@@ -194,23 +195,37 @@ Task<std::vector<tcp::endpoint>> ResolveHost(std::string host, std::string port,
     co_return lookup->endpoints;
 }
 
+Task<std::vector<tcp::endpoint>> FindEndpoints(Url url, Milliseconds timeout) {
+    const auto address = ParseIpAddress(url.host);
+    if (!address) co_return co_await ResolveHost(url.host, url.port, timeout);
+    const auto port = static_cast<unsigned short>(std::stoi(url.port));
+    co_return std::vector<tcp::endpoint>{{*address, port}};
+}
+
+void KeepOnlyThisMachine(std::vector<tcp::endpoint>& endpoints) {
+    std::erase_if(endpoints, [](const auto& endpoint) { return !endpoint.address().is_loopback(); });
+    if (endpoints.empty())
+        throw std::runtime_error("connections to other machines must be encrypted (https)");
+}
+
 // Connects to the server of this URL. Without encryption (http instead of https), only servers on this
 // machine are allowed, because others on the network could read the data.
 Task<> Stream::Connect(Url url, NetSettings settings) {
-    std::vector<tcp::endpoint> endpoints;
-    if (const auto address = ParseIpAddress(url.host))
-        endpoints.emplace_back(*address, static_cast<unsigned short>(std::stoi(url.port)));
-    else
-        endpoints = co_await ResolveHost(url.host, url.port, settings.connectTimeout);
-    if (!url.isSecure) {
-        std::erase_if(endpoints, [](const auto& endpoint) { return !endpoint.address().is_loopback(); });
-        if (endpoints.empty())
-            throw std::runtime_error("connections to other machines must be encrypted (https)");
-    }
-    SetTimeout(settings.connectTimeout);
+    std::vector<tcp::endpoint> endpoints = co_await FindEndpoints(url, settings.connectTimeout);
+    if (!url.isSecure) KeepOnlyThisMachine(endpoints);
+    SetDeadline(settings.connectTimeout);  // also for ConnectTls()
     co_await connection_->tcp.async_connect(endpoints, asio::use_awaitable);
     connection_->tcp.socket().set_option(tcp::no_delay(true));
     if (url.isSecure) co_await ConnectTls(url.host, settings.trustedCertificates);
+}
+
+// Throws a separate exception if the certificate isn't valid yet or has expired, because usually this
+// machine's clock is wrong then, which the player can correct.
+void ThrowIfCertificateDateIsWrong(SSL* tls) {
+    const long verifyResult = SSL_get_verify_result(tls);
+    const bool isDateWrong =
+        verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED;
+    if (isDateWrong) throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
 }
 
 // Begins the encryption. Throws if the server has no valid certificate for this host.
@@ -224,12 +239,7 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     co_await tls.async_handshake(asio::ssl::stream_base::client,
                                  asio::redirect_error(asio::use_awaitable, error));
     if (!error) co_return;
-    // If the certificate isn't valid yet or has expired, throws a separate exception, because usually this
-    // machine's clock is wrong, which the player can correct.
-    const long verifyResult = SSL_get_verify_result(tls.native_handle());
-    const bool isDateWrong =
-        verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED;
-    if (isDateWrong) throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
+    ThrowIfCertificateDateIsWrong(tls.native_handle());
     throw boost::system::system_error(error);
 }
 
@@ -239,8 +249,8 @@ Task<> Stream::AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext) {
     co_await connection_->tls->async_handshake(asio::ssl::stream_base::server, asio::use_awaitable);
 }
 
-// Closes the connection if the other machine is silent for `timeout`, for example after a phone has changed
-// its network. The operating system of a slow server still answers the keep-alive packets.
+// Closes the connection if the other machine can't be reached for `timeout`, for example after a phone has
+// changed its network. The operating system of a slow server still answers the keep-alive packets.
 void Stream::EnableTcpKeepAlive(Milliseconds timeout) {
     const int milliseconds = static_cast<int>(timeout.count());
     // The first packet is sent after a quarter of the timeout, and the others follow more quickly.
@@ -295,7 +305,7 @@ bool IsRestOfFile(const ResponseParser& parser, const PartialFile* partialFile) 
 
 // Returns which fraction of the file has been downloaded, including the part from earlier requests. Returns
 // null if the server doesn't tell the file's size.
-std::optional<float> Progress(const ResponseParser& parser, const PartialFile* partialFile) {
+std::optional<float> LoadedFraction(const ResponseParser& parser, const PartialFile* partialFile) {
     const std::uint64_t bodySize = parser.content_length().value_or(0);
     if (bodySize == 0) return std::nullopt;
     const std::size_t loadedBefore = IsRestOfFile(parser, partialFile) ? partialFile->bytes.size() : 0;
@@ -337,13 +347,14 @@ class WebSocketOnStream : public WebSocket, public std::enable_shared_from_this<
 public:
     explicit WebSocketOnStream(Stream stream) : socket_(std::move(stream)) {}
 
+    // Throws Refused if the server refuses the connection, because callers needn't try again after a status
+    // like 403.
     Task<> Handshake(Url url, Options options) override {
         SetOptions(options);
         beast::websocket::response_type response;
         error_code error;
         co_await socket_.async_handshake(response, url.HostAndPort(), url.target,
                                          asio::redirect_error(asio::use_awaitable, error));
-        // A refusal is a separate exception, because callers needn't try again after a status like 403.
         if (error == beast::websocket::error::upgrade_declined)
             throw Refused(error.message(), static_cast<int>(response.result_int()));
         if (error) throw boost::system::system_error(error);
@@ -376,7 +387,7 @@ public:
 
 private:
     void SetOptions(const Options& options) {
-        socket_.next_layer().RemoveTimeout();  // because the WebSocket has a timeout of its own
+        socket_.next_layer().RemoveDeadline();  // because the WebSocket has a timeout of its own
         options_ = options;
         SetIdleTimeout(options.idleTimeout);
         socket_.read_message_max(options.maxMessageSize);
@@ -406,9 +417,9 @@ public:
     // Waits for the client's next request. Returns null if the connection has ended or none comes in time.
     // Throws if the request isn't valid HTTP.
     Task<std::optional<Request>> ReadRequest() override {
-        stream_.SetTimeout(timeout_);
-        const bool isReady = co_await AcceptTlsIfPending();
-        if (!isReady) co_return std::nullopt;
+        stream_.SetDeadline(timeout_);
+        const bool isTlsReady = co_await AcceptTlsBeforeFirstRequest();
+        if (!isTlsReady) co_return std::nullopt;
         http::request_parser<http::string_body> parser;
         parser.header_limit(kMaxRequestSize);
         parser.body_limit(kMaxRequestSize);
@@ -425,7 +436,7 @@ public:
                           .keepsAlive = request_.keep_alive()};
     }
     Task<> Send(std::string_view head, std::string_view body) override {
-        stream_.SetTimeout(timeout_);
+        stream_.SetDeadline(timeout_);
         const std::array buffers{asio::buffer(head), asio::buffer(body)};
         co_await asio::async_write(stream_, buffers, asio::use_awaitable);
     }
@@ -437,10 +448,9 @@ public:
     void Close() override { stream_.Close(); }
 
 private:
-    // Begins the encryption before the first request. HttpListener::Accept() doesn't do that, because a slow
-    // client would hold up the others there. Returns false if the client doesn't trust the certificate, or if
-    // the connection has ended.
-    Task<bool> AcceptTlsIfPending() {
+    // Returns false if the client doesn't trust the certificate, or if the connection has ended. In
+    // HttpListener::Accept(), a slow client would hold up the others.
+    Task<bool> AcceptTlsBeforeFirstRequest() {
         if (!pendingTlsContext_) co_return true;
         const auto tlsContext = std::exchange(pendingTlsContext_, nullptr);
         try {
@@ -489,7 +499,7 @@ struct HttpConnection::State {
     Stream stream;
     beast::flat_buffer buffer{};
     bool isReusable = true;  // false during a request, and if the server will close the connection after it
-    bool hasReceivedData = false;
+    bool hasReceivedData = false;  // since the last request
     SteadyClock::time_point lastResponseTime{};
 
     Task<> Send(std::string request, Milliseconds timeout);
@@ -524,7 +534,7 @@ SteadyClock::duration HttpConnection::IdleTime() const {
 void HttpConnection::Close() { state_->stream.Close(); }
 
 // Sends a request and receives the response, which contains the whole file. If `partialFile` isn't null, only
-// the bytes that it doesn't have yet are downloaded, and after an error it keeps those that have arrived.
+// the bytes that it doesn't have yet are downloaded, and after an error `partialFile` keeps what has arrived.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds idleTimeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
@@ -548,7 +558,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
 }
 
 Task<> HttpConnection::State::Send(std::string request, Milliseconds timeout) {
-    stream.SetTimeout(timeout);
+    stream.SetDeadline(timeout);
     co_await asio::async_write(stream, asio::buffer(request), asio::use_awaitable);
 }
 
@@ -559,7 +569,7 @@ Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Millisecon
                                               PartialFile* partialFile,
                                               std::function<void(float)> onProgress) {
     while (!parser->is_done()) {
-        stream.SetTimeout(idleTimeout);
+        stream.SetDeadline(idleTimeout);
         error_code error;
         co_await http::async_read_some(stream, buffer, *parser,
                                        asio::redirect_error(asio::use_awaitable, error));
@@ -571,9 +581,9 @@ Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Millisecon
         }
         hasReceivedData = true;
         if (!onProgress) continue;
-        if (const auto progress = Progress(*parser, partialFile)) onProgress(*progress);
+        if (const auto fraction = LoadedFraction(*parser, partialFile)) onProgress(*fraction);
     }
-    stream.RemoveTimeout();
+    stream.RemoveDeadline();
     lastResponseTime = SteadyClock::now();
 }
 
@@ -584,7 +594,7 @@ Task<HttpResponse> RequestOnce(std::string method, std::string url, std::size_t 
     co_return co_await connection.Request(std::move(method), server.target, maxSize, settings.readTimeout);
 }
 
-Task<std::shared_ptr<WebSocket>> WebSocket::Connect(Url server, NetSettings settings) {
+Task<std::shared_ptr<WebSocket>> WebSocket::ConnectSocket(Url server, NetSettings settings) {
     Stream stream(co_await asio::this_coro::executor);
     co_await stream.Connect(std::move(server), std::move(settings));
     co_return std::make_shared<WebSocketOnStream>(std::move(stream));

@@ -101,7 +101,7 @@ public:
     };
 
     // Connects to the server. Before messages can be exchanged, Handshake has to be called.
-    static Task<std::shared_ptr<WebSocket>> Connect(Url server, NetSettings settings);
+    static Task<std::shared_ptr<WebSocket>> ConnectSocket(Url server, NetSettings settings);
     virtual Task<> Handshake(Url url, Options options) = 0;
 
     virtual ~WebSocket() = default;

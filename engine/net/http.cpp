@@ -141,7 +141,7 @@ private:
     Task<Attempt> TryDownload(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         const auto [connection, isReused] = co_await TakeConnection(url, settings);
-        Attempt attempt = co_await DownloadOver(connection, request, settings);
+        Attempt attempt = co_await DownloadThrough(*connection, request, settings);
         attempt.wasClosedWhileIdle = isReused && !connection->HasReceivedData();
         Release(connection, url);
         co_return attempt;
@@ -213,14 +213,14 @@ private:
 
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. After an error,
     // returns the error in the result, and keeps the loaded part for the next attempt.
-    Task<Attempt> DownloadOver(Connections::iterator connection, HttpRequest request, NetSettings settings) {
+    Task<Attempt> DownloadThrough(HttpConnection& connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
         PartialFile partialFile = TakePartialFile(request.url);
         const std::size_t sizeBefore = partialFile.bytes.size();
         ProgressTracker progress(totalProgress_);
         try {
             // If the connection breaks, Request() adds the received bytes to `partialFile` before it throws.
-            attempt.response = co_await connection->Request(
+            attempt.response = co_await connection.Request(
                 "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
             const bool wasLoadedAtOnce = sizeBefore == 0;  // otherwise the time doesn't fit the file's size

@@ -61,7 +61,7 @@ HubTransport::Event ReadMessage(const element& message) {
 
 // Reads a key that concerns the whole connection, and ignores unknown keys. The server only sends "S", "D"
 // and "T" when they are true.
-void ReadConnectionKey(HubPacket& packet, std::string_view key, const element& value) {
+void ReadConnectionState(HubPacket& packet, std::string_view key, const element& value) {
     if (key == "C") {
         packet.messageId = ReadString(value);
     } else if (key == "G") {
@@ -94,8 +94,8 @@ HubPacket HubPacket::Parse(std::string_view text) {
         } else if (key == "E") {
             resultOrError = ReadAny(value);
             hasError = true;
-        } else {
-            ReadConnectionKey(packet, key, value);
+        } else {  // for example the id of the message, which a reconnect needs
+            ReadConnectionState(packet, key, value);
         }
     }
     if (callId) {

@@ -128,11 +128,7 @@ private:
         try {
             co_await self->Retry(&HubSession::Connect, self->settings_.hubConnectTimeout);
             for (;;) {
-                self->AddEvents({{.type = EventType::Connected}});
-                self->SendNextCall();  // continues the queue, which stops while the connection is broken
-                self->AddEvents(std::exchange(self->eventsOfFirstPacket_, {}));
-                co_await self->ReceivePackets();
-                self->Disconnect();
+                co_await self->RunUntilDisconnected();
                 if (self->isClosedForGood_) break;
                 self->AddEvents({{.type = EventType::Interrupted}});
                 // The server only allows a reconnect within its DisconnectTimeout.
@@ -147,6 +143,15 @@ private:
         self->AddEvents({{.type = EventType::Closed, .text = closeReason}});
     }
 
+    // Exchanges messages with the server after a connect or reconnect.
+    Task<> RunUntilDisconnected() {
+        AddEvents({{.type = EventType::Connected}});
+        SendNextCall();  // continues the queue, which stops while the connection is broken
+        AddEvents(std::exchange(eventsOfFirstPacket_, {}));
+        co_await ReceivePackets();
+        Disconnect();
+    }
+
     // Repeats a failing step until it succeeds, and gives the server more time to answer if it seems slow.
     // Throws if `timeout` has passed, if the server refuses the step with a status like 403, or if the
     // session is closed.
@@ -157,7 +162,8 @@ private:
             ThrowIfClosed();
             AdaptReadTimeout(/*timeSinceFirstAttempt=*/SteadyClock::now() - begin);
             try {
-                co_return co_await (this->*step)();
+                co_await (this->*step)();
+                co_return;
             } catch (const std::exception& error) {
                 const bool isTooLate = SteadyClock::now() + delay > deadline;
                 if (isClosedForGood_ || isTooLate || IsFinalRefusal(error)) throw;
@@ -190,13 +196,14 @@ private:
         // Connects the socket while the server negotiates over another connection, because that saves time if
         // the server is far away.
         const Url server = Url::Parse(url_);
-        BackgroundConnect pendingSocket(io_, WebSocket::Connect(server, settings_));
+        BackgroundConnect pendingSocket(io_, WebSocket::ConnectSocket(server, settings_));
         const auto http = std::make_shared<HttpConnection>(co_await HttpConnection::Open(server, settings_));
         co_await Negotiate(http);
 
         const Socket socket = co_await pendingSocket.Wait();
         // Until the server has answered "/start", it may be silent for longer than afterwards.
-        co_await Handshake(socket, "/connect?", "&tid=" + RandomTransportId(), settings_.readTimeout);
+        co_await UpgradeToWebSocket(socket, "/connect?", "&tid=" + RandomTransportId(),
+                                    settings_.readTimeout);
         UseSocket(socket);
         co_await RequestStart(http);
         socket->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
@@ -238,15 +245,15 @@ private:
     Task<> Reconnect() {
         std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
         if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
-        const Socket socket = co_await WebSocket::Connect(Url::Parse(url_), settings_);
-        co_await Handshake(socket, "/reconnect?", position, settings_.keepAliveTimeout);
+        const Socket socket = co_await WebSocket::ConnectSocket(Url::Parse(url_), settings_);
+        co_await UpgradeToWebSocket(socket, "/reconnect?", position, settings_.keepAliveTimeout);
         UseSocket(socket);
     }
 
     // Completes the WebSocket's handshake, after which the socket can be used. ChooseIdleTimeout() explains
     // `shorterTimeout`.
-    Task<> Handshake(Socket socket, std::string requestPath, std::string queryParameters,
-                     Milliseconds shorterTimeout) {
+    Task<> UpgradeToWebSocket(Socket socket, std::string requestPath, std::string queryParameters,
+                              Milliseconds shorterTimeout) {
         const Url url = Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + queryParameters));
         // With the shorter timeout, a living connection needs pings, which the server has to answer.
         const bool sendsPings = ServerDeduplicatesCalls();
@@ -328,8 +335,9 @@ private:
                 if (packet.closesConnection) {
                     isClosedForGood_ = true;
                     closeReason_ = packet.closeReason;
+                    co_return;
                 }
-                if (packet.requestsReconnect) break;
+                if (packet.requestsReconnect) co_return;
             }
         } catch (const std::exception&) {
             // The socket broke. The error doesn't matter, because the connection will be restored.

@@ -51,9 +51,9 @@ bool HasValidServer(const Url& url) {
     return isHostValid && isPortValid && std::ranges::all_of(url.port, IsDigit);
 }
 
-// Encodes the characters of a path or query that an HTTP request can't contain: a space becomes "%20".
-// Characters that are encoded already stay as they are. Adds the "/" at the beginning if it's missing.
-std::string PercentEncodePathAndQuery(std::string_view text) {
+// Returns the path and query as an HTTP request contains them: with a "/" at the beginning, and with "%20"
+// instead of a space. Characters that are encoded already stay as they are.
+std::string MakeRequestTarget(std::string_view text) {
     constexpr std::string_view kForbidden = "\"<>\\^`{|}";
     std::string target = text.starts_with('/') ? "" : "/";
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -89,7 +89,7 @@ Url Url::Parse(std::string_view text) {
     const auto serverEnd = std::min(rest.find_first_of("/?"), rest.size());
     ParseServer(rest.substr(0, serverEnd), url);
     if (!HasValidServer(url)) ThrowInvalidUrl(text);
-    url.target = PercentEncodePathAndQuery(rest.substr(serverEnd));
+    url.target = MakeRequestTarget(rest.substr(serverEnd));
     return url;
 }
 

@@ -87,8 +87,8 @@ struct NearestShapeHitCallback : NearestHitCallback<btCollisionWorld::ConvexResu
 };
 
 struct BoxIntersection {
-    btScalar fraction;  // 0 at the start of the line, 1 at its end
-    btVector3 normal;   // relative to the box, not to the world
+    btScalar fraction;      // 0 at the start of the line, 1 at its end
+    btVector3 localNormal;  // relative to the box, not to the world
 };
 
 // The part of a line that lies between two opposite sides of a box, in fractions of the line.
@@ -97,8 +97,8 @@ struct SlabIntersection {
     btScalar entrySign;  // 1 or -1: the direction along the axis in which the entered side faces
 };
 
-// Intersects a line with a slab, the space between the two sides of a box at -halfSize and halfSize on one
-// axis. Returns null if the line is parallel to the sides and outside.
+// Intersects a line with the space between the two sides of a box at -halfSize and halfSize on one axis.
+// Returns null if the line is parallel to the sides and outside.
 std::optional<SlabIntersection> IntersectSlab(btScalar start, btScalar offset, btScalar halfSize) {
     const bool isParallelToSides = offset == 0;
     if (isParallelToSides) {
@@ -116,9 +116,11 @@ std::optional<SlabIntersection> IntersectSlab(btScalar start, btScalar offset, b
 // isn't used, because it misses wide boxes when a short line meets them at a flat angle.
 std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTransform& boxTransform,
                                             const btVector3& from, const btVector3& to) {
-    const btVector3 halfSize = box.getHalfExtentsWithMargin(), start = boxTransform.invXform(from),
-                    offset = boxTransform.invXform(to) - start;
-    // The line is inside the box while it is inside all three slabs: from the last entry to the first exit.
+    const btVector3 halfSize = box.getHalfExtentsWithMargin();
+    const btVector3 start = boxTransform.invXform(from);
+    const btVector3 offset = boxTransform.invXform(to) - start;
+    // A slab is the space between two opposite sides of the box. The line is inside the box while it is
+    // inside all three slabs: from the last entry to the first exit.
     BoxIntersection lastEntry{0, {0, 0, 0}};
     btScalar firstExit = 1;
     for (int axis = 0; axis < 3; ++axis) {
@@ -127,7 +129,7 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
         firstExit = std::min(firstExit, slab->exitFraction);
         if (slab->entryFraction <= lastEntry.fraction) continue;
         lastEntry = {slab->entryFraction, {0, 0, 0}};
-        lastEntry.normal[axis] = slab->entrySign;
+        lastEntry.localNormal[axis] = slab->entrySign;
     }
     const bool isHit = lastEntry.fraction > 0 && lastEntry.fraction <= firstExit;
     return isHit ? std::optional(lastEntry) : std::nullopt;
@@ -165,7 +167,7 @@ struct RayBroadphaseCallback : btBroadphaseRayCallback {
         const auto entry = IntersectBox(box, object.getWorldTransform(), callback.from, callback.to);
         if (!entry || entry->fraction >= callback.m_closestHitFraction) return;
         const btVector3 point = lerp(callback.from, callback.to, entry->fraction);
-        callback.AddHit(object, entry->fraction, point, entry->normal, /*isNormalInWorldSpace=*/false);
+        callback.AddHit(object, entry->fraction, point, entry->localNormal, /*isNormalInWorldSpace=*/false);
     }
 };
 
@@ -182,10 +184,10 @@ Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const C
 // spheres, boxes and capsules all use it.
 Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
               const glm::vec3& direction, float maxDistance, CastFilter filter) {
-    PhysicsWorld::Instance().SyncTransforms(filter.layers);
-    // Bullet can't cast to infinity, so the path ends behind the farthest collider at the latest.
+    PhysicsWorld::Instance().SyncTransforms(filter.layers);  // objects may have moved since the last cast
     const CastPath path(centre, direction, maxDistance);
-    if (path.length == 0) return {};
+    const bool isValid = path.length > 0;
+    if (!isValid) return {};
     const ColliderPredicate canHit = [&](const ColliderState& collider) {
         return Matches(filter, collider.component);
     };

@@ -46,7 +46,7 @@ public:
     // pushes from both walls add up.
     void ResolveOverlaps() {
         for (int push = 0; push < kMaxPushes; ++push) {
-            const ShapeDistance nearest = DistanceToNearestObstacle();
+            const ShapeDistance nearest = FindNearestObstacle();
             if (nearest.distance >= kMinDistance) return;
             centre_ += nearest.normal * (kSkinWidth - nearest.distance);
         }
@@ -121,25 +121,25 @@ private:
         return SweepShape(capsule_, CapsuleTransform(), offset, /*includesStart=*/true, obstacleFilter_);
     }
 
-    // Returns the distance to the nearest obstacle, or infinity if none is nearby. Only obstacles within
-    // kSkinWidth are searched, because the capsule keeps no greater distance.
-    ShapeDistance DistanceToNearestObstacle() const {
-        btVector3 aabbMin, aabbMax;
-        capsule_.getAabb(CapsuleTransform(), aabbMin, aabbMax);
-        const btVector3 margin(kSkinWidth, kSkinWidth, kSkinWidth);
-        aabbMin -= margin;
-        aabbMax += margin;
+    BulletBox BoundsWithSkin() const {
+        const btVector3 skin(kSkinWidth, kSkinWidth, kSkinWidth);
+        const BulletBox bounds = ShapeBounds(capsule_, CapsuleTransform());
+        return {bounds.min - skin, bounds.max + skin};
+    }
+
+    // Returns the distance to the nearest obstacle, or infinity if none is nearby. Obstacles beyond
+    // kSkinWidth don't matter, because the capsule only keeps this distance from them.
+    ShapeDistance FindNearestObstacle() const {
+        const BulletBox searchedBox = BoundsWithSkin();
         std::vector<const ColliderState*> candidates;
-        PhysicsWorld::Instance().FindCollidersInBox(aabbMin, aabbMax, candidates);
+        PhysicsWorld::Instance().FindCollidersInBox(searchedBox, candidates);
         ShapeDistance nearest;
-        for (const ColliderState* collider : candidates) {
-            if (!IsObstacle(collider->component)) continue;
-            const auto measure = [&](const btConvexShape& shape, const btTransform& transform) {
-                const ShapeDistance found = DistanceBetween(capsule_, CapsuleTransform(), shape, transform);
-                if (found.distance < nearest.distance) nearest = found;
-            };
-            ForEachConvexShape(*collider, aabbMin, aabbMax, measure);
-        }
+        const auto keepIfNearer = [&](const btConvexShape& shape, const btTransform& transform) {
+            const ShapeDistance found = DistanceBetween(capsule_, CapsuleTransform(), shape, transform);
+            if (found.distance < nearest.distance) nearest = found;
+        };
+        for (const ColliderState* collider : candidates)
+            if (IsObstacle(collider->component)) ForEachConvexShapeNear(searchedBox, *collider, keepIfNearer);
         return nearest;
     }
 
@@ -201,15 +201,11 @@ private:
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) break;
 
-            if (CanClimbSlope(move.obstacle)) {
-                normals.push_back(move.obstacle.normal);
-                const glm::vec3 uphill = SlideAlong(move.remainingOffset, normals);
-                remaining = KeepHorizontalLength(uphill, move.remainingOffset);
-            } else {
-                hasHitSteepSurface = true;
-                normals.push_back(AsVerticalWall(move.obstacle.normal));
-                remaining = SlideAlong(move.remainingOffset, normals);
-            }
+            const bool isSteep = !CanClimbSlope(move.obstacle);
+            if (isSteep) hasHitSteepSurface = true;
+            normals.push_back(isSteep ? AsVerticalWall(move.obstacle.normal) : move.obstacle.normal);
+            remaining = SlideAlong(move.remainingOffset, normals);
+            if (!isSteep) remaining = KeepHorizontalLength(remaining, move.remainingOffset);
         }
         return hasHitSteepSurface;
     }

@@ -33,7 +33,7 @@ void PhysicsWorld::RemoveConstraint(JointState& joint) {
 
 void PhysicsWorld::RemoveConstraints(const RigidBodyState& body) {
     for (CharacterJoint* joint : joints_)
-        if (joint->state_->body == &body || joint->state_->simulatedConnectedBody == &body)
+        if (joint->state_->simulatedBody == &body || joint->state_->simulatedConnectedBody == &body)
             RemoveConstraint(*joint->state_);
 }
 
@@ -63,16 +63,14 @@ bool HangsFromKinematicBody(const CharacterJoint& joint, const RigidBodyState* s
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     JointState& state = *joint.state_;
     RigidBodyState* const simulatedBody = SimulatedBody(joint.Owner().Get<RigidBody>());
-    if (!simulatedBody) {
-        RemoveConstraint(state);
-        return;
-    }
+    if (!simulatedBody) return RemoveConstraint(state);
+
     RigidBodyState* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
     const bool connectsSameBodies =
-        state.body == simulatedBody && state.simulatedConnectedBody == simulatedConnectedBody;
-    if (!state.constraint || !connectsSameBodies)
-        ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
-    else if (HangsFromKinematicBody(joint, simulatedConnectedBody))
+        state.simulatedBody == simulatedBody && state.simulatedConnectedBody == simulatedConnectedBody;
+    const bool isUpToDate = state.constraint && connectsSameBodies;
+    if (!isUpToDate) return ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
+    if (HangsFromKinematicBody(joint, simulatedConnectedBody))
         FollowKinematicBody(state, *joint.connectedBody);
 }
 
@@ -103,21 +101,21 @@ std::unique_ptr<btConeTwistConstraint> MakeConstraint(RigidBodyState& body, Rigi
 
 }  // namespace
 
-// Connects a simulated body with the joint's connected body. `simulatedConnectedBody` is null if that one is
-// missing or not simulated.
+// Replaces the joint's constraint by a new one between its two bodies. `simulatedConnectedBody` is null if
+// the connected body is missing or not simulated.
 void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, RigidBodyState& body,
                                      RigidBodyState* simulatedConnectedBody) {
     JointState& state = *joint.state_;
     RemoveConstraint(state);
     const Pose anchor = AnchorInWorld(joint);
-    state.body = &body;
+    state.simulatedBody = &body;
     state.simulatedConnectedBody = simulatedConnectedBody;
     state.constraint = MakeConstraint(body, simulatedConnectedBody, anchor);
     const float swingLimit = glm::radians(joint.swing), twistLimit = glm::radians(joint.twist);
     state.constraint->setLimit(swingLimit, swingLimit, twistLimit);
     bulletWorld_.addConstraint(state.constraint.get(), !joint.enableCollision);
 
-    if (HangsFromKinematicBody(joint, simulatedConnectedBody))
+    if (HangsFromKinematicBody(joint, simulatedConnectedBody))  // for FollowKinematicBody()
         state.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
 }
 

@@ -167,6 +167,10 @@ bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, c
     return centre.x() <= halfSize.x() && centre.y() <= halfSize.y() && centre.z() <= halfSize.z();
 }
 
+BulletBox BoundsOf(const ColliderState& collider) {
+    return ShapeBounds(*collider.bulletShape, collider.bulletObject.getWorldTransform());
+}
+
 // Whether two convex shapes overlap. If one contains the centre of the other, they do, and the slow
 // measurement of their distance is skipped.
 bool DoShapesOverlap(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
@@ -178,25 +182,22 @@ bool DoShapesOverlap(const btConvexShape& a, const btTransform& transformA, cons
 // Whether a convex shape overlaps any of the convex shapes of a collider.
 bool OverlapsCollider(const btConvexShape& shape, const btTransform& transform,
                       const ColliderState& collider) {
-    btVector3 aabbMin, aabbMax;
-    shape.getAabb(transform, aabbMin, aabbMax);
-    bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShape() can't be stopped
-    ForEachConvexShape(
-        collider, aabbMin, aabbMax, [&](const btConvexShape& other, const btTransform& otherTransform) {
-            hasOverlap = hasOverlap || DoShapesOverlap(shape, transform, other, otherTransform);
-        });
+    bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShapeNear() can't be stopped
+    const auto test = [&](const btConvexShape& other, const btTransform& otherTransform) {
+        hasOverlap = hasOverlap || DoShapesOverlap(shape, transform, other, otherTransform);
+    };
+    ForEachConvexShapeNear(ShapeBounds(shape, transform), collider, test);
     return hasOverlap;
 }
 
 // Whether two colliders overlap. A mesh consists of many convex shapes, its triangles, so each shape of `a`
 // that is near `b` is tested.
 bool DoCollidersOverlap(const ColliderState& a, const ColliderState& b) {
-    btVector3 aabbMin, aabbMax;
-    b.bulletShape->getAabb(b.bulletObject.getWorldTransform(), aabbMin, aabbMax);
-    bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShape() can't be stopped
-    ForEachConvexShape(a, aabbMin, aabbMax, [&](const btConvexShape& shape, const btTransform& transform) {
+    bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShapeNear() can't be stopped
+    const auto test = [&](const btConvexShape& shape, const btTransform& transform) {
         hasOverlap = hasOverlap || OverlapsCollider(shape, transform, b);
-    });
+    };
+    ForEachConvexShapeNear(BoundsOf(b), a, test);
     return hasOverlap;
 }
 
@@ -377,11 +378,9 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     return farthest.length() + 1;
 }
 
-// Adds to `found` all colliders whose bounding boxes touch the box from `aabbMin` to `aabbMax`. Bullet's
-// broad phase calls process() with each object in that box. Rigid bodies are skipped, because each of their
-// colliders has an object of its own.
-void PhysicsWorld::FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
-                                      std::vector<const ColliderState*>& found) {
+// Adds to `found` all colliders whose bounding boxes touch the box. Bullet's broad phase calls process() with
+// each object in it. Rigid bodies are skipped, because each of their colliders has an object of its own.
+void PhysicsWorld::FindCollidersInBox(const BulletBox& box, std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
         std::vector<const ColliderState*>& found;
         explicit Callback(std::vector<const ColliderState*>& found) : found(found) {}
@@ -392,20 +391,22 @@ void PhysicsWorld::FindCollidersInBox(const btVector3& aabbMin, const btVector3&
             return true;
         }
     } callback(found);
-    broadphase_.aabbTest(aabbMin, aabbMax, callback);
+    broadphase_.aabbTest(box.min, box.max, callback);
 }
 
 // ---- the physics step ----
 
-// Simulates the rigid bodies, and then notifies components about contacts and triggers that have begun or
-// ended.
 void PhysicsWorld::Step() {
     MarkAllLayersOutdated();  // fields of colliders may have changed
     SyncTransforms(kAllLayers);
     SimulateRigidBodies();
     SyncTransforms(kAllLayers);  // again, for the objects that the simulation has moved
     StopSyncingStaticColliders();
+    NotifyContactsAndTriggers();
+}
 
+// Notifies components about new contacts, and about triggers that other colliders enter, touch or leave.
+void PhysicsWorld::NotifyContactsAndTriggers() {
     const Pairs oldContacts = std::exchange(contacts_, FindContacts());
     const Pairs newContacts = Difference(contacts_, oldContacts);
 
@@ -429,14 +430,17 @@ void PhysicsWorld::StopSyncingStaticColliders() {
     });
 }
 
-// Moves all rigid bodies by the time of one physics step, and their objects with them.
-void PhysicsWorld::SimulateRigidBodies() {
-    if (rigidBodies_.empty()) return;
+void PhysicsWorld::PrepareBodiesAndJoints() {
     // Colliders may have changed their body since the last step. PrepareBody() assigns them again.
     for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
     for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
+}
 
+// Moves all rigid bodies by the time of one physics step, and their objects with them.
+void PhysicsWorld::SimulateRigidBodies() {
+    if (rigidBodies_.empty()) return;
+    PrepareBodiesAndJoints();
     constexpr int kMaxSubsteps = 0;  // Bullet simulates exactly this time, in one step
     bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), kMaxSubsteps);
     for (RigidBodyState* body : rigidBodies_) {
@@ -619,8 +623,8 @@ bool BelongsToBody(const ColliderState& collider, const RigidBodyState& body) {
 
 }  // namespace
 
-// Assigns the colliders on the body's object and below it to the body, except character controllers and the
-// colliders of other bodies below it. Returns the solid ones, which form the body's shape.
+// Assigns the colliders on the body's object and its descendants to the body, except character controllers
+// and the colliders of other bodies. Returns the solid ones, which form the body's shape.
 std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBodyState& body) {
     SceneObject& bodyObject = body.component.Owner();
     std::vector<RigidBodyState::BodyCollider> solidColliders;
@@ -664,21 +668,16 @@ std::vector<PlacedShape> PlaceShapes(RigidBodyState& body) {
     return shapes;
 }
 
-struct BodyBounds {
-    btVector3 min{0, 0, 0}, max{0, 0, 0};
-};
-
 // Returns the box around all shapes. Without shapes, it's empty and lies at the origin.
-BodyBounds BoundsOf(const std::vector<PlacedShape>& shapes) {
+BulletBox BoundsOf(const std::vector<PlacedShape>& shapes) {
     if (shapes.empty()) return {};
-    BodyBounds bounds;
+    BulletBox bounds;
     bounds.min.setValue(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT);
     bounds.max = -bounds.min;
     for (const auto& [transform, shape] : shapes) {
-        btVector3 shapeMin, shapeMax;
-        shape->getAabb(transform, shapeMin, shapeMax);
-        bounds.min.setMin(shapeMin);
-        bounds.max.setMax(shapeMax);
+        const BulletBox shapeBounds = ShapeBounds(*shape, transform);
+        bounds.min.setMin(shapeBounds.min);
+        bounds.max.setMax(shapeBounds.max);
     }
     return bounds;
 }
@@ -700,7 +699,7 @@ void AddShapesAround(const btVector3& centre, const std::vector<PlacedShape>& sh
 void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     RemoveAllShapes(body);
     const std::vector<PlacedShape> shapes = PlaceShapes(body);
-    const BodyBounds bounds = BoundsOf(shapes);
+    const BulletBox bounds = BoundsOf(shapes);
     const btVector3 centre = (bounds.min + bounds.max) / 2;
     const btVector3 halfSize = (bounds.max - bounds.min) / 2;
 
@@ -817,7 +816,7 @@ PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const ColliderState& a, const 
 // that lies on the floor doesn't hit it again and again.
 PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
     Pairs pairs;
-    const Pairs& previousContacts = contacts_;  // Step() replaces them with the result
+    const Pairs& previousContacts = contacts_;  // the caller replaces them with the result
     const auto touchedBefore = [&](const ColliderPair& pair) {
         return std::binary_search(previousContacts.begin(), previousContacts.end(), pair);
     };
@@ -859,19 +858,17 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
     std::vector<const ColliderState*> nearby;
     for (const ColliderState* trigger : colliders_) {
         if (!trigger->component.isTrigger) continue;
-        btVector3 aabbMin, aabbMax;
-        trigger->bulletShape->getAabb(trigger->bulletObject.getWorldTransform(), aabbMin, aabbMax);
         nearby.clear();
-        FindCollidersInBox(aabbMin, aabbMax, nearby);
+        FindCollidersInBox(BoundsOf(*trigger), nearby);
         for (const ColliderState* other : nearby) {
             // Each trigger finds itself, and two triggers find each other, but their pair counts only once.
             const bool isSelfOrDuplicate = other->component.isTrigger && other->id <= trigger->id;
-            if (!isSelfOrDuplicate && CanTriggerEachOther(*trigger, *other) &&
-                DoCollidersOverlap(*trigger, *other))
+            if (isSelfOrDuplicate) continue;
+            if (CanTriggerEachOther(*trigger, *other) && DoCollidersOverlap(*trigger, *other))
                 pairs.push_back(MakePair(*trigger, *other));
         }
     }
-    std::sort(pairs.begin(), pairs.end());  // Step() compares them with the sorted pairs of the last step
+    std::sort(pairs.begin(), pairs.end());  // to be compared with the sorted pairs of the last step
     return pairs;
 }
 
@@ -937,19 +934,25 @@ private:
 
 }  // namespace
 
-// Calls `visit` for each convex shape of a collider, because Bullet only measures distances between convex
-// shapes. Most colliders consist of one convex shape. A mesh has one for each triangle; only the triangles
-// near the box are visited, because a map has many thousands of them.
-void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin, const btVector3& aabbMax,
-                        const ConvexShapeVisitor& visit) {
+BulletBox ShapeBounds(const btCollisionShape& shape, const btTransform& transform) {
+    BulletBox bounds;
+    shape.getAabb(transform, bounds.min, bounds.max);
+    return bounds;
+}
+
+// Most colliders consist of one convex shape. A mesh has one for each triangle; only the triangles near the
+// box are visited, because a map has many thousands of them.
+void ForEachConvexShapeNear(const BulletBox& box, const ColliderState& collider,
+                            const ConvexShapeVisitor& visit) {
     const btTransform& transform = collider.bulletObject.getWorldTransform();
     if (collider.bulletShape->isConvex())
         return visit(static_cast<const btConvexShape&>(*collider.bulletShape), transform);
     const bool isEmptyMesh = !collider.triangles;  // without valid triangles; see RebuildBulletShape()
     if (isEmptyMesh) return;
 
+    constexpr btScalar kNoMargin = 0;
     btVector3 localMin, localMax;
-    btTransformAabb(aabbMin, aabbMax, 0, transform.inverse(), localMin, localMax);
+    btTransformAabb(box.min, box.max, kNoMargin, transform.inverse(), localMin, localMax);
     TriangleVisitor visitor(visit, transform);
     static_cast<const btBvhTriangleMeshShape&>(*collider.bulletShape)
         .processAllTriangles(&visitor, localMin, localMax);

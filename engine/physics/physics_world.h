@@ -78,13 +78,19 @@ struct RigidBodyState {
 
 // What the simulation stores about an active joint.
 struct JointState {
-    std::unique_ptr<btConeTwistConstraint> constraint;  // null unless the joint's own body is simulated
-    const RigidBodyState* body = nullptr;
+    std::unique_ptr<btConeTwistConstraint> constraint;       // null unless the joint's own body is simulated
+    const RigidBodyState* simulatedBody = nullptr;           // the joint's own body
     const RigidBodyState* simulatedConnectedBody = nullptr;  // null if the connected body isn't simulated
     // The joint's position and rotation in the space of the connected body's object, if that body is
     // kinematic.
     Pose anchorInConnectedBody;
 };
+
+// A box whose sides are parallel to the axes.
+struct BulletBox {
+    btVector3 min{0, 0, 0}, max{0, 0, 0};
+};
+BulletBox ShapeBounds(const btCollisionShape& shape, const btTransform& transform);
 
 // The distance between two shapes. If the shapes overlap, the distance is negative, and its absolute value is
 // the depth of the overlap.
@@ -111,8 +117,7 @@ public:
     btCollisionWorld& BulletWorld() { return bulletWorld_; }
     btScalar MaxCastLength(const btVector3& from);  // a cast of this length reaches every collider
     // Adds to `found` all colliders whose bounding boxes touch this box.
-    void FindCollidersInBox(const btVector3& aabbMin, const btVector3& aabbMax,
-                            std::vector<const ColliderState*>& found);
+    void FindCollidersInBox(const BulletBox& box, std::vector<const ColliderState*>& found);
 
     static bool IsCollider(const btBroadphaseProxy& proxy) {
         return proxy.m_collisionFilterGroup == kColliderGroup;
@@ -147,6 +152,8 @@ private:
     void AddToBulletWorld(ColliderState& collider);
     void Step();
     void StopSyncingStaticColliders();
+    void NotifyContactsAndTriggers();
+    void PrepareBodiesAndJoints();
     void SimulateRigidBodies();
     void Interpolate();
 
@@ -198,8 +205,8 @@ private:
 using ConvexShapeVisitor = std::function<void(const btConvexShape& shape, const btTransform& transform)>;
 // Calls `visit` for each convex shape of a collider that may touch the box: for each triangle of a mesh, or
 // once for any other collider.
-void ForEachConvexShape(const ColliderState& collider, const btVector3& aabbMin, const btVector3& aabbMax,
-                        const ConvexShapeVisitor& visit);
+void ForEachConvexShapeNear(const BulletBox& box, const ColliderState& collider,
+                            const ConvexShapeVisitor& visit);
 
 ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
                               const btTransform& transformB);
