@@ -551,7 +551,7 @@ Coroutine GameRoomUi::CountDownToMatch() {
         FadeOutMusic(secondsLeft, kSeconds);
         Define::SoundMgr().PlaySound(kTickSound, /*source=*/nullptr, /*isFromOtherPlayer=*/false);
         const int messageID = ShowCountdownNumber(secondsLeft);
-        const double nextNumberAt = end - secondsLeft + 1;
+        const double nextNumberAt = end - (secondsLeft - 1);
         while (World::current->clock.realTime < nextNumberAt) co_await NextFrame();
         MessageManager::ReleaseMessage(messageID);  // otherwise numbers would queue up on a slow device
     }
