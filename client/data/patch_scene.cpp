@@ -93,18 +93,20 @@ void PatchScene::RequestStartupBundles() {
     for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
 }
 
+// Requests the bundles, and waits until each is open or has failed.
+engine::Coroutine PatchScene::TryToOpenStartupBundles() {
+    RequestStartupBundles();
+    while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
+    AssetBundleManager::CountFailedTries();
+}
+
 // Opens the bundles that the game needs from the start. If some fail, tries again until they are open, or
 // until the server has said often enough that it doesn't have them.
 engine::Coroutine PatchScene::OpenStartupBundles() {
-    const float progressWhileLoading = value + kProgressPerStep;
-    int failures = 0;
-    while (true) {
-        RequestStartupBundles();
-        SetProgressValue(progressWhileLoading);
-        while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
-        AssetBundleManager::CountFailedTries();
-        if (!AssetBundleManager::ShouldRetryErrors()) co_return;
-        ++failures;
+    SetProgressValue(value + kProgressPerStep);
+    co_await TryToOpenStartupBundles();
+    for (int failures = 1; AssetBundleManager::ShouldRetryErrors(); ++failures) {
         co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");
+        co_await TryToOpenStartupBundles();
     }
 }
