@@ -62,9 +62,8 @@ int FindErrorText(std::span<const ErrorText> texts, int resultCode) {
     return found == texts.end() ? 0 : found->textId;
 }
 
-// Tells the player why a request to the friends server has failed. Does nothing after a success.
+// Tells the player why a request to the friends server has failed.
 void ShowFriendListError(int resultCode, bool isAcceptingFriendRequest) {
-    if (resultCode == eRtn_Success) return;
     const int fullListText = isAcceptingFriendRequest ? FindErrorText(kFullListTexts, resultCode) : 0;
     if (fullListText != 0) {
         MessageManager::ShowError(fullListText, kListFullSeconds);
@@ -139,7 +138,7 @@ void BuddyHub::UpdateRequestIndicator() {
 // ---- requests ----
 
 // Sends a request, and shows a waiting sign on the friends page until the answer arrives. `callback` runs
-// after a success and after the `expectedErrors`.
+// after a success and after the `expectedErrors`, which must outlive the request.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> callback,
                            std::span<const int> expectedErrors) {
@@ -148,10 +147,11 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> c
     const auto onAnswer = [callback = std::move(callback), expectedErrors](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
         const int resultCode = answer.RS;
+        if (resultCode == eRtn_Success) return callback(answer);
         constexpr bool isAcceptingFriendRequest = std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>;
         ShowFriendListError(resultCode, isAcceptingFriendRequest);
         const bool isExpectedError = std::ranges::count(expectedErrors, resultCode) > 0;
-        if (resultCode == eRtn_Success || isExpectedError) callback(answer);
+        if (isExpectedError) callback(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }
