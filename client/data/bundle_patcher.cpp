@@ -487,19 +487,21 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     return bundles;
 }
 
-// Requests all missing bundles.
+// Requests all missing bundles. Those that fail are missing again afterwards.
 void DownloadedBundlePatcher::StartBundleDownloads() {
-    const auto assets = std::exchange(_bundleDownloads->missing, {});
-    for (const auto* asset : assets) {
-        ++_bundleDownloads->running;
-        const std::string& bundleName = asset->QivABData;
-        const std::string& bundleHash = asset->Manifest;
-        const auto onEnded = [downloads = _bundleDownloads, asset](bool isInCache) {
-            downloads->OnDownloadEnded(asset, isInCache);
-        };
-        AssetBundles::AssetBundleManager::PrefetchBundle(bundleName, bundleHash, kBundlePriority,
-                                                         {this, onEnded});
-    }
+    const auto requested = std::exchange(_bundleDownloads->missing, {});
+    for (const auto* asset : requested) StartBundleDownload(asset);
+}
+
+// Requests the bundle that holds an asset.
+void DownloadedBundlePatcher::StartBundleDownload(const QivData::ResourcesMap::Info* asset) {
+    ++_bundleDownloads->running;
+    const std::string &bundleName = asset->QivABData, &bundleHash = asset->Manifest;
+    const auto onEnded = [downloads = _bundleDownloads, asset](bool isInCache) {
+        downloads->OnDownloadEnded(asset, isInCache);
+    };
+    AssetBundles::AssetBundleManager::PrefetchBundle(bundleName, bundleHash, kBundlePriority,
+                                                     {this, onEnded});
 }
 
 // Adds up finished and running downloads. The running ones can include files that aren't bundles, which

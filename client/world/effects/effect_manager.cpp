@@ -63,6 +63,11 @@ void StopParticles(const Ref<SceneObject>& object, Particles::StopMode mode) {
     for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(mode);
 }
 
+// When an effect ends that starts now. With a negative duration, it has no end.
+double EndTimeAfter(float duration) {
+    return duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
+}
+
 // Restarts the particles, lights and decals of an effect. With a negative duration, the particles play until
 // the effect is stopped.
 void PlayFromStart(SceneObject& object, EffectName name, float duration) {
@@ -241,8 +246,7 @@ int EffectManager::Pools::PlayFromPool(Pool& pool, const Ref<SceneObject>& paren
     Effect effect = TakeUnused(pool);
     if (!effect.object) return kNoEffect;
     effect.id = ++lastEffectID;
-    const bool isEndless = duration < 0;
-    effect.endTime = isEndless ? kNoEndTime : World::current->clock.realTime + duration;
+    effect.endTime = EndTimeAfter(duration);
     effect.object->SetParent(parent);
     effect.object->SetLocalPose(pose);
     effect.object->SetActive(true);
