@@ -63,16 +63,20 @@ int FindErrorText(std::span<const ErrorText> texts, int resultCode) {
 }
 
 // Tells the player why a request to the friends server has failed.
-void ShowFriendListError(int resultCode, bool isAcceptingFriendRequest) {
-    const int fullListText = isAcceptingFriendRequest ? FindErrorText(kFullListTexts, resultCode) : 0;
-    if (fullListText != 0) {
-        MessageManager::ShowError(fullListText, kListFullSeconds);
-        return;
-    }
+void ShowRequestError(int resultCode) {
     const int knownText = FindErrorText(kErrorTexts, resultCode);
     const int textId =
         knownText != 0 ? knownText : QivSignalR::ErrorTextId(resultCode, text_id::kConnectionFailed);
     MessageManager::ShowError(textId, kErrorSeconds);
+}
+
+// Tells the player why he couldn't accept a friend request. The reason can be that a friend list is full.
+void ShowAcceptError(int resultCode) {
+    const int fullListText = FindErrorText(kFullListTexts, resultCode);
+    if (fullListText != 0)
+        MessageManager::ShowError(fullListText, kListFullSeconds);
+    else
+        ShowRequestError(resultCode);
 }
 
 // After these errors, the page removes the invited player from the suggestions.
@@ -148,8 +152,10 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> c
         BuddyMenuUi::SetState(eState::requestDone);
         const int resultCode = answer.RS;
         if (resultCode == eRtn_Success) return callback(answer);
-        constexpr bool isAcceptingFriendRequest = std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>;
-        ShowFriendListError(resultCode, isAcceptingFriendRequest);
+        if constexpr (std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>)
+            ShowAcceptError(resultCode);
+        else
+            ShowRequestError(resultCode);
         const bool isExpectedError = std::ranges::count(expectedErrors, resultCode) > 0;
         if (isExpectedError) callback(answer);
     };
