@@ -93,9 +93,10 @@ void PatchScene::RequestStartupBundles() {
     for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
 }
 
-// Requests the bundles, and waits until each is open or has failed.
-engine::Coroutine PatchScene::TryToOpenStartupBundles() {
+// Requests the bundles, shows the progress, and waits until each bundle is open or has failed.
+engine::Coroutine PatchScene::TryToOpenStartupBundles(float progress) {
     RequestStartupBundles();
+    SetProgressValue(progress);
     while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
     AssetBundleManager::CountFailedTries();
 }
@@ -103,10 +104,10 @@ engine::Coroutine PatchScene::TryToOpenStartupBundles() {
 // Opens the bundles that the game needs from the start. If some fail, tries again until they are open, or
 // until the server has said often enough that it doesn't have them.
 engine::Coroutine PatchScene::OpenStartupBundles() {
-    SetProgressValue(value + kProgressPerStep);
-    co_await TryToOpenStartupBundles();
+    const float progressWhileLoading = value + kProgressPerStep;
+    co_await TryToOpenStartupBundles(progressWhileLoading);
     for (int failures = 1; AssetBundleManager::ShouldRetryErrors(); ++failures) {
         co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");
-        co_await TryToOpenStartupBundles();
+        co_await TryToOpenStartupBundles(progressWhileLoading);
     }
 }
