@@ -513,7 +513,7 @@ void GameRoomUi::UnlockScreen() {
 
 namespace {
 
-// Shows a number of the countdown in the middle of the screen, until the real time `end`.
+// Shows a number of the countdown in the middle of the screen, and waits until the real time `end`.
 Coroutine ShowCountdownNumber(int number, double end) {
     const int messageID = MessageManager::AddMessage({.Message = std::to_string(number),
                                                       .HoldTime = 0.2f,
@@ -552,7 +552,7 @@ Coroutine GameRoomUi::CountDownToMatch() {
         }
         FadeOutMusic(secondsLeft, kSeconds);
         Define::SoundMgr().PlaySound(kTickSound, /*source=*/nullptr, /*isFromOtherPlayer=*/false);
-        co_await ShowCountdownNumber(secondsLeft, /*end=*/end - (secondsLeft - 1));
+        co_await ShowCountdownNumber(secondsLeft, /*end=*/end - secondsLeft + 1);
     }
     StartMatch();  // each client does this; the server waits a short time for all of them
 }
