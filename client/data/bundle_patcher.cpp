@@ -487,7 +487,7 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     return bundles;
 }
 
-// Requests all missing bundles. Those that fail are missing again afterwards.
+// Requests all missing bundles. Those that fail can be missing again afterwards.
 void DownloadedBundlePatcher::StartBundleDownloads() {
     const auto requested = std::exchange(_bundleDownloads->missing, {});
     for (const auto* asset : requested) StartBundleDownload(asset);

@@ -68,7 +68,7 @@ bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value();
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
-    const bool needsOverlay = reason && !state.overlay;  // the last one was deleted with its scene
+    const bool needsOverlay = reason && !state.overlay;  // each scene has its own
     const bool isUpToDate = state.shownReason == reason && !needsOverlay;
     if (isUpToDate) return;
     state.shownReason = reason;

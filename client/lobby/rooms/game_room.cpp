@@ -251,7 +251,7 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case RoomSettingCategory::Map:
             return SetMap(room, value);
         case RoomSettingCategory::CustomWeapon:
-            return SetWeaponClass(room, /*listIndex=*/value);
+            return SetWeaponClass(room, /*weaponClassIndex=*/value);
         case RoomSettingCategory::Persons:
             return SetMaxPlayers(room, value);
         case RoomSettingCategory::Time:

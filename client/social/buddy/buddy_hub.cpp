@@ -70,8 +70,8 @@ void ShowRequestError(int resultCode) {
     MessageManager::ShowError(textId, kErrorSeconds);
 }
 
-// Tells the player why he couldn't accept a friend request. The reason can be that a friend list is full.
-void ShowAcceptError(int resultCode) {
+// Tells the player why his answer to a friend request has failed, for example because a friend list is full.
+void ShowFriendRequestError(int resultCode) {
     const int fullListText = FindErrorText(kFullListTexts, resultCode);
     if (fullListText != 0)
         MessageManager::ShowError(fullListText, kListFullSeconds);
@@ -153,7 +153,7 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> c
         const int resultCode = answer.RS;
         if (resultCode == eRtn_Success) return callback(answer);
         if constexpr (std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>)
-            ShowAcceptError(resultCode);
+            ShowFriendRequestError(resultCode);
         else
             ShowRequestError(resultCode);
         const bool isExpectedError = std::ranges::count(expectedErrors, resultCode) > 0;
