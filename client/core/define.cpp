@@ -42,15 +42,6 @@ const Ref<T>& FindAndRemember(Ref<T>& component) {
     return component;
 }
 
-// Like FindAndRemember, but adds the component if the object lacks it. Only tests need that: they create
-// "GameMain" themselves, while the game loads it from a layout with all its components.
-Ref<WorldObjectMgr> FindOrAddWorldObjectMgr(Ref<WorldObjectMgr>& component) {
-    FindAndRemember(component);
-    if (component) return component;
-    if (const auto client = Define::QivClient()) component = client->Owner().Add<WorldObjectMgr>();
-    return component;
-}
-
 }  // namespace
 
 // Whether the player has new mail, so that the lobby marks its mail button.
@@ -70,8 +61,15 @@ Ref<QivAudioMixer> Define::AudioMixer() { return FindAndRemember(Instance().audi
 // The server of training matches, which runs inside the client.
 Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindAndRemember(Instance().botServer); }
 
-// The manager that finds the objects of the current map by their numbers.
-Ref<WorldObjectMgr> Define::QivWorldObjMgr() { return FindOrAddWorldObjectMgr(Instance().worldObjects); }
+// The manager that finds the objects of the current map by their numbers. Tests create "GameMain" without it,
+// so it is added then.
+Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
+    Ref<WorldObjectMgr>& manager = Instance().worldObjects;
+    FindAndRemember(manager);
+    if (manager) return manager;
+    if (const auto client = QivClient()) manager = client->Owner().Add<WorldObjectMgr>();
+    return manager;
+}
 
 // ---- managers that aren't components: created at the first call ----
 

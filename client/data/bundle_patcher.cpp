@@ -135,7 +135,7 @@ std::vector<DownloadFileSettingInfo> DataTables() {
     return {
         RequiredTableFile("json/WeaponProperties_Client.json", &GameData::SetWeaponInfo),
         OptionalTableFile("json/BotLevelTable_Client.json", &GameData::SetBotLevelInfo),
-        RequiredTableFile("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),
+        RequiredTableFile("json/CharacaterInfoTable_Client.json", &GameData::SetCharacterInfoTable),  // sic
         RequiredTableFile("json/MapInfoTable_Client.json", &GameData::SetMapInfoTable),
         RequiredTableFile("json/ModeInfoTable_Client.json", &GameData::SetModeInfoTable),
         OptionalTableFile("json/SoundTable_Client.json", &GameData::SetSoundTableInfo),
@@ -169,7 +169,7 @@ std::vector<DownloadFileSettingInfo> DataTables() {
 }
 
 // Returns the code of a language in the names of the agreements' files: "cn" is Chinese, "br" the Portuguese
-// of Brazil. Null if `language` isn't a language.
+// of Brazil. Null for eLocalizing::none.
 const char* LanguageCode(eLocalizing language) {
     switch (language) {
         case eLocalizing::ko:
@@ -409,8 +409,8 @@ void RestartFromFirstScene() { Define::QivClient()->SceneSwitcher()->SwitchScene
 // and new files don't fit together. Otherwise, or if the server doesn't answer, calls `onContinue`.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     BundlePatcher* const patcher = Instance();
-    const bool hasDownloadedData = patcher && !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!hasDownloadedData) return onContinue();
+    const bool hasVersions = !ServiceManager::Instance().platformConfig.Version.empty();
+    if (!patcher || !hasVersions) return onContinue();
 
     const auto onResponse = [onContinue](const engine::HttpResponse& response) {
         if (response.IsFile() && HasNewVersions(response.body))
@@ -458,13 +458,16 @@ struct DownloadedBundlePatcher::BundleDownloads {
 
     bool AreAllSettled() const { return settled == total; }
 
-    // The download of an asset's bundle has ended. A failed one is missing again if it may succeed later.
+    // The download of an asset's bundle has ended. A failed one is missing again until it is given up.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
         --running;
+        if (isInCache) {
+            ++settled;
+            return;
+        }
         const std::string& bundleName = asset->QivABData;
-        if (!isInCache) AssetBundles::AssetBundleManager::CountFailedTry(bundleName);
-        const bool mayComeLater = !isInCache && AssetBundles::AssetBundleManager::ShouldRetry(bundleName);
-        if (mayComeLater)
+        AssetBundles::AssetBundleManager::CountFailedTry(bundleName);
+        if (AssetBundles::AssetBundleManager::ShouldRetry(bundleName))
             missing.push_back(asset);
         else
             ++settled;
@@ -484,19 +487,21 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     return bundles;
 }
 
-// Requests all missing bundles.
+// Requests all missing bundles. Those that fail can be missing again afterwards.
 void DownloadedBundlePatcher::StartBundleDownloads() {
-    const auto assets = std::exchange(_bundleDownloads->missing, {});
-    for (const auto* asset : assets) {
-        ++_bundleDownloads->running;
-        const std::string& bundleName = asset->QivABData;
-        const std::string& bundleHash = asset->Manifest;
-        const auto onEnded = [downloads = _bundleDownloads, asset](bool isInCache) {
-            downloads->OnDownloadEnded(asset, isInCache);
-        };
-        AssetBundles::AssetBundleManager::PrefetchBundle(bundleName, bundleHash, kBundlePriority,
-                                                         {this, onEnded});
-    }
+    const auto requested = std::exchange(_bundleDownloads->missing, {});
+    for (const auto* asset : requested) StartBundleDownload(asset);
+}
+
+// Requests the bundle that holds an asset.
+void DownloadedBundlePatcher::StartBundleDownload(const QivData::ResourcesMap::Info* asset) {
+    ++_bundleDownloads->running;
+    const std::string &bundleName = asset->QivABData, &bundleHash = asset->Manifest;
+    const auto onEnded = [downloads = _bundleDownloads, asset](bool isInCache) {
+        downloads->OnDownloadEnded(asset, isInCache);
+    };
+    AssetBundles::AssetBundleManager::PrefetchBundle(bundleName, bundleHash, kBundlePriority,
+                                                     {this, onEnded});
 }
 
 // Adds up finished and running downloads. The running ones can include files that aren't bundles, which
@@ -531,8 +536,8 @@ engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     int failedRounds = 0;
     while (!_bundleDownloads->AreAllSettled()) {
         ReportBundleProgress();
-        const bool haveAllEnded = _bundleDownloads->running == 0;
-        if (haveAllEnded) {  // so the missing ones have failed
+        const bool areOnlyFailedOnesLeft = _bundleDownloads->running == 0;
+        if (areOnlyFailedOnesLeft) {
             ++failedRounds;
             co_await WaitBeforeRetry(failedRounds, /*missingFile=*/BundleMissingOnHost());
             StartBundleDownloads();

@@ -20,6 +20,9 @@ enum class eLocalizing : int;
 namespace engine {
 struct HttpResponse;
 }
+namespace QivData::ResourcesMap {
+struct Info;
+}
 
 class BundlePatcher : public engine::Object {
 public:
@@ -113,6 +116,7 @@ private:
     struct BundleDownloads;
     static std::shared_ptr<BundleDownloads> ListBundles();
     void StartBundleDownloads();
+    void StartBundleDownload(const QivData::ResourcesMap::Info* asset);
     engine::Coroutine FinishBundleDownloads();
     std::string BundleMissingOnHost() const;
 

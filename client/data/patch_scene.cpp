@@ -93,18 +93,21 @@ void PatchScene::RequestStartupBundles() {
     for (const auto& asset : missingAssets) loader.LoadResourceBundle(asset, {}, kLanguageAssetPriority);
 }
 
+// Requests the bundles, shows the progress, and waits until each bundle is open or has failed.
+engine::Coroutine PatchScene::TryToOpenStartupBundles(float progress) {
+    RequestStartupBundles();
+    SetProgressValue(progress);
+    while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
+    AssetBundleManager::CountFailedTries();
+}
+
 // Opens the bundles that the game needs from the start. If some fail, tries again until they are open, or
 // until the server has said often enough that it doesn't have them.
 engine::Coroutine PatchScene::OpenStartupBundles() {
     const float progressWhileLoading = value + kProgressPerStep;
-    int failures = 0;
-    while (true) {
-        RequestStartupBundles();
-        SetProgressValue(progressWhileLoading);
-        while (Define::QivDataLoader()->IsDownloading()) co_await engine::EndOfFrame();
-        AssetBundleManager::CountFailedTries();
-        if (!AssetBundleManager::ShouldRetryErrors()) co_return;
-        ++failures;
+    co_await TryToOpenStartupBundles(progressWhileLoading);
+    for (int failures = 1; AssetBundleManager::ShouldRetryErrors(); ++failures) {
         co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");
+        co_await TryToOpenStartupBundles(progressWhileLoading);
     }
 }

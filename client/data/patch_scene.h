@@ -20,6 +20,7 @@ private:
     engine::Coroutine Initialize();
     engine::Coroutine LoadGameAndOpenLogin();
     engine::Coroutine OpenStartupBundles();
+    engine::Coroutine TryToOpenStartupBundles(float progress);
     void RequestStartupBundles();
     static void UseLanguageAssets();
     void SetProgressValue(float progress);

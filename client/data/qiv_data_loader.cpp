@@ -70,11 +70,8 @@ void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Han
     }
     const std::string& bundle = bundleRow->QivABData;
     // Comes before IsLoaded(), because an open bundle can still wait for its dependencies.
-    if (AssetLoadInfo* const pendingLoad = FindLoadInfo(bundle)) {
-        pendingLoad->priority = priority;  // the latest request counts
-        pendingLoad->onLoadDone.push_back(std::move(onLoaded));
-        return;
-    }
+    if (AssetLoadInfo* const pendingLoad = FindLoadInfo(bundle))
+        return pendingLoad->Join(std::move(onLoaded), priority);
     if (AssetBundleManager::IsLoaded(bundle)) return onLoaded();
     AssetLoadInfo& load = QueueLoad(*bundleRow, isScene, priority);
     load.onLoadDone.push_back(std::move(onLoaded));
@@ -144,19 +141,19 @@ void QivDataLoader::WaitForDependencies(AssetLoadInfo& load) {
 // ---- loading ----
 
 void QivDataLoader::StartLoadCoroutine(int loaderCount) {
-    _maxBundlesBeingOpened = std::max(_maxBundlesBeingOpened, loaderCount);
-    engine::World::current->onFrameStart.Add({this, &QivDataLoader::StartQueuedLoads});
+    _maxOpeningCount = std::max(_maxOpeningCount, loaderCount);
+    engine::World::current->onFrameStart.Add({this, &QivDataLoader::OpenQueuedBundles});
 }
 
 // Starts to open queued bundles in each frame, as long as the frame has time left.
-void QivDataLoader::StartQueuedLoads() {
+void QivDataLoader::OpenQueuedBundles() {
     const FrameBudget budget;
-    while (_bundlesBeingOpened < _maxBundlesBeingOpened && !_waitingList.empty() && !budget.IsSpent()) {
+    while (CanOpenAnother() && !budget.IsSpent()) {
         AssetLoadInfo& load = *_waitingList.front();  // `_infos` owns it until it is complete
         _waitingList.pop_front();
-        ++_bundlesBeingOpened;
+        ++_openingCount;
         const auto onOpened = [this, &load](std::shared_ptr<engine::Bundle> bundle) {
-            --_bundlesBeingOpened;
+            --_openingCount;
             OnBundleOpened(load, std::move(bundle));
         };
         AssetBundleManager::OpenBundle(load.bundle, load.hash, load.priority, {this, onOpened});

@@ -47,7 +47,7 @@ public:
 
     // Lets at least `loaderCount` bundles load in parallel. Without this call, nothing loads.
     void StartLoadCoroutine(int loaderCount);
-    void StopLoadCoroutine() { _maxBundlesBeingOpened = 0; }  // running loads go on, but no new ones start
+    void StopLoadCoroutine() { _maxOpeningCount = 0; }  // running loads go on, but no new ones start
 
     virtual void PreLoadBundle() = 0;  // called at the end of the patch scene
 
@@ -68,6 +68,11 @@ protected:
         std::size_t unopenedDependencies = 0;    // how many dependencies are neither opened nor failed
         std::vector<AssetLoadInfo*> dependants;  // loads that wait for this one; they always end later
 
+        // Another request for the same bundle.
+        void Join(engine::Handler<> onLoaded, int newPriority) {
+            onLoadDone.push_back(std::move(onLoaded));
+            priority = newPriority;  // the latest request counts
+        }
         void WaitFor(AssetLoadInfo& dependency) {
             dependency.dependants.push_back(this);
             ++unopenedDependencies;
@@ -84,14 +89,15 @@ private:
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
     std::vector<AssetLoadInfo*> QueueDependencies(const AssetLoadInfo& requested);
     void WaitForDependencies(AssetLoadInfo& load);
-    void StartQueuedLoads();
+    bool CanOpenAnother() const { return _openingCount < _maxOpeningCount && !_waitingList.empty(); }
+    void OpenQueuedBundles();
     void OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle);
     void FinishIfComplete(AssetLoadInfo& load);
 
     std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // incomplete loads, by bundle
-    std::deque<AssetLoadInfo*> _waitingList;    // loads that haven't started; the first one starts next
-    std::vector<std::string> _soundUnloadList;  // sound bundles that aren't needed, but stay open for now
-    int _maxBundlesBeingOpened = 0, _bundlesBeingOpened = 0;
+    std::deque<AssetLoadInfo*> _waitingList;      // loads that haven't started; the first one starts next
+    std::vector<std::string> _soundUnloadList;    // sound bundles that aren't needed, but stay open for now
+    int _maxOpeningCount = 0, _openingCount = 0;  // how many bundles are opened at the same time
 };
 
 // Opens all bundles in the patch scene and keeps them open.

@@ -135,11 +135,18 @@ void LobbyCharacterViewr::PlaceModel(SceneObject& model) {
     model.SetLocalPose({.rotation = FromEuler({0, kFacingAngle, 0})});
 }
 
-// Attaches the model of `characterID`, unless it is attached already. Returns false if the model hasn't been
-// downloaded yet.
-bool LobbyCharacterViewr::AttachWantedModel() {
+// Attaches the character's model, unless it is attached already. Returns false if it isn't downloaded yet.
+bool LobbyCharacterViewr::TryAttachCharacter() {
     if (characterObj && characterObj->_itemID == characterID) return true;
     return AttachModel();
+}
+
+// Shows the character with the weapon. Returns false if one of them hasn't been downloaded yet.
+bool LobbyCharacterViewr::TryShowCharacterWithWeapon() {
+    const bool isCharacterAttached = TryAttachCharacter();
+    if (!isCharacterAttached || !IsWeaponLoaded(weaponID)) return false;
+    EquipWeaponAndShow();
+    return true;
 }
 
 // Downloads the weapon, waits for it and for the character, whose download SetCharacter() has started, and
@@ -149,17 +156,14 @@ Coroutine LobbyCharacterViewr::ShowCharacterWithWeapon() {
     constexpr double kTimeout = 30;  // seconds
     const double deadline = World::current->clock.realTime + kTimeout;
     if (!IsWeaponLoaded(weaponID)) DownloadWeapon(weaponID);
-    bool isCharacterAttached = AttachWantedModel();
-    while (!isCharacterAttached || !IsWeaponLoaded(weaponID)) {
+    while (!TryShowCharacterWithWeapon()) {
         if (World::current->clock.realTime > deadline) {
             QivLog::LogError("can't load character " + std::to_string(characterID) + " with weapon " +
                              std::to_string(weaponID));
             co_return;
         }
         co_await EndOfFrame();
-        isCharacterAttached = AttachWantedModel();
     }
-    EquipWeaponAndShow();
 }
 
 // Puts the weapon `weaponID` into the character's hands, and shows him unless Off() has hidden him. For a new

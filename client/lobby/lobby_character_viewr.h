@@ -34,9 +34,10 @@ private:
     bool AttachModel();
     void DressModel(QivGVModelObject& model) const;
     void PlaceModel(engine::SceneObject& model);
-    bool AttachWantedModel();
+    bool TryAttachCharacter();
     void ReleaseModel();
     engine::Coroutine ShowCharacterWithWeapon();
+    bool TryShowCharacterWithWeapon();
     void EquipWeaponAndShow();
     void ShowCharacter();
     void PlayArmsAnimation();

@@ -395,17 +395,17 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// The buttons of the lobby's menu call these functions by their names. If the servers have closed a page,
-// OpenPage() and OpenPopupPage() show a dialog, and the functions with "OrShowNotice" a short notice.
+// The buttons of the lobby's menu call these functions by their names. If the servers have closed a page, a
+// dialog says so, or a short notice for functions with "OrShowNotice".
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
 void LobbyScene::OnClickUiBtn_store_GP() { OpenCurrencyShop(ShopUi::Gp); }    // game points
 void LobbyScene::OnClickUiBtn_store_CP() { OpenCurrencyShop(ShopUi::Cash); }  // cash points
 void LobbyScene::OnClickUiBtn_mail() { OpenPageOrShowNotice(mail); }
-void LobbyScene::OnClickUiBtn_friend() { OpenPopupOrShowNotice(Friend); }
-void LobbyScene::OnClickUiBtn_mission() { OpenPopupOrShowNotice(mission); }
-void LobbyScene::OnClickUiBtn_clan() { OpenPopupOrShowNotice(clan); }
+void LobbyScene::OnClickUiBtn_friend() { OpenPopupPageOrShowNotice(Friend); }
+void LobbyScene::OnClickUiBtn_mission() { OpenPopupPageOrShowNotice(mission); }
+void LobbyScene::OnClickUiBtn_clan() { OpenPopupPageOrShowNotice(clan); }
 void LobbyScene::OnClickUiBtn_attendanceEvent() { OpenDailyRewards(); }
 void LobbyScene::OnClickUiBtn_option() {
     if (IsOpenPopupContent(option)) return;  // opening it again would discard unsaved changes
@@ -424,7 +424,7 @@ void LobbyScene::OpenDailyRewards() {
         if (AttendanceEventDataHandler::Instance().dataList.empty())
             MessageManager::ShowError(kNoDailyReward, MessageManager::kErrorSeconds);
         else
-            OpenPopupOrShowNotice(attendanceEventPopup);
+            OpenPopupPageOrShowNotice(attendanceEventPopup);
     };
     AttendanceEventDataHandler::Instance().SendEventList({this, onListReceived});
 }
@@ -438,7 +438,7 @@ void LobbyScene::OpenPageOrShowNotice(eLoadContents page, const std::string& arg
 }
 
 // Opens a page over the present one, or shows a short notice if the servers have closed it.
-void LobbyScene::OpenPopupOrShowNotice(eLoadContents page) {
+void LobbyScene::OpenPopupPageOrShowNotice(eLoadContents page) {
     OpenPageOrShowNotice(page, ContentsInfo::kPopup);
 }
 

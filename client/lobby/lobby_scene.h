@@ -152,7 +152,7 @@ private:
     void ConfirmLeavingRoom(engine::Handler<> next);
     void HandleQualityKeys();
     void OpenPageOrShowNotice(eLoadContents page, const std::string& arguments = "");
-    void OpenPopupOrShowNotice(eLoadContents page);
+    void OpenPopupPageOrShowNotice(eLoadContents page);
     void OpenCurrencyShop(int shopCategory);
     void LoadPage(ContentsInfo page, const std::string& arguments, engine::Handler<> onClosed);
     void ShowTitleAndButtonsOf(const ContentsInfo& page);

@@ -120,16 +120,16 @@ void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
 // or collected a reward.
 void MyInfo::UpdatePackage(const PackageInfo& update) {
     const int packageID = update.GID;
-    const bool hasPackage = packageID != 0;  // otherwise the server's answer contains none
     const bool areAllRewardsCollected = update.IC;
     const auto listed = std::ranges::find(incompletePackageList, packageID, &PackageInfo::GID);
-    const bool isListed = listed != incompletePackageList.end();
-    if (isListed && areAllRewardsCollected)
+    if (listed == incompletePackageList.end()) {
+        const bool hasPackage = packageID != 0;  // otherwise the server's answer contains none
+        if (hasPackage && !areAllRewardsCollected) incompletePackageList.push_back(update);
+    } else if (areAllRewardsCollected) {
         incompletePackageList.erase(listed);
-    else if (isListed)
+    } else {
         AddCollectedRewards(*listed, update);
-    else if (hasPackage && !areAllRewardsCollected)
-        incompletePackageList.push_back(update);
+    }
 }
 
 // The server has sent how many random boxes of each kind the player has opened since the last rare reward.

@@ -215,6 +215,7 @@ void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, boo
     if (hasNoAccount && hasChosenGuestLogin) return CreateGuestAccount();
 
     const bool isServerUnreachable = resultCode == QivSignalR::kNoAnswer;
+    // Other errors only matter to a player who has asked to be a guest.
     if (isServerUnreachable || hasChosenGuestLogin)
         ShowLoginButtonsWithError();
     else

@@ -35,7 +35,7 @@ void EndSessionAfterConnectionLoss(bool /*stoppedByClient*/, Reason reason) {
             return client->EndSession(text_id::kConnectionNotice, kNoNetworkMessage);
         case Reason::ReconnectFail:
             return client->EndSession(text_id::kConnectionNotice, kReconnectFailedMessage);
-        case Reason::None:
+        case Reason::None:  // isn't used for lost connections
             return;
     }
 }

@@ -97,14 +97,15 @@ struct Manager::State : engine::Object {
     }
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
-    PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer) {
+    PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer,
+                               IgnoreUiEventManager::InputBlock inputBlock) {
         UpdateRequestsEachFrame();
         const auto& clock = engine::World::current->clock;
         PendingRequest& request = pendingRequests[id];
         request = {.hubType = hubType,
                    .hub = hub,
                    .onAnswer = std::move(onAnswer),
-                   .inputBlock = {},
+                   .inputBlock = std::move(inputBlock),
                    .startFrame = clock.frameNumber,
                    .startTime = clock.gameTime,
                    .timeoutAt = clock.gameTime + kRequestTimeout};
@@ -252,7 +253,7 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const auto* serverInfo = GetConnectAddressInfo(server);
     const bool hasAddress = serverInfo && !serverInfo->address.empty();
     if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
-    if (!serverInfo) return;
+    if (!serverInfo) return;  // with an empty address, Connect() below closes the old connection
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
     connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
@@ -302,15 +303,16 @@ std::string ServerFunctionOf(const std::string& messageName) { return "FUNC_" + 
 }  // namespace
 
 // Sends a request, or keeps it until the connection is restored. `onAnswer` receives the server's answer, or
-// a failure if there is none in time. Returns false if the request can't be sent at all.
+// a failure if there is none in time. Returns false if the request can't be sent, which is a failure, too.
 bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
     const std::uint64_t id = ++state.lastRequestId;
     Hub* hub = GetHub(hubType);
-    State::PendingRequest& request = state.AddRequest(id, hubType, hub, std::move(onAnswer));
-    if (blocksInput)
-        request.inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
+    IgnoreUiEventManager::InputBlock inputBlock;
+    if (blocksInput) inputBlock = IgnoreUiEventManager::BlockInput("request " + std::string(requestName));
+    State::PendingRequest& request =
+        state.AddRequest(id, hubType, hub, std::move(onAnswer), std::move(inputBlock));
 
     const bool isAccepted = hub && state.CallServer(*hub, id, ServerFunctionOf(answerName), std::move(json));
     if (!isAccepted) {

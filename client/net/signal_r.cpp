@@ -47,11 +47,11 @@ void SignalR::Connect(const std::string& newAddress, const std::vector<Hub*>& ne
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    UpdateLoadingScreenEachFrame();
+    ShowLoadingScreenWhileInterrupted();
 }
 
-// From now on, the player sees a loading screen whenever the game can't go on without this connection.
-void SignalR::UpdateLoadingScreenEachFrame() {
+// From now on, a loading screen covers the game while it needs this connection and the connection is broken.
+void SignalR::ShowLoadingScreenWhileInterrupted() {
     // Add() ignores a handler that was added before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }

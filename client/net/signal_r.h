@@ -43,7 +43,7 @@ private:
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
     bool IsBlockingPlayer() const;
-    void UpdateLoadingScreenEachFrame();
+    void ShowLoadingScreenWhileInterrupted();
     void UpdateLoadingScreen();
     void OnStateChanged(State oldState, State newState);
     void OnConnected();

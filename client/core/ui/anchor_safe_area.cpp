@@ -25,19 +25,18 @@ void AnchorSafeArea::UpdateAnchorSafeArea() {
 // Moves a widget at the left or right side of the screen inwards, by the width of the notch there.
 void AnchorSafeArea::AvoidNotch() {
     using Side = ScreenAnchor::Side;
-    const float screenWidth = Screen::Instance().size.x;
-    constexpr float kMinNotchWidth = PIXEL_OVER_LIMIT;  // pixels; narrower notches are ignored
-    const auto offsetFor = [](float notchWidth) { return notchWidth < kMinNotchWidth ? 0 : notchWidth; };
+    const float leftNotch = IgnoreIfNarrow(safeArea.min.x);
+    const float rightNotch = IgnoreIfNarrow(Screen::Instance().size.x - safeArea.max.x);
     switch (_anchor->side) {
         case Side::BottomLeft:
         case Side::Left:
         case Side::TopLeft:
-            _anchor->offset.x = offsetFor(safeArea.min.x);
+            _anchor->offset.x = leftNotch;
             break;
         case Side::TopRight:
         case Side::Right:
         case Side::BottomRight:
-            _anchor->offset.x = -offsetFor(screenWidth - safeArea.max.x);
+            _anchor->offset.x = -rightNotch;
             break;
         default:
             break;

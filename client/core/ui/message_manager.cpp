@@ -104,8 +104,8 @@ Coroutine MessageManager::HideCurrentMessage() {
     co_await Seconds(kFadeOutDuration);
 }
 
-// Shows the queued messages, each of which replaces the one before. If too many are waiting, only the newest
-// is shown, because it would come too late otherwise.
+// Shows the queued messages. A new message replaces the visible one at once. If too many are waiting, only
+// the newest is shown, so that it doesn't come too late.
 Coroutine MessageManager::ProcessQueue() {
     constexpr std::size_t kMaxQueueLength = 3;
     const auto& messageWidget = m_MessageElementPrefab;

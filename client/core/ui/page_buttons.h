@@ -5,6 +5,8 @@
 //     _pages->Show(0, PageButtons::PageCountFor(rooms, 4));
 #pragma once
 
+#include <algorithm>
+
 #include "client/core/ui/ui_button_container.h"
 #include "engine/ui/button.h"
 
@@ -19,6 +21,10 @@ public:
     engine::Handler<int> onPage;  // called with the page that the player has chosen
 
     static int PageCountFor(int items, int perPage) { return (items + perPage - 1) / perPage; }
+    // The last page if there are fewer pages than the wanted one needs; 0 if there are none.
+    static int ClampPage(int wantedPage, int pageCount) {
+        return std::clamp(wantedPage, 0, std::max(pageCount - 1, 0));
+    }
     void Show(int page, int pageCount);
     int CurrentPage() const { return _page; }
 

@@ -68,13 +68,12 @@ bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value();
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
-    bool hasChanged = state.shownReason != reason;
+    const bool needsOverlay = reason && !state.overlay;  // each scene has its own
+    const bool isUpToDate = state.shownReason == reason && !needsOverlay;
+    if (isUpToDate) return;
     state.shownReason = reason;
-    if (reason && !state.overlay) {  // each scene has its own
-        state.overlay = CreateOverlay();
-        hasChanged = true;
-    }
-    if (!hasChanged || !state.overlay) return;
+    if (needsOverlay) state.overlay = CreateOverlay();
+    if (!state.overlay) return;
     if (reason)
         ShowReason(*state.overlay, *reason);
     else

@@ -18,7 +18,7 @@ namespace {
 constexpr int kMinPopupDepth = 300;      // in front of pages and their drop-down lists
 constexpr int kDepthBetweenPopups = 50;  // in front of everything that belongs to the popup below
 
-// The object with the contents is inactive while the page is closed. It can be a child of the page.
+// Whether the page's contents are active. The page itself can stay active while it is closed.
 bool IsPageOpen(const UiContents& page) { return page.contentsRoot && page.contentsRoot->Owner().IsActive(); }
 
 // Returns the depth that puts a popup in front of all pages and popups that are open.

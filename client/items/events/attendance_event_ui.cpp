@@ -128,21 +128,19 @@ void AttendanceProductObject::ShowReward(const DailyReward& reward, const Ref<Mi
         _texture->SetTextureInBundle(item->LobbyIcon);
     }
     _timeAndCount->text = AmountOrUsableTimeOf(reward);
-    ShowClaimState();
+    ShowDay();
 }
 
-// Shows the day, whether its reward is claimed, and the button that claims the reward of today or of a missed
-// day.
-void AttendanceProductObject::ShowClaimState() {
+// Shows which day it is, whether its reward is claimed, and the button that claims the reward.
+void AttendanceProductObject::ShowDay() {
+    const auto &claimedMark = _closeObj, &todayFrame = _selectObj;
     const bool isToday = IsToday(_productInfo);
     const ClaimState state = ClaimStateOf(_productInfo);
-    const bool isClaimed = state == ClaimState::Claimed;
     const bool canBeClaimed = state == ClaimState::ClaimableToday || state == ClaimState::ClaimableLate;
-    const std::string dayName = isToday ? UILabelEx::GetString(kToday)
-                                        : Format(UILabelEx::GetString(kDayNumber), _productInfo.turn + 1);
-    _productTitleLabel->text = dayName;
-    _closeObj->SetActive(isClaimed);
-    _selectObj->SetActive(isToday);
+    _productTitleLabel->text = isToday ? UILabelEx::GetString(kToday)
+                                       : Format(UILabelEx::GetString(kDayNumber), _productInfo.turn + 1);
+    claimedMark->SetActive(state == ClaimState::Claimed);
+    todayFrame->SetActive(isToday);
     _checkBtn->Owner().SetActive(canBeClaimed);
     LabelClaimButton();
 }
@@ -200,8 +198,8 @@ void AttendanceProductObject::ShowItemInfo() {
 
 // ---- AttendanceEventTabUi ----
 
-// Shows an event and its rewards. Without rewards, the event's tab is hidden. `missedDayPopup` asks the player
-// to pay for the reward of a missed day.
+// Shows an event and its rewards. Without rewards, the event's tab is hidden. `missedDayPopup` asks the
+// player to pay for the reward of a missed day.
 void AttendanceEventTabUi::ShowRewards(const std::vector<DailyReward>& dailyRewards,
                                        const Ref<MissedDayPopup>& missedDayPopup) {
     const bool hasRewards = !dailyRewards.empty();

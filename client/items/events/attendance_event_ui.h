@@ -49,14 +49,14 @@ public:
                         engine::Handler<> onClaimed) {
         ShowReward(reward, missedDayPopup, std::move(onClaimed));
     }
-    void UpdateInfo() { ShowClaimState(); }
+    void UpdateInfo() { ShowDay(); }
     void OnClickEvent();
     void ShowItemInfo();
 
 private:
     void ShowReward(const DailyReward& reward, const engine::Ref<MissedDayPopup>& missedDayPopup,
                     engine::Handler<> onClaimed);
-    void ShowClaimState();
+    void ShowDay();
     void LabelClaimButton();
     void ClaimReward(eAttendanceReqType claimKind);
     void OnRewardClaimed();

@@ -95,7 +95,7 @@ void MissionUI::UpdateView(MissionType _type, int _page) {
     _currentType = _type;
     ShowResetTime(_type);
     ShowTabs(_type);
-    ShowRows(_type, _page);
+    ShowPage(_type, _page);
 }
 
 // Says when the missions of a type are replaced by new ones. Special missions stay.
@@ -123,27 +123,30 @@ std::vector<Ref<MissionUIElement>> MissionUI::RowsOfTab(MissionType type) const 
 }
 
 // Fills the rows with one page of missions: the wanted one, or the last if there are fewer pages by now.
-void MissionUI::ShowRows(MissionType type, int wantedPage) {
+void MissionUI::ShowPage(MissionType type, int wantedPage) {
     const MissionList& missions = DisplayedMissions(type);
     const auto rows = RowsOfTab(type);
     const int rowsPerPage = static_cast<int>(rows.size());
     const int pageCount = PageButtons::PageCountFor(static_cast<int>(missions.size()), rowsPerPage);
-    const int page = std::clamp(wantedPage, 0, std::max(pageCount - 1, 0));
+    const int page = PageButtons::ClampPage(wantedPage, pageCount);
     _pageSave[type] = page;  // the tab opens on this page the next time
     _pages->Show(page, pageCount);
 
     const auto firstMission = static_cast<std::size_t>(page * rowsPerPage);
     for (std::size_t i = 0; i < rows.size(); ++i) {
         const std::size_t index = firstMission + i;
-        ShowMission(*rows[i], index < missions.size() ? missions[index] : nullptr);
+        const bool hasMission = index < missions.size();
+        if (hasMission)
+            ShowMission(*rows[i], *missions[index]);
+        else
+            rows[i]->ShowEmpty();
     }
 }
 
-// Shows a mission in a row, with a button that claims its reward. Null leaves the row empty.
-void MissionUI::ShowMission(MissionUIElement& row, const MissionRef& mission) {
-    if (!mission) return row.ShowEmpty();
-    const auto claimReward = [this, missionID = mission->_id] { req_mission_reward(missionID); };
-    row.UpdateInfo(*mission, {this, claimReward});
+// Shows a mission in a row, with a button that claims its reward.
+void MissionUI::ShowMission(MissionUIElement& row, const MissionInfo& mission) {
+    const auto claimReward = [this, missionID = mission._id] { req_mission_reward(missionID); };
+    row.UpdateInfo(mission, {this, claimReward});
 }
 
 // ---- rewards ----

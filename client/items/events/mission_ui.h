@@ -104,8 +104,8 @@ private:
     void ShowResetTime(MissionType type);
     void ShowTabs(MissionType selected);
     std::vector<engine::Ref<MissionUIElement>> RowsOfTab(MissionType type) const;
-    void ShowRows(MissionType type, int wantedPage);
-    void ShowMission(MissionUIElement& row, const MissionRef& mission);
+    void ShowPage(MissionType type, int wantedPage);
+    void ShowMission(MissionUIElement& row, const MissionInfo& mission);
     void SelectPageWithReward(MissionType type);
     void req_mission_reward(int missionID) { ClaimReward(missionID); }
     void ClaimReward(int missionID);

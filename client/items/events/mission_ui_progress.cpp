@@ -172,13 +172,22 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
     StartNewMissions(ReadPush<SYNC_NEW_MISSION_DATA>(push).MD);
 }
 
-// Starts the missions that the server has chosen, and returns the daily and the weekly ones.
-static MissionsByType RestartMissions(const std::vector<MissionData>& newMissions) {
-    MissionsByType missionsByType;
+// Begins the missions that the server has chosen. Returns those that this version of the game knows.
+static MissionUI::MissionList RestartMissions(const std::vector<MissionData>& newMissions) {
+    MissionUI::MissionList restarted;
     for (const MissionData& newMission : newMissions) {
         const MissionUI::MissionRef mission = MissionUI::FindMissionInfoByID(newMission.ID);
         if (!mission) continue;
         RestartMission(*mission, newMission);
+        restarted.push_back(mission);
+    }
+    return restarted;
+}
+
+// Groups daily and weekly missions. The server replaces no others.
+static MissionsByType GroupByType(const MissionUI::MissionList& missions) {
+    MissionsByType missionsByType;
+    for (const MissionUI::MissionRef& mission : missions) {
         const int type = MissionTypeOf(*mission);
         if (type == MissionUI::Daily || type == MissionUI::Weekly)
             missionsByType[type].push_back(mission);
@@ -190,7 +199,7 @@ static MissionsByType RestartMissions(const std::vector<MissionData>& newMission
 
 // Replaces the daily missions on a new day, and the weekly missions in a new week.
 void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
-    const MissionsByType missionsByType = RestartMissions(newMissions);
+    const MissionsByType missionsByType = GroupByType(RestartMissions(newMissions));
     for (const MissionType type : {Daily, Weekly}) {
         const bool hasNewMissions = !missionsByType[type].empty();
         if (hasNewMissions) ReplaceMissions(type, missionsByType[type]);

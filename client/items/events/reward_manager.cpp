@@ -19,15 +19,13 @@ using LevelUpRewardAnswer = ANS_REFERRAL_REWARD;
 }  // namespace
 
 // Requests the rewards for new levels, if there are any. The server sends the rewards by mail, and its answer
-// lists them for the lobby. `onDone` runs in any case, also if the request fails.
+// lists them for the lobby. `onDone` also runs if the request fails.
 void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
     if (!isLevelUpReward) return onDone();
     isLevelUpReward = false;  // if the request fails, the server reports the rewards again
     _levelUpRewardList.clear();
     const auto onAnswer = [this, onDone](const LevelUpRewardAnswer& answer) {
-        const int resultCode = answer.RS;
-        const std::vector<LevelReward>& levelUpRewards = answer.LUR;
-        if (resultCode == eRtn_Success) _levelUpRewardList = levelUpRewards;
+        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LUR;
         onDone();
     };
     Manager::Request<LevelUpRewardAnswer>(eHubType::lobby, LevelUpRewardRequest(), {this, onAnswer},

@@ -232,8 +232,7 @@ void InventoryUi::ShowPage(int pageIndex) {
     const int cellsPerPage = static_cast<int>(cells.size());
     const int itemCount = static_cast<int>(_lastViewItems.size());
     const int pageCount = PageButtons::PageCountFor(itemCount, cellsPerPage);
-    const int lastPage = std::max(pageCount - 1, 0);
-    const int shownPage = std::clamp(pageIndex, 0, lastPage);
+    const int shownPage = PageButtons::ClampPage(pageIndex, pageCount);
 
     if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
     _pages->Show(shownPage, pageCount);

@@ -186,14 +186,12 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
 void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     shopItemInfo = offer.ID;  // what the buy button buys
     shopProductItem->Init(&offer);
-    const int currencyItemID = offer.PriceType;
-    const int balance = ItemManager::Instance().GetBalance(currencyItemID);
+    const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
     const int balanceAfterwards = balance - offer.Price;
-    const bool canAfford = balanceAfterwards >= 0;
-    if (canAfford)
-        ShowRoot(possibleRoot);
+    if (balanceAfterwards < 0)
+        ShowInsufficientFunds(offer.PriceType);
     else
-        ShowInsufficientFunds(currencyItemID);
+        ShowRoot(possibleRoot);
     buyPrice->text = Format("{0:N0}", offer.Price);
     ShowBalance(balance, balanceAfterwards);
     buyButton->SetEnabled(true);  // the last purchase has disabled it

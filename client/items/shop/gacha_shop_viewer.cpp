@@ -136,7 +136,7 @@ void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onR
         onClickShowItemList(nameTextID, boxID);
     };
     _showItemListBtn->onClick.Set({this, showList});
-    ShowProgressToRareItem(boxID);
+    ShowProgressToGuaranteedItem(boxID);
 }
 
 // The shop sells the same box in different quantities. Shows a price button for each quantity, and hides the
@@ -163,7 +163,7 @@ void GachaShopElement::SetUpPriceButton(const PriceRoot& priceButton, const Shop
 
 // Some boxes guarantee a rare item after a certain number of boxes. Shows how close the player is to it, and
 // hides the progress bar of other boxes.
-void GachaShopElement::ShowProgressToRareItem(int boxID) {
+void GachaShopElement::ShowProgressToGuaranteedItem(int boxID) {
     const RareItemGuarantee guarantee = GuaranteeOf(boxID);
     const bool hasGuarantee = guarantee.boxCount > 0;
     SetProgressVisible(hasGuarantee);
@@ -226,7 +226,7 @@ void PremiumGachaShopViewer::OnBuyResult(int result) {
 void PremiumGachaShopViewer::ShowPurchaseError(int resultCode, int currencyItemID) {
     switch (resultCode) {
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
-            return PopupManager::ShowError(kLimitReached, text_id::kCrateRewardsFull);
+            return PopupManager::ShowError(kLimitReached, text_id::kNoRoomForBoxRewards);
         case eRtn_ShopItem_Not_Enough_Goods:
         case eRtn_DB_ShopItem_Not_Enough_Gold:
         case eRtn_ShopItem_Not_Enough_Cash:

@@ -61,7 +61,7 @@ private:
     void ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy);
     void SetUpPriceButton(const PriceRoot& priceButton, const Shop::Offer& offer,
                           const OnRequestBuy& onRequestBuy);
-    void ShowProgressToRareItem(int boxID);
+    void ShowProgressToGuaranteedItem(int boxID);
     void SetProgressVisible(bool isVisible);
     void SetProgress(float progress);
 };

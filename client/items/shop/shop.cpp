@@ -165,22 +165,13 @@ bool Shop::IsOwnedPermanently(int itemID) {
 
 namespace {
 
-// What it means for the player to buy an item, which depends on whether he already owns it.
-enum class PurchaseKind {
-    FirstOne,       // the player doesn't have the item
-    ForAnotherBag,  // the player owns the item permanently, but needs one for each bag (loadout)
-    ForLongerUse,   // the player only has the item for a limited time
-    NotPossible,    // a second one would be useless, or the package can't be bought again
-};
-
-PurchaseKind KindOfPurchase(int itemID) {
-    if (!Shop::IsOwned(itemID)) return PurchaseKind::FirstOne;
-    const bool isPackage = !ItemManager::Instance().GetItemByID(itemID);  // packages aren't stored as items
-    if (isPackage || Shop::IsOwnedPermanently(itemID)) return PurchaseKind::NotPossible;
-    return HasPermanentItem(itemID) ? PurchaseKind::ForAnotherBag : PurchaseKind::ForLongerUse;
+// Whether a player who owns the item has any use for another one. Packages can't be bought again.
+bool CanBuyAgain(int ownedItemID) {
+    const bool isPackage = !ItemManager::Instance().GetItemByID(ownedItemID);  // packages aren't stored
+    return !isPackage && !Shop::IsOwnedPermanently(ownedItemID);
 }
 
-// Asks a player who owns the item permanently whether he wants another one for another bag.
+// Asks a player who owns the item permanently whether he wants another one, because each bag needs its own.
 void OfferForAnotherBag(const engine::Handler<>& openBuyPopup) {
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kBuyForAnotherBag, openBuyPopup,
                                   /*cancel=*/{});
@@ -200,16 +191,13 @@ void TellAlreadyOwned() { Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/false
 void Shop::RequestBuyPopup(const Offer& offer) {
     const Handler<> openBuyPopup{&CurrentPage(),
                                  [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); }};
-    switch (KindOfPurchase(offer.GetItemCode)) {
-        case PurchaseKind::FirstOne:
-            return openBuyPopup();
-        case PurchaseKind::ForAnotherBag:
-            return OfferForAnotherBag(openBuyPopup);
-        case PurchaseKind::ForLongerUse:
-            return OfferLongerUse(openBuyPopup);
-        case PurchaseKind::NotPossible:
-            return TellAlreadyOwned();
-    }
+    const int itemID = offer.GetItemCode;
+    if (!IsOwned(itemID)) return openBuyPopup();
+    if (!CanBuyAgain(itemID)) return TellAlreadyOwned();
+    if (HasPermanentItem(itemID))
+        OfferForAnotherBag(openBuyPopup);
+    else
+        OfferLongerUse(openBuyPopup);
 }
 
 // Returns the id of the text that tells the player why the server has refused a purchase.
@@ -227,8 +215,8 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_Restricted_Package_By_Purchase_Count:
         case eRtn_Restricted_Package_By_BuyCheckStartDay:  // only for players who have bought nothing yet
             return kSoldOnlyOnce;
-        case eRtn_MaxCount_Over_Randombox_RewardGoods:  // no room for the random box's content
-            return text_id::kCrateRewardsFull;
+        case eRtn_MaxCount_Over_Randombox_RewardGoods:
+            return text_id::kNoRoomForBoxRewards;
         default:
             return text_id::kPurchaseFailed;
     }

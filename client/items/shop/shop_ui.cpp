@@ -120,15 +120,14 @@ ShopViewer::ShopViewerType ViewerTypeOf(int midCategory) {
 
 bool IsPermanent(const Shop::Offer& offer) { return offer.Hour == ItemBase::kForever; }
 
-// Adds an offer to the list, which has only one offer of each item. The player sees the others in the popup
-// that opens when he clicks on the item. The first offer stays listed, unless it is permanent and a later
-// permanent one replaces it.
+// Adds an offer to the list, which has only one offer of each item. The popup that opens when the player
+// clicks on the item shows the others.
 void AddOrReplaceOffer(std::vector<const Shop::Offer*>& list, const Shop::Offer& offer) {
-    const auto sameItem = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
-    if (sameItem == list.end()) return list.push_back(&offer);
-    const bool isReplaced = IsPermanent(**sameItem) && IsPermanent(offer);
-    if (!isReplaced) return;
-    list.erase(sameItem);
+    const auto listedOffer = std::ranges::find(list, offer.ItemGroup, &Shop::Offer::ItemGroup);
+    if (listedOffer == list.end()) return list.push_back(&offer);
+    const bool areBothPermanent = IsPermanent(**listedOffer) && IsPermanent(offer);
+    if (!areBothPermanent) return;  // the first offer stays listed
+    list.erase(listedOffer);
     list.push_back(&offer);  // at the end, because the list has the order of the table
 }
 
@@ -320,20 +319,36 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
     return CheckTopItem(offer) && CheckMidItem(offer) && CheckSideItem(offer);
 }
 
+namespace {
+
+bool SellsOrdinaryItem(const Shop::Offer& offer) {
+    const auto* item = GameData::FindItem(offer.GetItemCode);
+    return item && item->IsPremium != 1;
+}
+
+bool IsPaidWith(const Shop::Offer& offer, eFixedItem currency) {
+    return ItemManager::CurrencyWithItemID(offer.PriceType) == currency;
+}
+
+}  // namespace
+
 // Whether the selected top category allows this offer. The middle and side categories restrict the list
 // further.
 bool ShopUi::TopCategoryAllows(const Offer& offer) const {
-    if (_currentTopCategory == Billing) return SellsCurrency(offer);
-    if (_currentTopCategory == PremiumItem) return true;  // its middle categories select the offers
-    const auto* item = GameData::FindItem(offer.GetItemCode);
-    if (!item || item->IsPremium == 1) return false;
-
-    if (_currentTopCategory == NewItem) return offer.IsNew == 1;
-    const eFixedItem paidWith = ItemManager::CurrencyWithItemID(offer.PriceType);
-    if (_currentTopCategory == GoldItem) return paidWith == kGold;
-    // The category that remains is CashItem.
-    const bool isInOtherCategory = SellsCurrency(offer) || SellsRandomBoxes(offer);  // Billing or PremiumItem
-    return paidWith == kCash && !isInOtherCategory;
+    switch (_currentTopCategory) {
+        case Billing:
+            return SellsCurrency(offer);
+        case PremiumItem:
+            return true;  // its middle categories select the offers
+        case NewItem:
+            return SellsOrdinaryItem(offer) && offer.IsNew == 1;
+        case GoldItem:
+            return SellsOrdinaryItem(offer) && IsPaidWith(offer, kGold);
+        case CashItem:
+        default:
+            return SellsOrdinaryItem(offer) && IsPaidWith(offer, kCash) && !SellsCurrency(offer) &&
+                   !SellsRandomBoxes(offer);
+    }
 }
 
 // Whether the selected middle category contains this offer.

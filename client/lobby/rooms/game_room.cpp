@@ -242,8 +242,8 @@ void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uin
 // Whether the master has chosen "yes", which the page lists before "no".
 bool IsYes(int listIndex) { return listIndex == 0; }
 
-// Changes one setting of a room. `value` is the number or id that the master has chosen. For a class of
-// weapons, and for yes and no, it is the position in the list of choices.
+// Changes one setting of a room. `value` is what the master has chosen: a number, an id, or a position in the
+// list of choices.
 void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
     switch (setting) {
         case RoomSettingCategory::Mode:
@@ -251,7 +251,7 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case RoomSettingCategory::Map:
             return SetMap(room, value);
         case RoomSettingCategory::CustomWeapon:
-            return SetWeaponClass(room, value);
+            return SetWeaponClass(room, /*weaponClassIndex=*/value);
         case RoomSettingCategory::Persons:
             return SetMaxPlayers(room, value);
         case RoomSettingCategory::Time:
@@ -259,7 +259,7 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case RoomSettingCategory::GoalKill:
             return SetGoal(room, value);
         case RoomSettingCategory::ChangeRule:
-            return SetChangeOfSides(room, IsYes(value));
+            return SetChangeOfSides(room, IsYes(/*listIndex=*/value));
         case RoomSettingCategory::Difficult:
             return SetDifficulty(room, value);
         case RoomSettingCategory::SpecialWarfereMode:
@@ -524,14 +524,15 @@ void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 // running match, too.
 void ForgetLateJoin() { GameRoom::ans_intrusion_start() = nullptr; }
 
-// Leaves a match that can't start, because its scenes are not in the game's content. The player returns to
-// the room list. After a training, or without a connection, he returns to the lobby's first page.
+// Leaves a match that can't start, because its scenes are not in the game's content. From an online room, the
+// player returns to the room list, otherwise to the lobby's first page.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
     ForgetLateJoin();
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
-    if (!gameServer || GameRoom::IsInTraining()) return OpenPage(eLoadContents::lobbymain);
+    const bool hasRoomOnServer = gameServer && !GameRoom::IsInTraining();
+    if (!hasRoomOnServer) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
     gameServer->RequestRoomList(&OpenRoomList);
 }

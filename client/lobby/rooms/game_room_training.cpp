@@ -105,8 +105,8 @@ void ExcludeItemsOfLocalPlayer(BotItems& botItems) {
         if (const auto item = inventory.GetItemByEquipInfo(slot)) list.Remove(item->itemID);
 }
 
-// The equipment of the next bot: these two main weapons, and the next item of each list.
-Equipment NextBotEquipment(const std::string& botKey, int firstWeapon, int secondWeapon, BotItems& items) {
+// Takes the equipment of the next bot out of the lists. Its main weapons are already chosen.
+Equipment TakeBotEquipment(const std::string& botKey, int firstWeapon, int secondWeapon, BotItems& items) {
     Equipment equipment;
     equipment.UKey = botKey;
     equipment.CID = items.characters.GetNextItem();  // character
@@ -132,7 +132,7 @@ std::vector<Equipment> ChooseBotEquipment() {
         const int secondWeapon = teamWeapons.GetNextItem();
         // The player uses up a turn, too, so that his bots get the same weapons as the enemy's.
         const bool isBot = userKey != MyInfo::Instance().UKey;
-        if (isBot) equipmentOfBots.push_back(NextBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
+        if (isBot) equipmentOfBots.push_back(TakeBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
     }
     return equipmentOfBots;
 }

@@ -513,12 +513,14 @@ void GameRoomUi::UnlockScreen() {
 
 namespace {
 
-// Shows a number of the countdown in the middle of the screen. Returns the id of the message.
-int ShowCountdownNumber(int number) {
-    return MessageManager::AddMessage({.Message = std::to_string(number),
-                                       .HoldTime = 0.2f,
-                                       .fontSize = 100,
-                                       .fontColor = {0.96f, 0.525f, 0.011f, 1}});
+// Shows a number of the countdown in the middle of the screen, and waits until the real time `end`.
+Coroutine ShowCountdownNumber(int number, double end) {
+    const int messageID = MessageManager::AddMessage({.Message = std::to_string(number),
+                                                      .HoldTime = 0.2f,
+                                                      .fontSize = 100,
+                                                      .fontColor = {0.96f, 0.525f, 0.011f, 1}});
+    while (World::current->clock.realTime < end) co_await NextFrame();
+    MessageManager::ReleaseMessage(messageID);  // otherwise numbers would queue up on a slow device
 }
 
 // Makes the music quieter with each number of the countdown. It is silent at the last one.
@@ -550,10 +552,7 @@ Coroutine GameRoomUi::CountDownToMatch() {
         }
         FadeOutMusic(secondsLeft, kSeconds);
         Define::SoundMgr().PlaySound(kTickSound, /*source=*/nullptr, /*isFromOtherPlayer=*/false);
-        const int messageID = ShowCountdownNumber(secondsLeft);
-        const double nextNumberAt = end - secondsLeft + 1;
-        while (World::current->clock.realTime < nextNumberAt) co_await NextFrame();
-        MessageManager::ReleaseMessage(messageID);  // otherwise numbers would queue up on a slow device
+        co_await ShowCountdownNumber(secondsLeft, /*end=*/end - secondsLeft + 1);
     }
     StartMatch();  // each client does this; the server waits a short time for all of them
 }

@@ -202,8 +202,8 @@ std::string GameRoomProgressInfo::GetGameModeString(int mode) {
     }
 }
 
-// How far the match is, as text: the minutes that were played, or the number of the round if the mode has
-// rounds.
+// How far the match is, as text: the minutes that were played, or the number of the round. Empty for modes
+// that show no progress.
 std::string GameRoomProgressInfo::GetProgressString(int mode, int secondsOrRound) {
     constexpr int kSecondsPerMinute = 60;
     switch (mode) {

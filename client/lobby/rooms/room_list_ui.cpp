@@ -343,14 +343,15 @@ void RoomListUi::ClearSelection() {
     for (const auto& row : roomlistElements) row->Select(false);
 }
 
-// Fills the rows with one page of the rooms, and clears the selection.
-void RoomListUi::ShowPage(int page) {
+// Fills the rows with one page of the rooms, and clears the selection. If rooms have closed, the wanted page
+// may not exist any more; the last one is shown then.
+void RoomListUi::ShowPage(int wantedPage) {
     ClearSelection();
     const auto rooms = SortedRooms();
     const int roomCount = static_cast<int>(rooms.size());
     const int rowCount = static_cast<int>(roomlistElements.size());
     const int pageCount = PageButtons::PageCountFor(roomCount, rowCount);
-    page = std::clamp(page, 0, std::max(pageCount - 1, 0));
+    const int page = PageButtons::ClampPage(wantedPage, pageCount);
     for (int row = 0; row < rowCount; ++row) {
         const int roomIndex = page * rowCount + row;
         roomlistElements[row]->UpdateUi(roomIndex < roomCount ? rooms[roomIndex] : nullptr);
@@ -374,10 +375,10 @@ void RoomListUi::OnClickRefreshList() { _refreshBtn->RefreshRoomList({this, &Roo
 
 // ---- joining a room ----
 
-// Joins the selected room. If it is locked, a popup asks for the password first. A room that isn't listed any
-// more is requested all the same, because the server's refusal tells the player that the room is gone.
+// Joins the selected room. If it is locked, a popup asks for the password first.
 void RoomListUi::OnClickJoinRoom() {
     if (!SelectedRow()) return;
+    // Null if the room has closed meanwhile. The server's refusal then tells the player.
     const auto* room = RoomList::Find(currentSelectRoomNo);
     const bool isLocked = room && room->HasPW == 1;
     if (isLocked)

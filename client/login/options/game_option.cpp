@@ -132,11 +132,14 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedTouch = NHUDFirstSteps::HasPlayedWithTouch();
     const bool hasUsedMouse = NHUDFirstSteps::HasPlayedWithMouse();
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
-    // After playing with touch, even the mouse's default can belong to touch, whose default it once was.
-    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
-    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
-    if (isForTouch) options.touchSensitivity = saved;
-    if (isForMouse) options.mouseSensitivity = saved;
+    if (isNewDevice) {
+        if (!isMouseDefault) options.touchSensitivity = saved;
+        if (!isTouchDefault) options.mouseSensitivity = saved;
+        return;
+    }
+    // Even the mouse's default can belong to touch, whose default it once was.
+    if (hasUsedTouch) options.touchSensitivity = saved;
+    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----

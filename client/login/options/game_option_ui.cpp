@@ -75,7 +75,8 @@ GameOptionUi::SliderWidgets GameOptionUi::WidgetsOf(SliderSetting setting) const
             return {.label = EffectVolumLabel, .slider = EffectVolumSlider};
         case NormalSensitivity:
             return {.label = NormalSensitivityLabel, .slider = NormalSensitivitySlider};
-        default:  // ScopedSensitivity
+        case ScopedSensitivity:
+        default:
             return {.label = ZoomSensitivityLabel, .slider = ZoomSensitivitySlider};
     }
 }
@@ -90,7 +91,8 @@ float& GameOptionUi::OptionOf(SliderSetting setting) const {
             return options.EffectSound;
         case NormalSensitivity:
             return options.SensitivityOf(_usesTouch).normal;
-        default:  // ScopedSensitivity
+        case ScopedSensitivity:
+        default:
             return options.SensitivityOf(_usesTouch).scoped;
     }
 }

@@ -318,8 +318,7 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
     _changeLanguage = RunCoroutine(ChangeLanguage(language));
 }
 
-// Loads the texts, fonts and sprites of a language, and then switches to it. The switch comes last, so that a
-// player who leaves the page earlier keeps the previous language completely.
+// Loads a language and then switches to it. If its texts can't be loaded, the previous language stays.
 Coroutine GameOptionUi::ChangeLanguage(eLocalizing language) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
     co_await LoadLanguageAssets(language);  // the switch is possible without them

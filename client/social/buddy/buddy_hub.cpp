@@ -62,18 +62,21 @@ int FindErrorText(std::span<const ErrorText> texts, int resultCode) {
     return found == texts.end() ? 0 : found->textId;
 }
 
-// Tells the player why a request to the friends server has failed. Does nothing after a success.
-void ShowFriendListError(int resultCode, bool isAcceptingFriendRequest) {
-    if (resultCode == eRtn_Success) return;
-    const int fullListText = isAcceptingFriendRequest ? FindErrorText(kFullListTexts, resultCode) : 0;
-    if (fullListText != 0) {
-        MessageManager::ShowError(fullListText, kListFullSeconds);
-        return;
-    }
+// Tells the player why a request to the friends server has failed.
+void ShowRequestError(int resultCode) {
     const int knownText = FindErrorText(kErrorTexts, resultCode);
     const int textId =
         knownText != 0 ? knownText : QivSignalR::ErrorTextId(resultCode, text_id::kConnectionFailed);
     MessageManager::ShowError(textId, kErrorSeconds);
+}
+
+// Tells the player why his answer to a friend request has failed, for example because a friend list is full.
+void ShowFriendRequestError(int resultCode) {
+    const int fullListText = FindErrorText(kFullListTexts, resultCode);
+    if (fullListText != 0)
+        MessageManager::ShowError(fullListText, kListFullSeconds);
+    else
+        ShowRequestError(resultCode);
 }
 
 // After these errors, the page removes the invited player from the suggestions.
@@ -139,7 +142,7 @@ void BuddyHub::UpdateRequestIndicator() {
 // ---- requests ----
 
 // Sends a request, and shows a waiting sign on the friends page until the answer arrives. `callback` runs
-// after a success and after the `expectedErrors`.
+// after a success and after the `expectedErrors`, which must outlive the request.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> callback,
                            std::span<const int> expectedErrors) {
@@ -148,10 +151,13 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> c
     const auto onAnswer = [callback = std::move(callback), expectedErrors](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
         const int resultCode = answer.RS;
-        constexpr bool isAcceptingFriendRequest = std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>;
-        ShowFriendListError(resultCode, isAcceptingFriendRequest);
+        if (resultCode == eRtn_Success) return callback(answer);
+        if constexpr (std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>)
+            ShowFriendRequestError(resultCode);
+        else
+            ShowRequestError(resultCode);
         const bool isExpectedError = std::ranges::count(expectedErrors, resultCode) > 0;
-        if (resultCode == eRtn_Success || isExpectedError) callback(answer);
+        if (isExpectedError) callback(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }

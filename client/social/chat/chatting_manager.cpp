@@ -226,31 +226,30 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
 
 // Sends a line, and shows it in the player's own chat. If the line can't be sent, tells the player why, and
 // returns false.
-bool ChattingManager::SendLine(const Chatting_Struct& line, const std::string& userName, eTarget screen) {
+bool ChattingManager::SendLine(Chatting_Struct line, const std::string& senderName, eTarget screen) {
     if (!CanBeReceived(line)) {
         ExplainMissingRecipient(line);
         return false;
     }
 
-    const ChattingType type = ToLobbyIfOutsideRoom(line.type);
-    if (!SendToChatServer(screen, type, line.Message, /*recipient=*/line.toUser)) {
+    line.type = ToLobbyIfOutsideRoom(line.type);
+    if (!SendToChatServer(screen, line.type, line.Message, /*recipient=*/line.toUser)) {
         ShowSystemLine(UILabelEx::GetString(text_id::kConnectionLost));
         return false;
     }
     CountForFloodProtection(line.Message);
-    ShowOwnLine(userName, type, line);
+    ShowOwnLine(senderName, line);
     HideLastWhisper();  // a player who writes has seen it
     return true;
 }
 
 // Shows a line that the player has sent, because the server only sends the line to the other players. A
 // whisper shows the recipient in place of the player's own name.
-void ChattingManager::ShowOwnLine(const std::string& userName, ChattingType type,
-                                  const Chatting_Struct& line) {
+void ChattingManager::ShowOwnLine(const std::string& senderName, const Chatting_Struct& line) {
     const bool isWhisper = line.type == ChattingType::WhisperMessage;
-    const std::string sender =
-        isWhisper ? engine::Format(UILabelEx::GetString(kWhisperTo), line.toUser) : userName;
-    OnGetChatting(sender, type, line.Message);
+    const std::string shownName =
+        isWhisper ? engine::Format(UILabelEx::GetString(kWhisperTo), line.toUser) : senderName;
+    OnGetChatting(shownName, line.type, line.Message);
 }
 
 // Counts the sent lines, and how often the player has repeated the same one, for the flood protection.

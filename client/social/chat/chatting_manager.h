@@ -112,14 +112,14 @@ private:
     static bool IsWhisperToNobody(const Chatting_Struct& line);
     static bool CanBeReceived(const Chatting_Struct& line);
     void ExplainMissingRecipient(const Chatting_Struct& line);
-    bool SendLine(const Chatting_Struct& line, const std::string& userName, eTarget screen);
+    bool SendLine(Chatting_Struct line, const std::string& senderName, eTarget screen);
     void CountForFloodProtection(const std::string& message);
     void UpdateCountingPeriod(double now);
     bool SilenceIfFlooding(double now);
     void SilencePlayer(double now);
     void ShowPenalty(double now);
     void MoveToChatOf(int room, int team);
-    void ShowOwnLine(const std::string& userName, ChattingType type, const Chatting_Struct& line);
+    void ShowOwnLine(const std::string& senderName, const Chatting_Struct& line);
     void ShowLine(const std::string& line, ChattingType type);
     void KeepWhisperVisible(const std::string& line);
     void HideLastWhisper() { whisperSecondsLeft = 0; }

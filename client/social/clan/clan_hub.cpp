@@ -144,8 +144,8 @@ static void ForgetMembership() {
     ClanData().ClearMembers();
 }
 
-// Stores the clan that the player belongs to, has asked to join, or has left. If there is none, the details of
-// the last clan stay.
+// Stores the clan that the player belongs to, has asked to join, or has left. If there is none, the details
+// of the last clan stay.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     OwnClan().State = joinStatus;
     if (!OwnClan().IsMember()) ForgetMembership();
@@ -193,9 +193,8 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult onCreated) {
     request.JT = info.JT;    // whether new members have to be accepted
     request.MI = info.MI;    // emblem
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
-        const std::string& clanKey = answer.CU;
         OwnClan().SetInfo(info);
-        OwnClan().SetKeys(clanKey);
+        OwnClan().SetKey(/*clanKey=*/answer.CU);
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, onCreated);
 }
@@ -335,13 +334,13 @@ void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, c
     request.CU = OwnClan().clanKeyForRequests;
     request.MU = applicantKey;
     request.T = accepts;  // 1 accepts, 0 rejects
-    const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const int resultCode = answer.RS;
-        if (resultCode == kRequestWithdrawn)
+    const auto onSuccessOrWithdrawn = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
+        const bool isWithdrawn = answer.RS == kRequestWithdrawn;
+        if (isWithdrawn)
             onWithdrawn();
         else
             onDone();
     };
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, kNoCallback,
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onSuccessOrWithdrawn, kNoCallback,
                                       /*expectedError=*/kRequestWithdrawn);
 }

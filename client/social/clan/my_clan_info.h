@@ -31,7 +31,7 @@ public:
 
     void SetInfo(const ClanInfo& info);  // sets everything except the state, the keys and the grade
     void SetClanUkey(const std::string& cu) { Ukey = cu; }
-    void SetKeys(const std::string& clanKey) { Ukey = clanKeyForRequests = clanKey; }
+    void SetKey(const std::string& clanKey) { Ukey = clanKeyForRequests = clanKey; }
     void SetGrade(eClanMemberGrade grade) { Grade = grade; }
 
     std::string GetRecordString() const;  // like "10 matches / 1 won / 9 lost"

@@ -207,8 +207,7 @@ void MailBoxUI::ShowMails(const std::vector<Ref<MailBoxUIElement>>& rows, std::s
 // mails were deleted, the last page takes its place.
 int MailBoxUI::ClampCurrentPage(int pageCount) {
     int& currentPage = _pageSave[static_cast<std::size_t>(_currentType)];
-    const int lastPage = std::max(pageCount - 1, 0);
-    const int page = std::clamp(currentPage, 0, lastPage);
+    const int page = PageButtons::ClampPage(currentPage, pageCount);
     const bool mayBeLoading = sData.empty();  // the player then returns to his page when the mails arrive
     if (!mayBeLoading) currentPage = page;
     return page;

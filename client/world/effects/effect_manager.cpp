@@ -47,6 +47,8 @@ struct Pool {
     EffectName name{};
     // The name of the object to which the effect is attached; empty if it isn't attached.
     std::string attachTarget;
+    bool IsAttached() const { return !attachTarget.empty(); }
+
     std::deque<Effect> unused;
     std::deque<Effect> playing;  // in the order in which the effects have started
 };
@@ -59,6 +61,11 @@ bool HasParticles(const Ref<SceneObject>& object) {
 
 void StopParticles(const Ref<SceneObject>& object, Particles::StopMode mode) {
     for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(mode);
+}
+
+// When an effect ends that starts now. With a negative duration, it has no end.
+double EndTimeAfter(float duration) {
+    return duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
 }
 
 // Restarts the particles, lights and decals of an effect. With a negative duration, the particles play until
@@ -93,7 +100,7 @@ bool UpdateEffect(Effect& effect) {
 struct EffectManager::Pools {
     std::map<EffectName, Pool> byName;
     Ref<SceneObject> unusedRoot;  // parent of all unused objects
-    int spawnCount = 0;
+    int lastEffectID = 0;
     std::set<EffectName> reportedEffects;  // missing effects that were logged
 
     void CreateFromTable();
@@ -104,7 +111,7 @@ struct EffectManager::Pools {
     Pool* FindPool(EffectName name, bool wantsAttached);
     void ReportMissingOnce(EffectName name, bool wantsAttached);
     Effect TakeUnused(Pool& pool);
-    int Start(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose, float duration);
+    int PlayFromPool(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose, float duration);
 };
 
 EffectManager::EffectManager() : _pools(std::make_unique<Pools>()) {}
@@ -148,7 +155,7 @@ void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row)
     if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
     Pool& pool = byName[*name];
     pool.name = *name;
-    pool.attachTarget = isAttached ? row.attachTarget : "";  // empty: stays where it starts
+    pool.attachTarget = isAttached ? row.attachTarget : "";
     AddObjects(pool, *asset, row.poolCount);
 }
 
@@ -170,7 +177,7 @@ void EffectManager::Pools::StopAll() {
             pool.playing.pop_front();
             ReturnToPool(pool, effect);
         }
-    spawnCount = 0;
+    lastEffectID = 0;
 }
 
 void EffectManager::ReleasePool() {
@@ -199,8 +206,7 @@ Pool* EffectManager::Pools::FindPool(EffectName name, bool wantsAttached) {
     const auto found = byName.find(name);
     if (found != byName.end()) {
         Pool& pool = found->second;
-        const bool isAttached = !pool.attachTarget.empty();
-        if (isAttached == wantsAttached) return &pool;
+        if (pool.IsAttached() == wantsAttached) return &pool;
     }
     ReportMissingOnce(name, wantsAttached);
     return nullptr;
@@ -218,7 +224,7 @@ void EffectManager::Pools::ReportMissingOnce(EffectName name, bool wantsAttached
 }
 
 // Takes an unused object out of the pool. If all objects are playing, the oldest effect ends and its object
-// is reused. Returns an effect without an object if the pool is empty.
+// is reused. Returns an effect without an object if the pool has none.
 Effect EffectManager::Pools::TakeUnused(Pool& pool) {
     while (!pool.unused.empty() && !pool.unused.front().object) pool.unused.pop_front();
     if (pool.unused.empty() && !pool.playing.empty()) {
@@ -234,14 +240,13 @@ Effect EffectManager::Pools::TakeUnused(Pool& pool) {
 
 // Plays an effect of this pool. `pose` is relative to the parent; without a parent it is global. With a
 // negative duration, the effect plays until Despawn() is called. Returns the effect's id, or kNoEffect if the
-// pool is empty.
-int EffectManager::Pools::Start(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose,
-                                float duration) {
+// pool has no objects.
+int EffectManager::Pools::PlayFromPool(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose,
+                                       float duration) {
     Effect effect = TakeUnused(pool);
     if (!effect.object) return kNoEffect;
-    effect.id = ++spawnCount;
-    const bool isEndless = duration < 0;
-    effect.endTime = isEndless ? kNoEndTime : World::current->clock.realTime + duration;
+    effect.id = ++lastEffectID;
+    effect.endTime = EndTimeAfter(duration);
     effect.object->SetParent(parent);
     effect.object->SetLocalPose(pose);
     effect.object->SetActive(true);
@@ -257,7 +262,7 @@ int EffectManager::Spawn(EffectName effectName, const glm::vec3& pos, const glm:
     if (level == eEffectLevel::Off) return kNoEffect;
     if (level == eEffectLevel::Low && duration > 0) duration /= 3;
     Pool* const pool = _pools->FindPool(effectName, /*wantsAttached=*/false);
-    return pool ? _pools->Start(*pool, nullptr, {pos, rot, scale}, duration) : kNoEffect;
+    return pool ? _pools->PlayFromPool(*pool, nullptr, {pos, rot, scale}, duration) : kNoEffect;
 }
 
 // Plays an effect that moves with the parent, or with the part of the parent that the effect table names.
@@ -269,7 +274,7 @@ int EffectManager::Spawn(EffectName effectName, const Ref<SceneObject>& parent, 
     const std::string& partName = pool->attachTarget;
     const Ref<SceneObject> part = parent->name == partName ? parent : parent->FindDescendant(partName);
     if (!part) return kNoEffect;
-    return _pools->Start(*pool, part, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
+    return _pools->PlayFromPool(*pool, part, {{0, 0, 0}, {1, 0, 0, 0}, scale}, duration);
 }
 
 // Ends an effect: at once with `isImmediate`, otherwise the next Update() lets the effect fade out.

@@ -165,13 +165,13 @@ bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
 // Asks the server for the item that the player has accepted. Returns whether the request was sent.
 bool DropItemElement::RequestOfferedItem() {
-    const ItemRequest requestItem = _onClickChangeWeapon;  // a copy, because the call can reset the member
+    const ItemRequest requestItem = _onClickChangeWeapon;  // a copy, because the call can withdraw the offer
     if (!requestItem) {
         LogMissingRequest();
         return false;
     }
     const bool isRequested = requestItem(_dropItem->ID, /*itemGuid=*/_dropItem->GUID);
-    if (isRequested) IgnorePlayersUntilRetrigger();  // no second request while the server decides
+    if (isRequested) IgnorePlayers();  // no second request while the server decides
     return isRequested;
 }
 

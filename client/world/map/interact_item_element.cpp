@@ -253,7 +253,7 @@ bool InteractItemElement::BuyOfferedContent() {
         return false;
     }
     const bool isRequested = requestPurchase(_dropItem->ID, /*itemGuid=*/_dropItem->GUID, /*price=*/_getCost);
-    if (isRequested) IgnorePlayersUntilRetrigger();  // no second request while the server decides
+    if (isRequested) IgnorePlayers();  // no second request while the server decides
     return isRequested;
 }
 

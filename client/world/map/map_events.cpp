@@ -121,17 +121,23 @@ bool QivButtonTrigger::ConsumeTriggeringPress() {
     return isPressed && isImmediateEvent;
 }
 
-// Lets the local player press the button once while he stands next to it and looks at it.
+// Offers the button while the player looks at it. Returns whether he has pressed it.
+bool QivButtonTrigger::OfferAndCheckPress() {
+    if (!CanBeUsed()) {
+        Interaction::Withdraw(*this);
+        return false;
+    }
+    Interaction::Offer(*this, /*promptTextId=*/Message);
+    return ConsumeTriggeringPress();
+}
+
+// Lets the local player press the button once while he stands next to it.
 Coroutine QivButtonTrigger::OfferWhileNear() {
     while (isOnTrigger) {
-        if (!CanBeUsed()) {
-            Interaction::Withdraw(*this);
-        } else {
-            Interaction::Offer(*this, /*promptTextId=*/Message);
-            if (ConsumeTriggeringPress()) {
-                DoAction();
-                break;
-            }
+        const bool isPressed = OfferAndCheckPress();
+        if (isPressed) {
+            DoAction();
+            break;
         }
         co_await NextFrame();
     }

@@ -82,6 +82,7 @@ private:
     bool IsLookedAt() const;
     engine::Coroutine Check() { return OfferWhileNear(); }
     engine::Coroutine OfferWhileNear();
+    bool OfferAndCheckPress();
     bool CanBeUsed() const;
     bool ConsumePress();
     bool ConsumeTriggeringPress();

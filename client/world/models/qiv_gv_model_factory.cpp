@@ -209,7 +209,7 @@ QivModelFactoryBase::Controller QivGVModelFactory::GetWeaponController(const Qiv
 
 // Takes a weapon's model out of the pool, and shows it in a character's hand. Returns null if the model isn't
 // loaded.
-Ref<QivModelObject> QivGVModelFactory::PutWeaponIntoHand(const std::string& weaponModel,
+Ref<QivModelObject> QivGVModelFactory::AttachWeaponModel(const std::string& weaponModel,
                                                          const ObjectRef& hand, float scale) {
     const Ref<QivModelObject> weapon = TakeWeapon(weaponModel);
     if (!weapon) return nullptr;
@@ -252,14 +252,14 @@ void QivGVModelFactory::PrepareAnimations(QivGVModelObject& model, const WEAPONI
 bool QivGVModelFactory::PutWeaponIntoHands(QivGVModelObject& character, const WEAPONINFO& weapon) {
     character._weaponName = weapon._GVWeaponModel;
     character.weaponObj =
-        PutWeaponIntoHand(weapon._GVWeaponModel, character._RightWeaponPoint, weapon._GVModelScale);
+        AttachWeaponModel(weapon._GVWeaponModel, character._RightWeaponPoint, weapon._GVModelScale);
     if (!character.weaponObj) return false;
     if (!weapon.bPairWeapon) return true;
 
     constexpr float kLeftScale = 1;  // the weapon table only has a scale for the right weapon
     character._DualWeaponName = weapon._GVDualWeaponModel;
     character._DualWeaponObj =
-        PutWeaponIntoHand(weapon._GVDualWeaponModel, character._LeftWeaponPoint, kLeftScale);
+        AttachWeaponModel(weapon._GVDualWeaponModel, character._LeftWeaponPoint, kLeftScale);
     return bool(character._DualWeaponObj);
 }
 

@@ -65,7 +65,7 @@ private:
     ObjectRef TakeFromPool(Pools& pools, const std::string& key, const ObjectRef& parent);
     Ref<QivModelObject> TakeWeapon(const std::string& key);
     Controller GetWeaponController(const QivGVModelObject& model, int weaponID, const WEAPONINFO& weapon);
-    Ref<QivModelObject> PutWeaponIntoHand(const std::string& weaponModel, const ObjectRef& hand, float scale);
+    Ref<QivModelObject> AttachWeaponModel(const std::string& weaponModel, const ObjectRef& hand, float scale);
 
     // Pools by asset name. All of them contain third-person models, also pvWeaponPool in spite of its name.
     Pools pvWeaponPool, GvModelPool, ZombiePool;

@@ -31,10 +31,10 @@ void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to) {
     if (!listener || pathLength < kMuzzleDistance) return;
     const glm::vec3 ear = listener->Owner().WorldPose().position;
     const glm::vec3 direction = (to - from) / pathLength;
-    const float distanceFromMuzzle = glm::dot(ear - from, direction);
-    const bool passesListener = distanceFromMuzzle > kMuzzleDistance && distanceFromMuzzle < pathLength;
+    const float distanceAlongPath = glm::dot(ear - from, direction);
+    const bool passesListener = distanceAlongPath > kMuzzleDistance && distanceAlongPath < pathLength;
     if (!passesListener) return;
-    const glm::vec3 nearestPoint = from + direction * distanceFromMuzzle;
+    const glm::vec3 nearestPoint = from + direction * distanceAlongPath;
     if (glm::distance(nearestPoint, ear) < kHearingDistance)
         Define::SoundMgr().PlaySound("bullet_passes", nearestPoint);
 }

@@ -40,9 +40,10 @@ void SetFadeInProgress(float progress) {
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
 }
 
-// Starts to decode the music, and returns whether it can be played yet. For long music, the decoded beginning
-// is enough.
-bool PrepareToPlay(const Sound& music) { return music.TryDecode() || music.Beginning() != nullptr; }
+// Decodes the music, and waits until it can be played. For long music, the decoded beginning is enough.
+Coroutine WaitUntilPlayable(std::shared_ptr<Sound> music) {
+    while (!music->TryDecode() && !music->Beginning()) co_await NextFrame();
+}
 
 // The ambient sound that plays on from the previous scenes, if there is one.
 class AmbientSound {
@@ -87,14 +88,14 @@ void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 // Cross-fades from the ambient sound of the previous scenes to the music.
 Coroutine BGMPlayer::CrossFadeFromAmbientSound() {
     SetFadeInProgress(0);
-    const auto music = bgmSource ? bgmSource->clip : nullptr;
-    while (music && !PrepareToPlay(*music)) co_await NextFrame();
+    if (bgmSource && bgmSource->clip) co_await WaitUntilPlayable(bgmSource->clip);
     AmbientSound ambientSound = AmbientSound::OfPreviousScenes();
-    for (float progress = 0; progress < 1;
-         progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds) {
+    float progress = 0;
+    while (progress < 1) {
         SetFadeInProgress(progress);
         ambientSound.SetVolume(1 - progress);
         co_await NextFrame();
+        progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds;
     }
     SetFadeInProgress(1);
     ambientSound.Remove();

@@ -47,7 +47,7 @@ std::shared_ptr<Sound> BuiltInClip(const std::string& name) { return Bundle::Bui
 // Returns a sound's row in the sound table, or null for unknown names. Sounds that are part of the program
 // can be missing in the table, and get default values.
 const QivData::SoundTableInfo::Info* FindSoundRow(const std::string& soundName) {
-    static const auto kBuiltInRow = [] {
+    static const auto kDefaultRow = [] {
         QivData::SoundTableInfo::Info row;
         row.volume = 1;
         return row;
@@ -55,7 +55,7 @@ const QivData::SoundTableInfo::Info* FindSoundRow(const std::string& soundName) 
     const auto* table = GameData::getSoundTableInfo();
     const auto* row = table ? table->GetItem(soundName) : nullptr;
     if (row) return row;
-    return BuiltInClip(soundName) ? &kBuiltInRow : nullptr;
+    return BuiltInClip(soundName) ? &kDefaultRow : nullptr;
 }
 
 // Creates an audio source that no sound uses yet.
@@ -124,11 +124,14 @@ std::shared_ptr<Sound> SoundMgr::RandomVariant(const ClipVariants& variants) {
     return variants.at(static_cast<std::size_t>(index));
 }
 
-// A variant of the sound's clip; null if the clip isn't loaded.
-std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& row) const {
+// A loaded variant of the sound's clip, otherwise the clip that is part of the program. Null if there is
+// neither.
+std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& row,
+                                          const std::string& soundName) const {
     const Clips& clips = row.preload ? preLoadSounds : AudioClips;
     const auto found = clips.find(LocalisedClipName(row));
-    return found == clips.end() ? nullptr : RandomVariant(found->second);
+    const auto loadedClip = found == clips.end() ? nullptr : RandomVariant(found->second);
+    return loadedClip ? loadedClip : BuiltInClip(soundName);
 }
 
 // Sets up a free source with the clip, volume and range of a sound, without playing it. Returns null for
@@ -139,8 +142,7 @@ SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& s
     const bool isMusic = kind == SoundKind::Music;
     SoundObject& sound = TakeFreeSource(isMusic ? _bmgPool : _sourcePool);
     AudioSource& source = *sound._audioSource;
-    const auto clip = FindClip(*row);
-    source.clip = clip ? clip : BuiltInClip(soundName);
+    source.clip = FindClip(*row, soundName);
     source.minDistance = row->InnerRadius;
     source.maxDistance = row->OuterRadius;
     source.loop = isMusic && row->Loop == 1;  // effects always play once
@@ -345,8 +347,8 @@ void SoundMgr::StoreClips(const std::string& clipName, const std::string& bundle
     clips.emplace(clipName, std::move(variants));
 }
 
-// Returns the names of a clip and its variants, as far as the table of resources lists them: "shot", "shot_2",
-// "shot_3" and so on.
+// Returns the names of a clip and its variants, as far as the table of resources lists them: "shot",
+// "shot_2", "shot_3" and so on.
 static std::vector<std::string> VariantNames(const std::string& clipName) {
     const auto* resources = GameData::getResourcesTable();
     std::vector<std::string> names{clipName};

@@ -63,7 +63,8 @@ private:
     enum class SoundKind { Effect, Music };
 
     static std::shared_ptr<engine::Sound> RandomVariant(const ClipVariants& variants);
-    std::shared_ptr<engine::Sound> FindClip(const QivData::SoundTableInfo::Info& row) const;
+    std::shared_ptr<engine::Sound> FindClip(const QivData::SoundTableInfo::Info& row,
+                                            const std::string& soundName) const;
     void LoadClip(const std::string& clipName, const std::string& bundle, bool staysLoaded);
     void StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded);
     static ClipVariants LoadVariants(const std::string& clipName, const std::string& bundle);
