@@ -114,8 +114,8 @@ void ClanService::CheckIsInNoClan(const Player& player) {
     if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
 }
 
-// Throws if a new clan can't have this name, description, emblem or type. The name must not contain
-// forbidden words, because all players can see it.
+// Throws if a new clan can't have this name, description, emblem or type. Only the name is checked for
+// forbidden words.
 void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
     const std::string &name = request.CN, &description = request.DSC;
     const int joinType = request.JT;
@@ -345,7 +345,7 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
 }
 
 // Throws if the clan can't have one more subleader.
-void ClanService::CheckSubLeaderLimit(std::int64_t clanId) {
+void ClanService::RequireFreeSubLeaderPlace(std::int64_t clanId) {
     const auto members = realm_.clans.MembersOf(clanId);
     const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::rank);
     const int clanLevel = realm_.clans.FindById(clanId)->L;
@@ -363,7 +363,7 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
     const bool isValidRank = newRank == kMember || newRank == kSubLeader || newRank == kLeader;
     const bool isOtherMember = target.IsMember() && target.account != ownMembership.account;
     if (!isValidRank || !isOtherMember) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newRank == kSubLeader) CheckSubLeaderLimit(ownMembership.clanId);
+    if (newRank == kSubLeader) RequireFreeSubLeaderPlace(ownMembership.clanId);
     realm_.accounts.Transaction([&] {
         if (newRank == kLeader) realm_.clans.SetRank(ownMembership.account, kMember);
         realm_.clans.SetRank(target.account, newRank);

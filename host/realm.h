@@ -38,12 +38,13 @@ struct Realm {
 
     // ---- changing accounts ----
 
-    // Runs `work` in a transaction, and saves the account. If `work` throws, or nothing can be written, the
-    // account and everything else in the database stay as they were.
-    void ChangeAccount(Player& player, const std::function<void()>& work);
+    // Runs `change` in a transaction, and saves the account. If `change` throws, or nothing can be written,
+    // the account and everything else in the database stay as they were.
+    void ChangeAccount(Player& player, const std::function<void()>& change);
     // Like ChangeAccount(), for changes that the game can go on without. If they fail, returns false
-    // and logs `whatFails` with the reason.
-    bool TryChangeAccount(Player& player, const std::string& whatFails, const std::function<void()>& work);
+    // and logs `errorPrefix` with the reason.
+    bool TryChangeAccount(Player& player, const std::string& errorPrefix,
+                          const std::function<void()>& change);
 
     // Sends a message about a change of the database once the change is written, and never if it fails.
     template <engine::HasFields Push>
