@@ -374,17 +374,18 @@ void Accounts::ReplaceFormerItems() {
 // value for the "?" in the query. Returns null if there is no such account, or if its state is damaged. The
 // state is a JSON text with everything that has no column of its own.
 std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Database::Value& sqlParameter) {
+    enum AccountColumn : int { Id, Key, Name, State };  // in the order in which the callers select them
     std::optional<Account> account;
     database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
-        const std::string name = row.Text(2), json = row.Text(3);
+        const std::string name = row.Text(Name), json = row.Text(State);
         try {
             account = FromJson<Account>(json);
         } catch (const JsonError& error) {
             log_("can't read the account of " + name + ": " + error.what());
             return;  // `account` stays empty
         }
-        account->id = row.Number(0);
-        account->key = row.Text(1);  // the secret of the player's client
+        account->id = row.Number(Id);
+        account->key = row.Text(Key);  // the secret of the player's client
         account->name = name;
         AddValuesMissingInOldAccounts(*account);
     });
@@ -704,7 +705,8 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0.
+// or the first page if that is 0. Clients show only the first page. Therefore mails with an untaken item get
+// onto it before all others.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;
@@ -714,8 +716,6 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
-        // Clients show only the first page. Mails with an untaken item get onto it before all others, so that
-        // the player doesn't lose the item because of newer mails.
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
         {accountId, box, endUid, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
         [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });

@@ -63,7 +63,7 @@ std::vector<PlayerPtr> OnlineClanMembers(Realm& realm, const Player& player) {
     const auto membership = realm.clans.MembershipOf(player.account.id);
     if (!membership || membership->IsApplicant()) return members;
     for (const ClanMembership& member : realm.clans.MembersOf(membership->clanId))
-        if (const PlayerPtr online = realm.players.FindById(member.account)) members.push_back(online);
+        if (const PlayerPtr online = realm.players.FindById(member.accountId)) members.push_back(online);
     return members;
 }
 

@@ -54,7 +54,7 @@ constexpr std::string_view kCreateRankings[] = {
 // matches.
 ClanMembership ReadMembership(const Database::Row& row) {
     return {.joinNumber = row.Number(0),
-            .account = row.Number(1),
+            .accountId = row.Number(1),
             .clanId = row.Number(2),
             .rank = static_cast<int>(row.Number(3)),
             .joinedAt = row.Number(4),

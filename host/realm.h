@@ -83,11 +83,11 @@ struct Realm {
     template <class Requests>
     std::int64_t RequestToDrop(const Requests& requests) {
         const auto isFromNewPlayer = [this](const auto& request) {
-            const auto account = accounts.FindById(request.account);
+            const auto account = accounts.FindById(request.accountId);
             return !account || !account->HasPlayed();
         };
         const auto oldestOfNewPlayers = std::ranges::find_if(requests, isFromNewPlayer);
-        return (oldestOfNewPlayers == requests.end() ? requests.begin() : oldestOfNewPlayers)->account;
+        return (oldestOfNewPlayers == requests.end() ? requests.begin() : oldestOfNewPlayers)->accountId;
     }
 
 private:

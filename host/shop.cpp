@@ -284,9 +284,9 @@ void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& pos
     if (drawn.Rare > 0) drawsSinceRare = 0;
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
     if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
-    const auto granted = realm_.GrantGift(  // gold instead of an item that the player owns forever
-        player,
-        {.item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour});
+    const Gift gift{
+        .item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour};
+    const auto granted = realm_.GrantGift(player, gift);  // gold instead of an item that he owns forever
     if (granted.item)
         openedBoxes.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // the item in the inventory
     else

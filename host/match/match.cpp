@@ -249,7 +249,7 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
             best = candidate;
             bestDistance = distance;
         }
-        if (distance >= kSafeDistance) break;
+        if (distance >= kSafeDistance) break;  // the first safe point in turn is taken
     }
     nextSpawnPoint_[spawnPointKind] = (best + 1) % points.size();
     return points[best];

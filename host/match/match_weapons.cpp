@@ -319,6 +319,7 @@ std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const
     for (const auto& bullet : report.bulletList) {
         const Fighter* victim = FindByIndex(bullet.hitCharIndex);
         if (!victim || !visibleVictims.contains(victim)) continue;
+        // The shooter may have seen the victim at an older position.
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
         const int hitBox = bullet.hitNodeType;
