@@ -382,15 +382,15 @@ double RaidMatch::StageTime() const { return (IsStageClockPaused() ? emptySince_
 // Ends the stage, or the raid, if the time of one of the stage's conditions is up. Otherwise starts timers
 // that check again.
 void RaidMatch::CheckTimeConditions() {
-    constexpr double kTimerTolerance = 0.01;  // seconds; a timer can run slightly early
-    if (IsStageClockPaused()) return;         // ResumeStageClock() checks again
+    constexpr double kRoundingError = 0.01;  // seconds
+    if (IsStageClockPaused()) return;        // ResumeStageClock() checks again
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const bool isSurvivalStage = condition._scc == eStageClearCondition::outTime;
         const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
         if (!isSurvivalStage && !hasTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
-        const bool isTimeUp = timeLeft < kTimerTolerance;
+        const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp && isSurvivalStage) return EndSurvivalStage();
         if (isTimeUp) return EndMatch(kMonstersWin);  // the players haven't cleared the stage in time
         // The timer only checks again, because the stage's clock may be paused meanwhile, or the timer of an
