@@ -685,8 +685,8 @@ void Accounts::DeleteOldMailsIfBoxFull(std::int64_t accountId, int box) {
         {accountId, box, kMailsPerPage - 1});
 }
 
-// Deletes an earlier mail about the same player or clan, whose name is in the title. Otherwise a player who
-// asks to join a clan again and again would fill the boxes of its leaders.
+// Deletes an earlier mail of the same kind about the same player or clan, whose name is in the title.
+// Otherwise a player who asks to join a clan again and again would fill the boxes of its leaders.
 void Accounts::DeleteClanMailWithSameTitle(std::int64_t accountId, const std::string& title) {
     database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
                   {accountId, kClanMail, title});

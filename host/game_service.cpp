@@ -768,7 +768,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     if (room.phase == Room::Phase::Countdown) return;  // the button was pressed twice
     if (!CanStartMatch(player, room)) {
         SYNC_GAME_START_CANCEL cancellation;
-        cancellation.Reason = kTooFewPlayers;  // clients know no reason for others than the owner
+        cancellation.Reason = kTooFewPlayers;  // the other cases have no reason of their own
         return player.Send(Hub::Game, cancellation);
     }
     room.phase = Room::Phase::Countdown;

@@ -117,7 +117,7 @@ bool Walls::WallShape::IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMa
 }
 
 // Returns the walls that can hide players from a viewer. These are the walls near the box around his eyes and
-// the players' bodies. `eyes` has at least one position: where his eyes are when he stands or crouches.
+// the players' bodies. `eyes` must not be empty.
 Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
                                            std::span<const glm::vec3> targetFeet) const {
     glm::vec3 boxMin = eyes[0], boxMax = eyes[0];  // corners of the bounding box
