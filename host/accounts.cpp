@@ -70,6 +70,11 @@ std::string HashDeviceId(std::string_view device) {
     return ToBase64({reinterpret_cast<const char*>(hash), length});
 }
 
+// No two accounts can have the same device or email address, but any number of them can have none (NULL).
+Database::Value NullIfEmpty(std::string_view text) {
+    return text.empty() ? Database::Value(nullptr) : Database::Value(text);
+}
+
 std::string HashWithSalt(std::string_view password, std::string_view salt) {
     unsigned char hash[32];
     PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
@@ -139,15 +144,15 @@ void CopyBackup(const fs::path& backup, const fs::path& file) {
     fs::rename(temporaryFile, file);
 }
 
-// Replaces a damaged database, or one without players, by its backup. If there is no backup, a damaged
+// Replaces a missing, empty or damaged database by its backup. If there is no backup, a damaged
 // database is only moved away, so that the server begins with a new one.
 void RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
     if (state == FileState::Good) return;
     const fs::path backup = BackupPathFor(file);
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    const bool hasNothingToRestore = state == FileState::NoPlayers && !hasBackup;
-    if (hasNothingToRestore) return;
+    const bool isNewServer = state == FileState::NoPlayers && !hasBackup;
+    if (isNewServer) return;
 
     const std::string newNameOfOldFile = UnusedFileName(file.string() + ".damaged").string();
     MoveDatabaseIfExists(file.string(), newNameOfOldFile);
@@ -184,20 +189,20 @@ void AddValuesMissingInOldAccounts(Account& account) {
 MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
     // In the order in which ListMails() and FindMail() select them.
     enum MailColumn : int { Uid, Sender, Title, Text, SentAt, ItemId, ItemCount, ItemHours, IsTaken };
-    const auto number = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
+    const auto intIn = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
     // If the server's clock was ahead when the mail was sent, the date would be in the future.
     const std::int64_t sentAt = std::min(row.Number(SentAt), now);
-    const int attachedItemId = number(ItemId);  // 0 if there is none
-    const bool isTaken = number(IsTaken) != 0;
+    const int attachedItemId = intIn(ItemId);  // 0 if there is none
+    const bool isTaken = intIn(IsTaken) != 0;
     MailMessage mail;
-    mail.UID = number(Uid);
+    mail.UID = intIn(Uid);
     mail.SN = row.Text(Sender);
     mail.TT = row.Text(Title);
     mail.DES = row.Text(Text);
     mail.RD = FormatDay(sentAt);  // day on which the mail was sent
     mail.ID = attachedItemId;
-    mail.C = number(ItemCount);
-    mail.IEH = number(ItemHours);                               // how many hours the item lasts
+    mail.C = intIn(ItemCount);
+    mail.IEH = intIn(ItemHours);                                // how many hours the item lasts
     mail.ERT = static_cast<int>(sentAt + kMailLifetime - now);  // seconds until the mail expires
     mail.IT = isTaken || attachedItemId == 0;                   // whether nothing is left to take
     return mail;
@@ -205,7 +210,7 @@ MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
 
 // Removes the last mails of a page, until the text of all others fits into one message. The first mail always
 // stays.
-void DropLastMailsBeyondMaxText(std::vector<MailMessage>& mails) {
+void DropLastMailsUntilTextFits(std::vector<MailMessage>& mails) {
     std::size_t textLength = 0;
     for (std::size_t i = 0; i < mails.size(); ++i) {
         const std::string &title = mails[i].TT, &text = mails[i].DES;
@@ -320,9 +325,8 @@ void Accounts::BackUpIfDue() {
 }
 
 // Keeps the old backup under another name if it has players whom the present database doesn't have, because
-// it may be the only copy of their accounts. That happens if somebody has replaced the database file by
-// another one. To be called before a new backup overwrites the old one.
-void Accounts::RenameBackupIfItHasOtherPlayers(const fs::path& backup) {
+// it may be the only copy of their accounts. That happens if somebody has replaced the database file.
+void Accounts::KeepBackupIfDatabaseWasReplaced(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -344,7 +348,7 @@ void Accounts::BackUp() {
         database_.Run("VACUUM INTO ?", {std::string_view(temporaryFile.native())});
         // Other users of this machine must not read the secret keys of the players.
         fs::permissions(temporaryFile, fs::perms::owner_read | fs::perms::owner_write);
-        RenameBackupIfItHasOtherPlayers(backup);
+        KeepBackupIfDatabaseWasReplaced(backup);
         fs::rename(temporaryFile, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(temporaryFile, ignored);
@@ -370,16 +374,18 @@ void Accounts::ReplaceFormerItems() {
 // value for the "?" in the query. Returns null if there is no such account, or if its state is damaged. The
 // state is a JSON text with everything that has no column of its own.
 std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Database::Value& sqlParameter) {
+    enum AccountColumn : int { Id, Key, Name, State };  // in the order in which the callers select them
     std::optional<Account> account;
     database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
-        const std::string name = row.Text(2), json = row.Text(3);
+        const std::string name = row.Text(Name), json = row.Text(State);
         try {
             account = FromJson<Account>(json);
         } catch (const JsonError& error) {
-            return log_("can't read the account of " + name + ": " + error.what());
+            log_("can't read the account of " + name + ": " + error.what());
+            return;  // `account` stays empty
         }
-        account->id = row.Number(0);
-        account->key = row.Text(1);  // the secret of the player's client
+        account->id = row.Number(Id);
+        account->key = row.Text(Key);  // the secret of the player's client
         account->name = name;
         AddValuesMissingInOldAccounts(*account);
     });
@@ -422,17 +428,14 @@ void Accounts::AddStarterItems(Account& account) {
 
 // Adds an account with the starter items and welcome mails. A guest is identified by his device, other
 // players by an email address and a password. The caller has to open a transaction, because the account is
-// saved in two steps: the items need its id, which the database only chooses when the account is inserted.
-Account Accounts::Create(std::string_view device, std::string_view email, std::string_view passwordHash) {
+// saved in several steps.
+Account Accounts::Create(std::string_view deviceIdHash, std::string_view email,
+                         std::string_view passwordHash) {
     const std::int64_t now = Now();
     Account account;
     account.key = HashHex(RandomBytes(32));  // the secret by which the player's client identifies him
-    // No two accounts can have the same device or address. Only NULL may repeat.
-    const auto nullIfEmpty = [](std::string_view value) {
-        return value.empty() ? Database::Value(nullptr) : Database::Value(value);
-    };
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
-                  {account.key, nullIfEmpty(device), nullIfEmpty(email), nullIfEmpty(passwordHash)});
+                  {account.key, NullIfEmpty(deviceIdHash), NullIfEmpty(email), NullIfEmpty(passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();  // gold and the like
     account.trained = now;             // the first training match is paid only for the time since now
@@ -682,14 +685,17 @@ void Accounts::DeleteOldMailsIfBoxFull(std::int64_t accountId, int box) {
         {accountId, box, kMailsPerPage - 1});
 }
 
+// Deletes an earlier mail of the same kind about the same player or clan, whose name is in the title.
+// Otherwise a player who asks to join a clan again and again would fill the boxes of its leaders.
+void Accounts::DeleteClanMailWithSameTitle(std::int64_t accountId, const std::string& title) {
+    database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
+                  {accountId, kClanMail, title});
+}
+
 // Puts a mail into one of the player's boxes. If the box is full, its oldest mail is deleted. The caller has
 // to notify the player's client.
 void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t now) {
-    // A clan's mail replaces an older one with the same title, which names the clan or player that it is
-    // about. Otherwise a player who asks to join the clan again and again would fill the box.
-    if (mail.box == kClanMail)
-        database_.Run("DELETE FROM mail WHERE account = ? AND box = ? AND title = ?",
-                      {accountId, mail.box, mail.title});
+    if (mail.box == kClanMail) DeleteClanMailWithSameTitle(accountId, mail.title);
     DeleteOldMailsIfBoxFull(accountId, mail.box);
     database_.Run(
         "INSERT INTO mail (account, box, sender, title, text, sent, item, count, hours)"
@@ -699,7 +705,8 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0.
+// or the first page if that is 0. Clients show only the first page. Therefore mails with an untaken item get
+// onto it before all others.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;
@@ -709,12 +716,10 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
-        // Clients show only the first page. Mails with an untaken item get onto it before all others, so that
-        // the player doesn't lose the item because of newer mails.
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
         {accountId, box, endUid, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
         [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
-    DropLastMailsBeyondMaxText(mails);
+    DropLastMailsUntilTextFits(mails);
     // Only now, so that mails with an untaken item are the last ones to be dropped.
     std::ranges::sort(mails, std::greater(), &MailMessage::UID);
     return mails;
@@ -756,7 +761,7 @@ bool Accounts::HasUnreadMail(const Account& account) {
 
 // Remembers that the player has taken the item of a mail. What he has got is stored, too, because it can be
 // gold instead of an item that he had already.
-void Accounts::MarkMailTaken(std::int64_t accountId, const MailMessage& taken) {
+void Accounts::SaveTakenMail(std::int64_t accountId, const MailMessage& taken) {
     const std::string& text = taken.DES;
     const int uid = taken.UID;
     const int item = taken.ID, count = taken.C, hours = taken.IEH;  // what the player has taken

@@ -72,8 +72,9 @@ std::int64_t BuddyService::FindOtherPlayer(const Player& player, const std::stri
     return *account;
 }
 
-// Describes another player for a client. Returns null if his account can't be read.
-std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId, eBuddyState friendState) {
+// Describes another player for a client. `relation` says in which of the client's lists he is. Returns null
+// if his account can't be read.
+std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId, eBuddyState relation) {
     const auto account = realm_.accounts.FindById(accountId);
     if (!account) return std::nullopt;
     const std::string& nickname = account->name;
@@ -82,7 +83,7 @@ std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId,
     QivBuddyInfo info;
     info.UKey = PublicKey(accountId);  // the other player's own key is secret
     info.NN = nickname;
-    info.BS = friendState;
+    info.BS = relation;
     info.US = onlineState;
     info.E = level;
     return info;
@@ -105,14 +106,18 @@ ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PRO
     return answer;
 }
 
+// Returns all players who are online, beginning with a random one. To be called while at least one is online.
+std::vector<PlayerPtr> BuddyService::OnlinePlayersFromRandomStart() {
+    std::vector<PlayerPtr> online = realm_.players.All();
+    std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
+    return online;
+}
+
 // Chooses random players who can be recommended to this one as friends. Players who are online come first,
 // because they can answer a friend request at once. If there are too few of them, others are added.
 std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accountId) {
     std::vector<std::int64_t> chosen;
-    auto online = realm_.players.All();  // contains at least this player
-    // Begins at a random player, so that the recommendations change.
-    std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
-    for (const PlayerPtr& other : online) {
+    for (const PlayerPtr& other : OnlinePlayersFromRandomStart()) {
         if (chosen.size() >= kMaxRecommendations) break;
         if (!other->hasEnteredLobby) continue;  // still signing in
         const std::int64_t otherId = other->account.id;
@@ -130,10 +135,10 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
 // Recommends other players to this one as friends, instead of those who were recommended before.
 std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
     const std::int64_t ownId = player.account.id;
-    // Also returned if they can't be saved, because the player can still ask each of them by name.
     std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
-        realm_.friends.RemoveAllWithState(ownId, kRecommended);  // they can be chosen again
+        // First, so that ChooseRecommendations() can choose the same players again.
+        realm_.friends.RemoveAllWithState(ownId, kRecommended);
         for (const std::int64_t otherId : ChooseRecommendations(ownId)) {
             const auto info = DescribePlayer(otherId, kRecommended);
             if (!info) continue;  // his account can't be read
@@ -184,9 +189,8 @@ int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t o
     const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
     if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
     if (IsFriendListFull(ownId)) return eRtn_My_Buddy_Max;
-    // If the other player's list is full, DeliverFriendRequest() returns that error.
-    const bool wasAskedByOther = stateInOwnList == kRequestReceived;
-    if (wasAskedByOther && !IsFriendListFull(otherId)) {
+    const bool canAcceptRequest = stateInOwnList == kRequestReceived && !IsFriendListFull(otherId);
+    if (canAcceptRequest) {
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
@@ -204,7 +208,7 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
                                                               "friend requests", std::to_string(receiverId));
     if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;
-    MakeSpaceForRequest(receiverId);
+    DropOneRequestIfTooMany(receiverId);
     SetStateAndNotify(receiverId, senderId, kRequestReceived);
     return eRtn_Success;
 }
@@ -212,7 +216,7 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
 // Deletes one of the friend requests that a player has received if he has too many, so that there is space
 // for a new one. Chooses the oldest request of a sender who has never finished a match against others, or the
 // oldest of all if there is none.
-void BuddyService::MakeSpaceForRequest(std::int64_t accountId) {
+void BuddyService::DropOneRequestIfTooMany(std::int64_t accountId) {
     auto requests = realm_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });

@@ -34,12 +34,13 @@ private:
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
+    std::vector<PlayerPtr> OnlinePlayersFromRandomStart();
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t accountId);
     std::vector<buddy::QivBuddyInfo> ReplaceRecommendations(Player& player);
     bool IsFriendListFull(std::int64_t accountId);
     int SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId);
     int DeliverFriendRequest(const Player& sender, std::int64_t receiverId);
-    void MakeSpaceForRequest(std::int64_t accountId);
+    void DropOneRequestIfTooMany(std::int64_t accountId);
     void AddFriendToMissions(std::int64_t accountId);
     void BecomeFriends(std::int64_t accountId, std::int64_t otherId);
 
@@ -47,7 +48,7 @@ private:
     void SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfo(Player& player, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfoToOthers(std::int64_t accountId);
-    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t accountId, buddy::eBuddyState friendState);
+    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t accountId, buddy::eBuddyState relation);
     buddy::eUserState OnlineStateOf(std::int64_t accountId) const;
 
     void SendChanges();

@@ -12,9 +12,9 @@ namespace host {
 
 namespace {
 
-// UPDATE_USER_CHAT::CT. Players can't send system messages.
+// UPDATE_USER_CHAT::CT. Only the server sends system messages.
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
-bool CanPlayersSend(int chatType) { return chatType >= kLobbyChat && chatType <= kWhisper; }
+bool IsPlayerChatType(int chatType) { return chatType >= kLobbyChat && chatType < kSystemMessage; }
 
 constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
@@ -29,10 +29,10 @@ constexpr const char* kShownWaitingTime = "1";  // seconds; kChatRateLimit allow
 
 // Returns the accounts of all players who have blocked this one.
 std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
-    std::unordered_set<std::int64_t> blockedBy;
+    std::unordered_set<std::int64_t> blockers;
     for (const auto& [otherId, state] : friends.RelationsTo(accountId))
-        if (state == Friends::State::BlockList) blockedBy.insert(otherId);
-    return blockedBy;
+        if (state == Friends::State::BlockList) blockers.insert(otherId);
+    return blockers;
 }
 
 std::vector<PlayerPtr> PlayersOutsideRooms(const Players& players) {
@@ -63,7 +63,7 @@ std::vector<PlayerPtr> OnlineClanMembers(Realm& realm, const Player& player) {
     const auto membership = realm.clans.MembershipOf(player.account.id);
     if (!membership || membership->IsApplicant()) return members;
     for (const ClanMembership& member : realm.clans.MembersOf(membership->clanId))
-        if (const PlayerPtr online = realm.players.FindById(member.account)) members.push_back(online);
+        if (const PlayerPtr online = realm.players.FindById(member.accountId)) members.push_back(online);
     return members;
 }
 
@@ -139,13 +139,13 @@ std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
 // himself, whose client has shown the message already.
 void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
                           const std::vector<PlayerPtr>& receivers) {
-    const auto blockedBy = PlayersWhoBlocked(sender.account.id, realm_.friends);
+    const auto blockers = PlayersWhoBlocked(sender.account.id, realm_.friends);
     SYNC_USER_CHAT push;
     push.CT = message.CT;           // type of chat
     push.NN = sender.account.name;  // sender
     push._msg = message._msg;       // text
     for (const PlayerPtr& receiver : receivers)
-        if (receiver.get() != &sender && !blockedBy.contains(receiver->account.id))
+        if (receiver.get() != &sender && !blockers.contains(receiver->account.id))
             receiver->Send(Hub::Chat, push);
 }
 
@@ -160,7 +160,8 @@ void ChatService::ReportMissingReceiver(Player& sender, const std::string& recei
 void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    const bool isValid = CanPlayersSend(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
+    const bool isValid =
+        IsPlayerChatType(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",
                                                               RateLimitKeyForReceivers(sender, message));

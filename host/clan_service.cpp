@@ -114,8 +114,8 @@ void ClanService::CheckIsInNoClan(const Player& player) {
     if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
 }
 
-// Throws if a new clan can't have this name, description, emblem or type. The name must not contain
-// forbidden words, because all players can see it.
+// Throws if a new clan can't have this name, description, emblem or type. Only the name is checked for
+// forbidden words.
 void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
     const std::string &name = request.CN, &description = request.DSC;
     const int joinType = request.JT;
@@ -175,7 +175,7 @@ void ClanService::AddApplicant(const Player& player, std::int64_t clanId, const 
     realm_.clans.AddMember(player.account.id, clanId, kApplicant, realm_.UnixTime());
     for (const ClanMembership& member : realm_.clans.MembersOf(clanId))
         if (member.rank >= kSubLeader)
-            SendClanMail(member.account, clanName, kNewApplicant, player.account.name);
+            SendClanMail(member.accountId, clanName, kNewApplicant, player.account.name);
 }
 
 // If too many players have applied to a clan, rejects one of them, so that there is always space for a new
@@ -200,11 +200,11 @@ ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& 
     const std::string& memberKey = request.MU;
     const ClanMembership ownMembership = RequireClanRank(player, kMember);
     const ClanMembership removed = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
-    const bool leavesHimself = removed.account == ownMembership.account;
+    const bool leavesHimself = removed.accountId == ownMembership.accountId;
     if (leavesHimself && ownMembership.rank == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
     if (!leavesHimself && removed.rank >= ownMembership.rank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    realm_.clans.RemoveMember(removed.account);
-    if (!leavesHimself) SendClanMail(removed.account, ClanNameOf(ownMembership), kRemovedFromClan);
+    realm_.clans.RemoveMember(removed.accountId);
+    if (!leavesHimself) SendClanMail(removed.accountId, ClanNameOf(ownMembership), kRemovedFromClan);
     return {};
 }
 
@@ -217,7 +217,7 @@ ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clanId);
     realm_.clans.Delete(ownMembership.clanId);
     for (const ClanMembership& applicant : applicants)
-        SendClanMail(applicant.account, clanName, kApplicationRejected);
+        SendClanMail(applicant.accountId, clanName, kApplicationRejected);
     return {};
 }
 
@@ -247,7 +247,7 @@ ClanMembership ClanService::RequireClanRank(const Player& player, int minRank) {
 }
 
 std::string ClanService::ClanNameOf(const ClanMembership& member) {
-    return realm_.clans.ClanOfMember(member.account)->CN;  // name
+    return realm_.clans.ClanOfMember(member.accountId)->CN;  // name
 }
 
 // Finds a member or applicant by the key that the player's client knows: see Player::KeyShownTo().
@@ -266,12 +266,13 @@ ClanMembership ClanService::FindMemberOrApplicant(const Player& player, const st
 // Describes a member or applicant for a client. Returns null if his account can't be read.
 std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer,
                                                             const ClanMembership& member) {
-    const auto account = realm_.accounts.FindById(member.account);
+    const auto account = realm_.accounts.FindById(member.accountId);
     if (!account) return std::nullopt;
     const int experience = account->Counter(eFixedItem::Exp);
     clan::ClanMember message;
-    message.Idx = member.joinNumber;                            // orders the members
-    message.UKey = Player::KeyShownTo(viewer, member.account);  // only the player himself gets his secret key
+    message.Idx = member.joinNumber;  // orders the members
+    message.UKey =
+        Player::KeyShownTo(viewer, member.accountId);  // only the player himself gets his secret key
     message.NN = account->name;
     message.P = experience;  // a member's points are his experience
     message.TE = experience;
@@ -336,16 +337,16 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
     if (!isRejected && IsClanFull(clan)) throw Refusal{eRtn_DB_Clan_User_Max};
 
     if (isRejected)
-        realm_.clans.RemoveApplicant(applicant.account);
+        realm_.clans.RemoveApplicant(applicant.accountId);
     else
-        realm_.clans.AcceptApplicant(applicant.account);
+        realm_.clans.AcceptApplicant(applicant.accountId);
     const std::string& clanName = clan.CN;
-    SendClanMail(applicant.account, clanName, isRejected ? kApplicationRejected : kApplicationAccepted);
+    SendClanMail(applicant.accountId, clanName, isRejected ? kApplicationRejected : kApplicationAccepted);
     return {};
 }
 
 // Throws if the clan can't have one more subleader.
-void ClanService::CheckSubLeaderLimit(std::int64_t clanId) {
+void ClanService::RequireFreeSubLeaderPlace(std::int64_t clanId) {
     const auto members = realm_.clans.MembersOf(clanId);
     const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::rank);
     const int clanLevel = realm_.clans.FindById(clanId)->L;
@@ -361,14 +362,14 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
     const ClanMembership target = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
     const bool isValidRank = newRank == kMember || newRank == kSubLeader || newRank == kLeader;
-    const bool isOtherMember = target.IsMember() && target.account != ownMembership.account;
+    const bool isOtherMember = target.IsMember() && target.accountId != ownMembership.accountId;
     if (!isValidRank || !isOtherMember) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newRank == kSubLeader) CheckSubLeaderLimit(ownMembership.clanId);
+    if (newRank == kSubLeader) RequireFreeSubLeaderPlace(ownMembership.clanId);
     realm_.accounts.Transaction([&] {
-        if (newRank == kLeader) realm_.clans.SetRank(ownMembership.account, kMember);
-        realm_.clans.SetRank(target.account, newRank);
+        if (newRank == kLeader) realm_.clans.SetRank(ownMembership.accountId, kMember);
+        realm_.clans.SetRank(target.accountId, newRank);
     });
-    if (newRank == kLeader) SendClanMail(target.account, ClanNameOf(ownMembership), kBecameLeader);
+    if (newRank == kLeader) SendClanMail(target.accountId, ClanNameOf(ownMembership), kBecameLeader);
     return {};
 }
 

@@ -38,7 +38,7 @@ private:
     void CheckNewClan(const clan::REQ_CLAN_CREATE& request);
     void AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName);
     void RejectOneIfFull(std::int64_t clanId, const std::string& clanName);
-    void CheckSubLeaderLimit(std::int64_t clanId);
+    void RequireFreeSubLeaderPlace(std::int64_t clanId);
     std::string ClanNameOf(const ClanMembership& member);
     ClanMembership RequireClanRank(const Player& player, int minRank);
     ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clanId);

@@ -54,7 +54,7 @@ constexpr std::string_view kCreateRankings[] = {
 // matches.
 ClanMembership ReadMembership(const Database::Row& row) {
     return {.joinNumber = row.Number(0),
-            .account = row.Number(1),
+            .accountId = row.Number(1),
             .clanId = row.Number(2),
             .rank = static_cast<int>(row.Number(3)),
             .joinedAt = row.Number(4),
@@ -167,21 +167,21 @@ std::optional<ClanMembership> Clans::MembershipOf(std::int64_t accountId) {
 // Returns the key, name and emblem of the player's clan, or null if he is in none. Applicants, who have a
 // negative value in the column `grade`, are in none.
 std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t accountId) {
-    std::optional<ClanInfo> clan;
+    std::optional<ClanInfo> found;
     database_.Run(
-        "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON id = clan"
+        "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON clan.id = clan_member.clan"
         " WHERE account = ? AND grade >= 0",
         {accountId}, [&](const Database::Row& row) {
             enum Column : int { Id, Name, Symbol, Background, Frame };
             const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
             const std::string clanKey = ClanKey(row.Number(Id)), clanName = row.Text(Name);
             const ClanMarkInfo emblem = {byte(Symbol), byte(Background), byte(Frame)};
-            clan.emplace();
-            clan->CU = clanKey;
-            clan->CN = clanName;
-            clan->MI = emblem;
+            found.emplace();
+            found->CU = clanKey;
+            found->CN = clanName;
+            found->MI = emblem;
         });
-    return clan;
+    return found;
 }
 
 std::vector<ClanMembership> Clans::MembersOf(std::int64_t clanId) {

@@ -16,7 +16,7 @@ enum ClanRank : int { kApplicant = -1, kMember = 0, kSubLeader = 10, kLeader = 2
 struct ClanMembership {
     // Every new member or applicant gets the next higher number. Lists of members are sorted by it.
     std::int64_t joinNumber = 0;
-    std::int64_t account = 0, clanId = 0;
+    std::int64_t accountId = 0, clanId = 0;
     int rank = kApplicant;
     std::int64_t joinedAt = 0, lastSeen = 0;  // seconds since 1970
     int matches = 0;                          // played as a member of this clan

@@ -112,8 +112,7 @@ void Database::Run(std::string_view sql, std::initializer_list<Value> values,
 std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }
 int Database::LastChangedRowCount() const { return sqlite3_changes(handle_); }
 
-// Writes all changes that `work` makes to the file, or none if it throws. Then runs the actions that have
-// waited for that: see AfterCommit().
+// Writes all changes that `work` makes to the file, or none if it throws.
 //
 // Inside another transaction, `work` becomes a part of that one. If it throws there, the outer transaction
 // has to fail, too, and must not catch the exception: the changes of `work` can't be undone separately.
@@ -127,14 +126,22 @@ void Database::Transaction(const std::function<void()>& work) {
     } catch (...) {
         isInTransaction_ = false;
         actionsAfterCommit_.clear();
-        // After some errors, for example if the disk is full, SQLite has already rolled back by itself.
-        const bool isStillOpen = sqlite3_get_autocommit(handle_) == 0;
-        if (isStillOpen) Run("ROLLBACK");
+        RollBackIfStillOpen();
         throw;
     }
     isInTransaction_ = false;
-    // The list is emptied before the actions run, because an action may start another transaction, which
-    // would run them again. An action must not throw: the caller would think that nothing was written.
+    RunActionsAfterCommit();
+}
+
+// After some errors, for example if the disk is full, SQLite has already rolled back by itself.
+void Database::RollBackIfStillOpen() {
+    const bool isOpen = sqlite3_get_autocommit(handle_) == 0;
+    if (isOpen) Run("ROLLBACK");
+}
+
+// An action must not throw: the caller of Transaction() would think that nothing was written.
+void Database::RunActionsAfterCommit() {
+    // Empties the list first, because an action may start another transaction, which would run them again.
     const auto actions = std::exchange(actionsAfterCommit_, {});
     for (const auto& action : actions) action();
 }

@@ -58,6 +58,8 @@ public:
 private:
     sqlite3_stmt* Prepare(std::string_view sql);
     void Close();
+    void RollBackIfStillOpen();
+    void RunActionsAfterCommit();
 
     sqlite3* handle_ = nullptr;
     std::unordered_map<std::string_view, sqlite3_stmt*> statements_;  // prepared ones, by their text

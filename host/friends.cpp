@@ -14,7 +14,7 @@ Friends::State Friends::StateOf(std::int64_t accountId, std::int64_t otherId) {
 std::vector<Friends::Relation> Friends::ReadRelations(std::string_view sql, std::int64_t accountId) {
     std::vector<Relation> relations;
     database_.Run(sql, {accountId}, [&](const Database::Row& row) {
-        relations.push_back({.account = row.Number(0), .state = State(row.Number(1))});
+        relations.push_back({.accountId = row.Number(0), .state = State(row.Number(1))});
     });
     return relations;
 }

@@ -15,7 +15,7 @@ class Friends {
 public:
     using State = QivServerCommon::BuddyProtocol::eBuddyState;
     struct Relation {
-        std::int64_t account = 0;  // the other player
+        std::int64_t accountId = 0;  // the other player
         State state = State::None;
     };
 

@@ -165,10 +165,8 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- the list of rooms ----
 
-// Gives a player more time to return to the match that he was disconnected from, and lets him wait longer for
-// others while he trains against bots.
-void GameService::ExtendWaitingTimes(Player& player, Room* roomToRejoin) {
-    if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
+// Lets a player who trains against bots wait longer for others.
+void GameService::ExtendWaitInTraining(Player& player) {
     const auto trainingWait = trainingWaitDeadlines_.find(&player);
     if (trainingWait != trainingWaitDeadlines_.end())
         trainingWait->second = realm_.timers.Now() + kTrainingPresenceTimeout;
@@ -191,7 +189,8 @@ RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, const Room&
     return listed;
 }
 
-// Lists all rooms, and how this player can join each of them.
+// Lists all rooms, and how this player can join each of them. The request also shows that the player is still
+// there, which gives him more time to return to a match, or to wait for others.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     std::vector<RoomSimpleInfo> listedRooms;
     Room* const roomToRejoin = RoomToRejoin(player);
@@ -202,7 +201,8 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         room.UpdateInfo();
         listedRooms.push_back(DescribeListedRoom(player, room, hasReservedSeat));
     }
-    ExtendWaitingTimes(player, roomToRejoin);  // this request shows that the player is still there
+    if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
+    ExtendWaitInTraining(player);
     ANS_ROOM_LIST answer;
     answer.RC = static_cast<int>(listedRooms.size());  // number of rooms
     answer.RIL = std::move(listedRooms);               // the rooms
@@ -233,7 +233,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     info = NewRoomInfo(number, password);
     SetInitialRules(player, info);
     room.wantsObservers = request.AO != 0;
-    info.AO = AllowsObservers(room);  // whether observers are allowed
+    info.AO = AllowsObservers(room);  // not every game mode supports them
     constexpr int kFirstTeam = 0;
     room.Add(player, kFirstTeam, realm_.timers.Now());  // the first player becomes the owner
 
@@ -466,32 +466,35 @@ bool GameService::IsAnyoneElseWaitingInTraining(const Player& player) const {
     return HasOpenDeadlineOfOthers(trainingWaitDeadlines_, player, realm_.timers.Now());
 }
 
-// Ends the player's search, because nobody else is there. His client starts a training match against bots,
-// from which others can still call him back.
-void GameService::SendToTraining(Player& player) {
+// Ends the player's search for others. They can still call him back from a training match against bots.
+void GameService::StartWaitInTraining(Player& player) {
     StopWaitingForOthers(player);
     trainingWaitDeadlines_[&player] = realm_.timers.Now() + kTrainingPresenceTimeout;
-    throw Refusal{eRtn_Room_User_Go_To_Training};
 }
 
-// Leads a player who has pressed the button for a quick join to a room with others, or to a new one if others
-// can come to it. If there is nobody, his client starts a training match against bots.
-ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+void GameService::EnterRoomWithOthers(Player& player, Room& room) {
+    StopWaitingForOthers(player);
+    const bool isAlreadyThere = player.room == &room;  // he waits there to join the running match
+    if (!isAlreadyThere) EnterRoom(player, room);
+}
+
+// Leads the player to a room with others, or to a new one if others can come to it. Throws if nobody is
+// there.
+void GameService::FindOthersToPlayWith(Player& player) {
     const double searchDeadline = StartOrContinueSearch(player);
     const bool isSearchOver = realm_.timers.Now() >= searchDeadline;
-    if (Room* const room = FindRoomForQuickJoin(player)) {
-        StopWaitingForOthers(player);
-        const bool isAlreadyThere = room == player.room;  // he waits there to join the running match
-        if (!isAlreadyThere) EnterRoom(player, *room);
-    } else if (IsPartyInLobby(player)) {
-        CreateRoomForParty(player);
-    } else if (IsAnyoneElseSearching(player) || (isSearchOver && IsAnyoneElseWaitingInTraining(player))) {
-        CreateRoomForStrangers(player);
-    } else if (isSearchOver) {
-        SendToTraining(player);
-    } else {
-        throw RetryLater();  // the server repeats this call, because others may press the button now, too
-    }
+    if (Room* const room = FindRoomForQuickJoin(player)) return EnterRoomWithOthers(player, *room);
+    if (IsPartyInLobby(player)) return CreateRoomForParty(player);
+    if (IsAnyoneElseSearching(player)) return CreateRoomForStrangers(player);
+    if (!isSearchOver) throw RetryLater();  // others may begin to search now, too
+    if (IsAnyoneElseWaitingInTraining(player)) return CreateRoomForStrangers(player);
+    StartWaitInTraining(player);
+    throw Refusal{eRtn_Room_User_Go_To_Training};  // the client starts a match against bots
+}
+
+// Handles the button for a quick join, and answers with the room that the player is in now.
+ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
+    FindOthersToPlayWith(player);
     ANS_QUICK_JOIN answer;
     player.room->UpdateInfo();
     answer.RI = player.room->info;                  // the room
@@ -538,11 +541,11 @@ void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
         RememberParty(player, room);  // for a quick join to the same players again
         room.match->Leave(player, hasLostConnection);
     }
-    const double joinedAt = room.SeatOf(player)->joinedAt;
+    const double waitingTime = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
-    room.Remove(player);  // if he was the owner, chooses another one
-    if (!hasLostConnection) CountUnsuccessfulWait(player, room, joinedAt);
-    if (room.seats.empty()) return RemoveEmptyRoom(room);
+    room.Remove(player);  // if he was the owner, chooses another one, and clears `unsuccessfulWaits`
+    if (!hasLostConnection) CountUnsuccessfulWait(player, room, waitingTime);
+    if (room.seats.empty()) return RemoveRoomUnlessPlayersCanReturn(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
     BroadcastDeparture(room, player);
     if (wasOwner) room.Broadcast(room.RulesMessage());  // the room's title is the new owner's name
@@ -558,15 +561,15 @@ void GameService::CancelCountdownBecauseOf(const Player& leaver, Room& room) {
 // Counts how often a player has left a room after waiting in vain for the owner to start the match: see
 // IsOpenForQuickJoin(). If he leaves after a short time, the owner isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
-void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double joinedAt) const {
+void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double waitingTime) {
     constexpr double kMinWaitingTime = 8;  // seconds
     int& unsuccessfulWaits = room.unsuccessfulWaits[player.account.id];
-    if (realm_.timers.Now() - joinedAt > kMinWaitingTime) ++unsuccessfulWaits;
+    if (waitingTime > kMinWaitingTime) ++unsuccessfulWaits;
 }
 
 // Removes a room that all players have left. If its match waits for disconnected players, the room stays
 // until the match ends.
-void GameService::RemoveEmptyRoom(Room& room) {
+void GameService::RemoveRoomUnlessPlayersCanReturn(Room& room) {
     if (room.match && room.match->IsWaitingForDisconnected()) return;
     if (room.countdownTimer) realm_.timers.Cancel(*room.countdownTimer);
     rooms_.erase(room.Number());
@@ -632,11 +635,11 @@ void GameService::CheckEverybodyCanStay(const Room& room, int newMode) const {
 
 // Allows or forbids observers after the game mode has changed. Only the owner's client is notified here: the
 // others learn it from RulesMessage().
-void GameService::UpdateObserverPermission(Player& owner, Room& room) const {
+void GameService::UpdateObserverPermission(Room& room) const {
     const bool allowsObservers = AllowsObservers(room);
     if (room.info.AO == allowsObservers) return;  // whether observers are allowed
     room.info.AO = allowsObservers;
-    owner.Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
+    room.owner->Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
 }
 
 // Changes the room's game mode, map and goal to what its owner has chosen.
@@ -650,9 +653,9 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     const bool wasRaid = room.IsRaid();
     SetMode(room.info, newMode);
     room.info.MI = newMap;
-    room.info.RO = request.RO;  // goal, time and other options
-    room.info.RO.TB = false;    // never a training match: those have no room on the server
-    UpdateObserverPermission(player, room);
+    room.info.RO = request.RO;       // goal, time and other options
+    room.info.RO.TB = false;         // never a training match: those have no room on the server
+    UpdateObserverPermission(room);  // the new mode may not support observers
     room.Broadcast(room.RulesMessage(), &player);
     const bool hasTeamCountChanged = room.IsRaid() != wasRaid;  // a raid has only one team
     if (hasTeamCountChanged) DistributeTeams(room);
@@ -907,9 +910,9 @@ game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
 
 // Uses up one of the player's supply items. Returns false if he has none, if it doesn't have this effect, or
 // if it can't help the target player now.
-bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex) {
-    int& remaining = player.account.counts[counterIndex];  // how many of these items he has
-    const auto* supply = FindSupply(counterIndex);
+bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex) {
+    int& remaining = player.account.counts[supplyIndex];
+    const auto* supply = FindSupply(supplyIndex);
     Fighter* const fighter = FighterOf(player);
     if (!fighter || !supply || supply->FuncType != effect || remaining <= 0) return false;
     if (!MatchOf(player)->UseSupplyItem(*fighter, targetIndex, *supply)) return false;
@@ -921,17 +924,22 @@ bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int
 // the use is refused, because the client takes it over.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
-    const int effect = request.T, counterIndex = request.GI, targetIndex = request.CI;
-    const bool isValidIndex = counterIndex >= 0 && counterIndex < kCounterCount;
-    const bool isUsed = isValidIndex && TryUseSupply(player, counterIndex, effect, targetIndex);
+    const int effect = request.T, targetIndex = request.CI;
+    const int supplyIndex = request.GI;  // into Account::counts
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
+    answer.RS = eRtn_ShopItem_Not_Enough_Goods;
     answer.T = request.T;
-    answer.GI = counterIndex;
-    answer.CI = targetIndex;                                        // the player whom the item helps
-    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
-    // How many are left. For an invalid index, that is the number that the client believes to have.
-    answer.C = isValidIndex ? player.account.counts[counterIndex] : request.C;
+    answer.GI = supplyIndex;
+    answer.CI = targetIndex;  // the player whom the item helps
+    answer.C = request.C;     // how many are left, as the client believes
+    const bool isValidIndex = supplyIndex >= 0 && supplyIndex < kCounterCount;
+    if (!isValidIndex) return answer;
+
+    if (TryUseSupply(player, supplyIndex, effect, targetIndex)) {
+        answer.RS = eRtn_Success;
+        answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
+    }
+    answer.C = player.account.counts[supplyIndex];
     return answer;
 }
 
@@ -1017,7 +1025,7 @@ GameService::TrainingReward GameService::RewardForTraining(std::int64_t duration
 
 // Gives a player the experience and gold for a training match, and remembers when it ended: see
 // PlausibleTrainingTime(). Returns whether he has reached a new level.
-bool GameService::AddTrainingReward(Player& player, const TrainingReward& reward) {
+bool GameService::AddRewardAndMarkTrainingAsPaid(Player& player, const TrainingReward& reward) {
     const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
     realm_.ChangeAccount(player, [&] {
         player.account.Counter(eFixedItem::Exp) += reward.experience;
@@ -1035,11 +1043,12 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
     const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     const int deaths = std::max(request.Death, 0);
+    // The client's next message asks to count the match: see Missions::OnTrainingReported().
     player.hasTrainingToCountForMissions = duration >= kMinDurationForMissions;
 
     const Bonus todaysEventBonus(realm_.LocalTime());
     const TrainingReward reward = RewardForTraining(duration, kills, todaysEventBonus);
-    const bool hasReachedNewLevel = AddTrainingReward(player, reward);
+    const bool hasReachedNewLevel = AddRewardAndMarkTrainingAsPaid(player, reward);
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
 
     game::ANS_TRAINING_GAME_END answer;

@@ -71,8 +71,8 @@ private:
     void RemoveFromRoom(Player& player, bool hasLostConnection = false);
     void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
     void CancelCountdownBecauseOf(const Player& leaver, Room& room);
-    void CountUnsuccessfulWait(const Player& player, Room& room, double joinedAt) const;
-    void RemoveEmptyRoom(Room& room);
+    static void CountUnsuccessfulWait(const Player& player, Room& room, double waitingTime);
+    void RemoveRoomUnlessPlayersCanReturn(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
     bool IsLockedOutForLeaving(const Player& player, const Room& room) const;
@@ -89,12 +89,12 @@ private:
     bool CanBeObserved(int modeIndex) const;
     bool AllowsObservers(const Room& room) const;
     void CheckEverybodyCanStay(const Room& room, int newMode) const;
-    void UpdateObserverPermission(Player& owner, Room& room) const;
+    void UpdateObserverPermission(Room& room) const;
     static void DistributeTeams(Room& room);
     void SetInitialRules(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
-    void ExtendWaitingTimes(Player& player, Room* roomToRejoin);
+    void ExtendWaitInTraining(Player& player);
     lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, const Room& room,
                                              bool hasReservedSeat) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
@@ -108,7 +108,9 @@ private:
     double StartOrContinueSearch(Player& player);
     bool IsAnyoneElseSearching(const Player& player) const;
     bool IsAnyoneElseWaitingInTraining(const Player& player) const;
-    [[noreturn]] void SendToTraining(Player& player);
+    void StartWaitInTraining(Player& player);
+    void EnterRoomWithOthers(Player& player, Room& room);
+    void FindOthersToPlayWith(Player& player);
     void StopWaitingForOthers(Player& player);
     void CreateRoomForParty(Player& player);
     void CreateRoomForStrangers(Player& player);
@@ -123,7 +125,7 @@ private:
     void CloseRoom(Room& room);                // after its match
     Room* RoomToRejoin(const Player& player);  // after a disconnect; null if there is none
     void DeclineReturnToMatches(Player& player, const Room* except = nullptr);
-    bool TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex);
+    bool TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex);
     const QivData::ConsumableInfo::Info* FindSupply(int counterIndex) const;
     std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
@@ -131,7 +133,7 @@ private:
         int experience = 0, gold = 0;
     };
     static TrainingReward RewardForTraining(std::int64_t duration, int kills, const Bonus& bonus);
-    bool AddTrainingReward(Player& player, const TrainingReward& reward);
+    bool AddRewardAndMarkTrainingAsPaid(Player& player, const TrainingReward& reward);
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number

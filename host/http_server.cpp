@@ -65,6 +65,7 @@ std::string_view ContentTypeOf(std::string_view body) {
 // ResumeOffset().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
                            std::size_t firstByte, const std::string& etag) {
+    if (firstByte > 0) status = kPartialContent;
     // HTTP demands the space after the status code, even if no text follows.
     std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
     const auto add = [&header](std::string_view name, std::string_view value) {
@@ -89,7 +90,7 @@ public:
     using Seconds = std::chrono::duration<double>;
 
     // To be called regularly: a long pause between two calls means that the machine was suspended.
-    Seconds UpdateAndGetRunTime() {
+    Seconds UpdateAndGetAwakeTime() {
         constexpr Seconds kLongestPause{2};
         const auto now = SteadyClock::now();
         const auto pause = now - lastUpdate_;
@@ -141,7 +142,7 @@ struct HttpServer::Impl {
         AwakeClock awakeClock;
         for (;;) {
             co_await Pause(kTickInterval);
-            const AwakeClock::Seconds awakeTime = awakeClock.UpdateAndGetRunTime();
+            const AwakeClock::Seconds awakeTime = awakeClock.UpdateAndGetAwakeTime();
             const AwakeClock::Seconds timeSinceStart = SystemClock::now() - startDate;
             const AwakeClock::Seconds suspendedTime = timeSinceStart - awakeTime;
             timers->calendarOffset = suspendedTime.count() + testDateOffset;
@@ -246,7 +247,6 @@ struct HttpServer::Impl {
     Task<> SendResponse(ConnectionPtr connection, Request request, int status, std::string_view body,
                         std::string etag = "") {
         const std::size_t firstByte = etag.empty() ? 0 : ResumeOffset(request, body.size(), etag);
-        if (firstByte > 0) status = kPartialContent;
         std::string header = ResponseHeader(request, status, body, firstByte, etag);
         body.remove_prefix(firstByte);
         if (request.method == "HEAD") body = {};  // such a request only asks for the header
@@ -306,6 +306,7 @@ unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
 // Returns the IP address and port at which clients reach the server, for example "127.0.0.1:8400".
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
+// Tests move the date that the servers and their players see.
 void HttpServer::SetTestDateOffset(double seconds) { impl_->testDateOffset = seconds; }
 
 // Starts the thread that accepts connections, answers requests and runs the timers. `files`, `handler` and
@@ -316,7 +317,7 @@ void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
     impl_->log = log;
     impl_->hubServer =
         std::make_unique<HubServer>(std::string(kHubPath), handler, timers, settings, std::move(log));
-    // Tests simulate a slow network.
+    // Only tests set these, to simulate a slow network.
     impl_->simulatedBytesPerSecond = settings.fileBytesPerSecond;
     impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.latency * 1000));
     // Both coroutines begin when the thread runs `io`.

@@ -523,7 +523,7 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
             case CallOutcome::RunAgainAfterWork: {
                 const bool hasWorkRun =
                     co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
-                // The client has disconnected. When it repeats the call, the call has to run.
+                // The client has disconnected, and will repeat the call. It mustn't be taken for a duplicate.
                 if (!hasWorkRun) co_return client->ForgetCall(call.id);
                 break;
             }
@@ -532,7 +532,7 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
 }
 
 // Runs the handler of a call once, and sends its answer. There is no answer yet if the handler throws
-// NeedsBackgroundWork or RetryLater, because it has to run again.
+// NeedsBackgroundWork or RetryLater, because it has to run again. It throws nothing else: errors are answers.
 HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     client.StartHoldingPushes();  // the client gets the answer before the handler's other messages

@@ -58,12 +58,13 @@ std::vector<std::uint8_t> FlagsForClient(const Account& account) {
     return flags;
 }
 
-// Whether a weapon slot needs another item, because the old one has expired. If the player has emptied a slot
-// himself, only the one for knives is filled again: every player has a knife.
-bool NeedsReplacement(int slot, std::int64_t itemBeforeExpiry, std::int64_t itemNow) {
+// Whether an empty weapon slot must get a starter item. A slot that the player has emptied himself stays
+// empty, except the one for knives.
+bool MustFillSlot(int slot, std::int64_t itemBeforeExpiry, std::int64_t itemNow) {
     if (itemNow != 0) return false;
     const bool hasExpired = itemBeforeExpiry != 0;
-    return hasExpired || eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
+    const bool isForKnives = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
+    return hasExpired || isForKnives;
 }
 
 bool HasMainWeapon(const QivServerCommon::BaseProtocol::BagPackItem& loadout) {
@@ -115,7 +116,7 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
 // Removes the items that have expired since the player's last visit. Gives him back those that had expired
 // only because the server's clock was wrong. Expired mails whose item he hasn't taken get today's date, so
 // that he sees them again and never loses the item.
-void LobbyService::RemoveExpiredItemsAndRenewMails(Player& player) {
+void LobbyService::ApplyTimeSinceLastVisit(Player& player) {
     ReturnWronglyExpiredItems(player);
     RemoveExpiredItems(player);
     realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
@@ -124,29 +125,28 @@ void LobbyService::RemoveExpiredItemsAndRenewMails(Player& player) {
 
 // Lets a player who has signed in enter the lobby, and answers with everything that his client shows there.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
-    const PlayerPtr signedIn = FindSignedIn(request);
-    Player& player = *signedIn;
-    realm_.players.SetConnection(connection, Hub::Lobby, signedIn);
-    player.hasEnteredLobby = true;
-    realm_.TryChangeAccount(player, "can't remove a player's expired items",
-                            [&] { RemoveExpiredItemsAndRenewMails(player); });
-    player.isVip = HasPremiumItemEquipped(player);
+    const PlayerPtr player = FindSignedIn(request);
+    realm_.players.SetConnection(connection, Hub::Lobby, player);
+    player->hasEnteredLobby = true;
+    realm_.TryChangeAccount(*player, "can't remove a player's expired items",
+                            [&] { ApplyTimeSinceLastVisit(*player); });
+    player->isVip = HasPremiumItemEquipped(*player);
 
-    ANS_XJ_LOBBY_ENTER answer = DescribePlayer(player);
-    realm_.missions.RenewMissions(player);  // before HasUnreadMail(), because it can send a mail
-    realm_.missions.ListMissions(player, answer);
-    answer.GI.INM = realm_.accounts.HasUnreadMail(player.account);  // whether there is new mail
-    realm_.announcements.WarnIfServersClose(player);
+    ANS_XJ_LOBBY_ENTER answer = CreateLobbyAnswer(*player);
+    realm_.missions.RenewMissions(*player);  // before HasUnreadMail(), because it can send a mail
+    realm_.missions.AddMissionsTo(answer, *player);
+    answer.GI.INM = realm_.accounts.HasUnreadMail(player->account);  // whether there is new mail
+    realm_.announcements.WarnIfServersClose(*player);
     return answer;
 }
 
 // Returns the player's statistics, options, items and loadouts, and the events of today and tomorrow.
-ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
+ANS_XJ_LOBBY_ENTER LobbyService::CreateLobbyAnswer(const Player& player) {
     const Account& account = player.account;
     const auto clan = realm_.clans.ClanOfMember(account.id);
     const std::string clanKey = clan ? clan->CU : "";
     const std::vector<Item> items = realm_.accounts.LoadItems(account.id);
-    const Bonus eventCalendar(realm_.LocalTime());
+    const Bonus eventBonus(realm_.LocalTime());
 
     ANS_XJ_LOBBY_ENTER answer;
     answer.NN = account.name;                               // nickname
@@ -155,7 +155,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::DescribePlayer(const Player& player) {
     answer.GD = account.counts;                             // gold, experience and the like
     answer.IL = DescribeItems(items);                       // items that the player owns
     answer.BPL = realm_.accounts.FindLoadouts(account.id);  // loadouts
-    answer.ES = eventCalendar.events;                       // events of today and tomorrow
+    answer.ES = eventBonus.events;                          // events of today and tomorrow
     answer.VIP = player.isVip;                              // wears a premium item
     return answer;
 }
@@ -285,7 +285,7 @@ void LobbyService::RestartExpiryIfServerClockWasBehind(const Account& account, I
 }
 
 // If the player's active character has expired, the first one that he still has becomes the active one.
-void LobbyService::ReplaceExpiredCharacter(Account& account) {
+void LobbyService::ReplaceCharacterIfExpired(Account& account) {
     std::int64_t firstCharacter = 0;
     for (const Item& item : realm_.accounts.LoadItems(account.id)) {
         if (realm_.tables.ItemType(item.id) != eItemCode::character) continue;
@@ -311,7 +311,7 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
         ArchiveItemAndSendMail(player, item);
         removedUids.push_back(item.uid);
     }
-    ReplaceExpiredCharacter(account);
+    ReplaceCharacterIfExpired(account);
     FillEmptiedWeaponSlots(account.id, loadoutsBeforeExpiry);
     return removedUids;
 }
@@ -337,8 +337,8 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
     return item;
 }
 
-// Puts spare starter items into the weapon slots that have become empty since `loadoutsBeforeExpiry`, so that
-// the player is never without a weapon in the next match.
+// Puts spare starter items into the weapon slots whose items have expired, so that the player isn't without a
+// weapon in the next match.
 void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry) {
     const Loadouts loadouts = realm_.accounts.FindLoadouts(accountId);
     std::vector<Item> spareItems = SpareStarterItems(accountId, loadouts);
@@ -346,7 +346,7 @@ void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts
         const std::vector<std::int64_t>& itemsNow = loadouts[loadoutIndex].UID;
         const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            if (!NeedsReplacement(slot, itemsBefore[slot], itemsNow[slot])) continue;
+            if (!MustFillSlot(slot, itemsBefore[slot], itemsNow[slot])) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
             if (replacement) realm_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }
@@ -517,7 +517,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // Replaces the item in this copy of a mail by gold if the player owns it forever, because another one would
 // be worth nothing to him. The mail's text then explains that.
-void LobbyService::ReplaceOwnedItemByGold(const Player& player, MailMessage& mail) {
+void LobbyService::ReplaceItemByGoldIfOwned(const Player& player, MailMessage& mail) {
     if (!HasGiftToTake(mail)) return;
     const Gift attached = GiftIn(mail);
     const Gift replacement = realm_.ReplaceDuplicate(player, attached);
@@ -547,10 +547,13 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     // Before the mails count as read, so that the client still shows the box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) BeginMailList(player, box, mails);
-    AddToListedMails(player, box, mails);
+    if (isFirstPage) {
+        player.listedMails[box].clear();  // the client begins a new list
+        MarkBoxAsRead(player, box, mails);
+    }
+    RememberListedMails(player, box, mails);
     for (MailMessage& mail : mails) {
-        ReplaceOwnedItemByGold(player, mail);
+        ReplaceItemByGoldIfOwned(player, mail);
         TranslateMail(mail, player.language);
     }
     ANS_MAILBOX_LIST answer;
@@ -567,8 +570,11 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     // Before the notes count as read, so that the client still shows their box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) BeginMailList(player, kNotes, notes);
-    AddToListedMails(player, kNotes, notes);
+    if (isFirstPage) {
+        player.listedMails[kNotes].clear();  // the client begins a new list
+        MarkBoxAsRead(player, kNotes, notes);
+    }
+    RememberListedMails(player, kNotes, notes);
     ANS_NOTEBOX_LIST answer;
     answer.ML = std::move(notes);
     answer.NB = unreadBoxes;
@@ -587,17 +593,10 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vec
                                 [&] { newestReadUids[box] = newestUid; });
 }
 
-// To be called when the client gets the first page of a box, which replaces the list that it has shown.
-template <class Mail>
-void LobbyService::BeginMailList(Player& player, int box, const std::vector<Mail>& firstPage) {
-    player.listedMails[box].clear();
-    MarkBoxAsRead(player, box, firstPage);
-}
-
 // Remembers which mails or notes the client shows. When the player deletes all mails of a box, DeleteMails()
 // deletes only those, because he hasn't seen the others yet.
 template <class Mail>
-void LobbyService::AddToListedMails(Player& player, int box, const std::vector<Mail>& mails) {
+void LobbyService::RememberListedMails(Player& player, int box, const std::vector<Mail>& mails) {
     for (const Mail& mail : mails) player.listedMails[box].insert(mail.UID);
 }
 
@@ -609,13 +608,13 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
     auto mail = realm_.accounts.FindMail(accountId, box, realm_.UnixTime(), uid);
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
     if (!HasGiftToTake(*mail)) throw Refusal{eRtn_MailBox_Already_Take};
-    ReplaceOwnedItemByGold(player, *mail);
+    ReplaceItemByGoldIfOwned(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;  // number of the mail
     answer.ERT = mail->ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
-        realm_.accounts.MarkMailTaken(accountId, *mail);  // also saves that gold has replaced the item
+        realm_.accounts.SaveTakenMail(accountId, *mail);
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) {
             answer.II = granted.item->ToMessage(realm_.UnixTime());
@@ -648,15 +647,15 @@ Account LobbyService::RequireNoteReceiver(const Player& sender, const std::strin
 }
 
 // Sends a note, which is a text that one player writes to another. If the receiver has blocked the sender,
-// there is no error, so that the sender doesn't notice it.
+// the note is dropped without an error.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
     const std::string& receiverName = request.SN;
     const std::string& text = request.DES;
     const Account receiver = RequireNoteReceiver(player, receiverName);
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
     if (realm_.friends.HasBlocked(receiver.id, player.account.id)) return {};
-    const bool isWithinLimit = realm_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver.key);
-    if (!isWithinLimit) throw Refusal{eRtn_DB_Too_Many_Request};
+    const bool isWithinRateLimit = realm_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver.key);
+    if (!isWithinRateLimit) throw Refusal{eRtn_DB_Too_Many_Request};
     const bool isSent = realm_.accounts.SendNote(receiver, player.account.name, text, realm_.UnixTime());
     if (!isSent) throw Refusal{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes
     if (const PlayerPtr online = realm_.players.FindById(receiver.id))

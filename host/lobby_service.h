@@ -51,13 +51,13 @@ private:
 
     // ---- helpers ----
     PlayerPtr FindSignedIn(const lobby::REQ_XJ_LOBBY_ENTER& request);
-    lobby::ANS_XJ_LOBBY_ENTER DescribePlayer(const Player& player);
+    lobby::ANS_XJ_LOBBY_ENTER CreateLobbyAnswer(const Player& player);
     bool HasDailyPackage(const Account& account) const;
     bool MustShowDailyRewards(const Account& account) const;
     int PopupsFor(const Player& player, bool showsDailyRewards) const;
-    void RemoveExpiredItemsAndRenewMails(Player& player);
+    void ApplyTimeSinceLastVisit(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
-    void ReplaceExpiredCharacter(Account& account);
+    void ReplaceCharacterIfExpired(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
     void RestartExpiryIfServerClockWasBehind(const Account& account, Item& item, std::int64_t now);
@@ -71,13 +71,11 @@ private:
     void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
     std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
-    void ReplaceOwnedItemByGold(const Player& player, MailMessage& mail);
+    void ReplaceItemByGoldIfOwned(const Player& player, MailMessage& mail);
     template <class Mail>
     void MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage);
     template <class Mail>
-    void BeginMailList(Player& player, int box, const std::vector<Mail>& firstPage);
-    template <class Mail>
-    void AddToListedMails(Player& player, int box, const std::vector<Mail>& mails);
+    void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails);
     Account RequireNoteReceiver(const Player& sender, const std::string& receiverName);
 
     Realm& realm_;

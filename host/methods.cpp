@@ -25,7 +25,7 @@ PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::
 namespace {
 
 // Returns what the log says about a refusal that a correct client never causes, or null for all others.
-const char* FaultOfClient(int refusalCode) {
+const char* DescribeClientFault(int refusalCode) {
     switch (refusalCode) {
         case eRtn_Req_UKey_OutUKey_Not_Same:
             return " has another player's key";
@@ -34,6 +34,16 @@ const char* FaultOfClient(int refusalCode) {
         default:
             return nullptr;
     }
+}
+
+// Logs a refusal that a correct client never causes. Only the first one of each connection is logged, so that
+// clients can't fill the log.
+void LogFirstClientFault(Connection& connection, std::string_view method, int refusalCode,
+                         const Log& logError) {
+    const char* const fault = DescribeClientFault(refusalCode);
+    if (!fault || connection.hasLoggedError) return;
+    connection.hasLoggedError = true;
+    logError(std::string(method) + fault);
 }
 
 }  // namespace
@@ -45,21 +55,14 @@ std::optional<std::string> Methods::Call(Connection& connection, std::string_vie
                                          const Log& logError) const {
     const auto found = methods_.find(FullName(hub, method));
     if (found == methods_.end()) return Refuse(method, eRtn_UnKnown_Protocol);
-    // Only the first fault of each connection is logged, so that clients can't fill the log.
-    const auto logAndRefuse = [&](int code) {
-        const char* const fault = FaultOfClient(code);
-        if (fault && !connection.hasLoggedError) {
-            connection.hasLoggedError = true;
-            logError(std::string(method) + fault);
-        }
-        return Refuse(method, code);
-    };
     try {
         return found->second.call(connection, json);
     } catch (const Refusal& refusal) {
-        return logAndRefuse(refusal.code);
+        LogFirstClientFault(connection, method, refusal.code, logError);
+        return Refuse(method, refusal.code);
     } catch (const engine::JsonError&) {
-        return logAndRefuse(eRtn_Req_Invalid_Message);
+        LogFirstClientFault(connection, method, eRtn_Req_Invalid_Message, logError);
+        return Refuse(method, eRtn_Req_Invalid_Message);
     } catch (const std::exception& error) {
         logError(std::string(method) + " failed: " + error.what());
         return Refuse(method, eRtn_Server_Exception);

@@ -106,6 +106,9 @@ void BackUpDatabase(Database& database, const std::filesystem::path& backupFile)
                                  std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 }
 
+// Databases before version 3 can contain this view. Now it is created anew at each start: see Clans.
+void DropOldClanView(Database& database) { database.Run("DROP VIEW IF EXISTS shown_clan"); }
+
 // Throws if a newer version of the game has written the database, because its structure is unknown here.
 void RefuseNewerDatabase(std::int64_t databaseVersion, const std::filesystem::path& file) {
     if (databaseVersion <= kNewestVersion) return;
@@ -127,8 +130,7 @@ void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     const std::filesystem::path backupFile = file.string() + ".old";
     BackUpDatabase(database, backupFile);
     database.Transaction([&] {
-        // Databases before version 3 can contain this view. Now it is created anew at each start: see Clans.
-        database.Run("DROP VIEW IF EXISTS shown_clan");
+        DropOldClanView(database);
         const auto missingMigrations =
             std::span(kMigrations).subspan(static_cast<std::size_t>(databaseVersion));
         for (const Migration& migration : missingMigrations)

@@ -92,7 +92,7 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     Account& account = player.account;
     const std::int64_t lastMissionReset = std::exchange(account.missionDay, realm_.LocalDayNumber());
     // Comes before the mails, because it can complete further missions that have expired.
-    CountExpiredUnclaimedMissions(player, lastMissionReset);
+    AddProgressForExpiredUnclaimedMissions(player, lastMissionReset);
     MailUnclaimedRewards(player, lastMissionReset);
     std::erase_if(account.missions,
                   [&](const Mission& mission) { return HasExpired(mission, lastMissionReset); });
@@ -115,8 +115,9 @@ bool Missions::AddProgressForCompletedMissions(Mission& mission, int completedCo
 }
 
 // Missions that ask to complete other missions count each of those when its reward is claimed. This counts
-// the completed missions that have expired before the player claimed their rewards.
-void Missions::CountExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
+// the completed missions that have expired before the player claimed their rewards. To be called before the
+// expired missions are deleted.
+void Missions::AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
     const auto unclaimedCount = static_cast<int>(std::ranges::count_if(
         missions, [&](const Mission& mission) { return HasExpiredUnclaimed(mission, lastMissionReset); }));
@@ -127,7 +128,7 @@ void Missions::CountExpiredUnclaimedMissions(Player& player, std::int64_t lastMi
         // Also for expired missions, because their rewards are mailed if this completes them.
         const bool hasProgress = AddProgressForCompletedMissions(mission, unclaimedCount);
         const bool isShownByClient = !HasExpired(mission, lastMissionReset);
-        if (hasProgress && isShownByClient) update.MD.push_back(mission);  // missions with progress
+        if (hasProgress && isShownByClient) update.MD.push_back(mission);
     }
     if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
 }
@@ -191,7 +192,7 @@ void Missions::RenewMissions(Player& player) {
 
 // Adds the player's missions to the answer: the current ones, and only the ids of those that he has finished
 // for good.
-void Missions::ListMissions(const Player& player, ANS_XJ_LOBBY_ENTER& answer) const {
+void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) const {
     for (const Mission& mission : player.account.missions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;
@@ -208,15 +209,14 @@ void Missions::ListMissions(const Player& player, ANS_XJ_LOBBY_ENTER& answer) co
 // Adds each event to all missions that ask for it, and tells the client the new progress. Not to be called
 // inside ChangeAccount(): the client is told at once, even if the outer change fails later.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
-    auto updatedMissions = player.account.missions;  // a copy, which is saved at the end
+    auto updatedMissions = player.account.missions;  // a copy: only TryChangeAccount() may change the account
     SYNC_MISSION_DATA update;
     for (Mission& mission : updatedMissions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         const bool isRewardClaimed = mission.IC;
         if (!definition || isRewardClaimed) continue;
-        const int oldProgress = mission.V;
-        const int newProgress =
-            std::min(oldProgress + CountMatchingEvents(*definition, events), definition->Value);
+        const int oldProgress = mission.V, goal = definition->Value;
+        const int newProgress = std::min(oldProgress + CountMatchingEvents(*definition, events), goal);
         if (newProgress <= oldProgress) continue;  // no event matches, or the mission is complete
         mission.V = newProgress;
         update.MD.push_back(mission);  // missions with progress
@@ -267,8 +267,8 @@ ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const Missio
         answer.C = granted.newBalance;  // how much of it the player has now
         if (next) player.account.missions.push_back({.ID = next->ID});
     });
-    // The progress of missions that ask to complete missions is saved after the reward, so that an error here
-    // doesn't cost the player the reward.
+    // Completing this mission can be progress of others. That is saved separately: if it fails, the player
+    // keeps the reward.
     const MissionEvent missionCompleted{eMissionConditionType::eMission,
                                         eMissionConditionDetailType::eCompleteMissionCount};
     AddProgress(player, {missionCompleted});

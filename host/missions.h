@@ -33,7 +33,8 @@ public:
 
     // Replaces the player's expired missions by new ones. To be called when he enters the lobby.
     void RenewMissions(Player& player);
-    void ListMissions(const Player& player, QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer) const;
+    void AddMissionsTo(QivServerCommon::LobbyProtocol::ANS_XJ_LOBBY_ENTER& answer,
+                       const Player& player) const;
     // Adds to the progress of the player's missions, and saves it. If a purchase or a match has caused the
     // events, its changes of the account have to be saved before this call.
     void AddProgress(Player& player, const std::vector<MissionEvent>& events);
@@ -47,7 +48,7 @@ private:
     void OnTrainingReported(Player& player, const QivServerCommon::BaseProtocol::UPDATE_MISSION_DATA& update);
 
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
-    void CountExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
+    void AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
     bool AddProgressForCompletedMissions(Mission& mission, int completedCount) const;
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;

@@ -51,8 +51,7 @@ PlayerPtr Players::SignIn(Connection& connection, Account account) {
     player->address = connection.address;
     player->language = LanguageOf(connection);
 
-    const PlayerPtr olderSession = FindByKey(player->account.key);
-    bySecretKey_[player->account.key] = player;
+    const PlayerPtr olderSession = std::exchange(bySecretKey_[player->account.key], player);
     byAccountId_[player->account.id] = player;
     if (olderSession) EndReplacedSession(*olderSession, connection);
     SetConnection(connection, Hub::Auth, player);

@@ -39,7 +39,7 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::PublicProfileOf(const Account
     profile.userbaselog[kExperienceStatistic] = account.Counter(eFixedItem::Exp);
     if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->CN;    // name of the clan
-        profile.CM = clan->MI.M;  // its emblem
+        profile.CM = clan->MI.M;  // the symbol of its emblem
     }
     return profile;
 }
@@ -53,13 +53,13 @@ QivServerCommon::BaseProtocol::USER_PROFILE Realm::OwnProfileOf(const Account& a
 
 // ---- changing accounts ----
 
-// Runs `work` in a transaction, and saves the account. If anything fails, the account in memory is restored,
-// too.
-void Realm::ChangeAccount(Player& player, const std::function<void()>& work) {
+// Runs `change` in a transaction, and saves the account. If anything fails, the account in memory is
+// restored, too.
+void Realm::ChangeAccount(Player& player, const std::function<void()>& change) {
     const Account before = player.account;
     try {
         accounts.Transaction([&] {
-            work();
+            change();
             accounts.Save(player.account);
         });
     } catch (...) {
@@ -70,14 +70,14 @@ void Realm::ChangeAccount(Player& player, const std::function<void()>& work) {
 
 // Changes an account like ChangeAccount(), but logs an error instead of throwing it. If the disk is full,
 // each attempt fails, maybe for days. Therefore an error that repeats the player's last one isn't logged.
-bool Realm::TryChangeAccount(Player& player, const std::string& whatFails,
-                             const std::function<void()>& work) {
+bool Realm::TryChangeAccount(Player& player, const std::string& errorPrefix,
+                             const std::function<void()>& change) {
     try {
-        ChangeAccount(player, work);
+        ChangeAccount(player, change);
         player.lastSaveError.clear();
         return true;
     } catch (const std::exception& error) {
-        const std::string message = whatFails + ": " + error.what();
+        const std::string message = errorPrefix + ": " + error.what();
         if (message != player.lastSaveError) log(message);
         player.lastSaveError = message;
         return false;

@@ -38,12 +38,13 @@ struct Realm {
 
     // ---- changing accounts ----
 
-    // Runs `work` in a transaction, and saves the account. If `work` throws, or nothing can be written, the
-    // account and everything else in the database stay as they were.
-    void ChangeAccount(Player& player, const std::function<void()>& work);
+    // Runs `change` in a transaction, and saves the account. If `change` throws, or nothing can be written,
+    // the account and everything else in the database stay as they were.
+    void ChangeAccount(Player& player, const std::function<void()>& change);
     // Like ChangeAccount(), for changes that the game can go on without. If they fail, returns false
-    // and logs `whatFails` with the reason.
-    bool TryChangeAccount(Player& player, const std::string& whatFails, const std::function<void()>& work);
+    // and logs `errorPrefix` with the reason.
+    bool TryChangeAccount(Player& player, const std::string& errorPrefix,
+                          const std::function<void()>& change);
 
     // Sends a message about a change of the database once the change is written, and never if it fails.
     template <engine::HasFields Push>
@@ -82,11 +83,11 @@ struct Realm {
     template <class Requests>
     std::int64_t RequestToDrop(const Requests& requests) {
         const auto isFromNewPlayer = [this](const auto& request) {
-            const auto account = accounts.FindById(request.account);
+            const auto account = accounts.FindById(request.accountId);
             return !account || !account->HasPlayed();
         };
         const auto oldestOfNewPlayers = std::ranges::find_if(requests, isFromNewPlayer);
-        return (oldestOfNewPlayers == requests.end() ? requests.begin() : oldestOfNewPlayers)->account;
+        return (oldestOfNewPlayers == requests.end() ? requests.begin() : oldestOfNewPlayers)->accountId;
     }
 
 private:

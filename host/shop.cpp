@@ -30,7 +30,7 @@ std::int64_t UnixTimeToTicks(std::int64_t unixTime) { return Date::FromUnixTime(
 int ItemHoursFromTable(int tableHours) { return tableHours > 0 ? tableHours : kUnlimitedHours; }
 
 // Returns the counter of how often the player has bought a package of that group. Adds it if he has none yet.
-int& PurchaseCount(Account& account, int packageGroup) {
+int& FindOrAddPurchaseCount(Account& account, int packageGroup) {
     auto& purchases = account.bought;
     auto purchase = std::ranges::find(purchases, packageGroup, &PurchasedPackageInfo::GID);
     if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = packageGroup});
@@ -38,7 +38,7 @@ int& PurchaseCount(Account& account, int packageGroup) {
 }
 
 // Returns the number of boxes of this kind that the player has opened since the last one with a rare item.
-int& DrawsSinceRare(Account& account, int box) {
+int& FindOrAddDrawsSinceRare(Account& account, int box) {
     auto& history = account.boxes;
     auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
     if (entry == history.end()) entry = history.insert(entry, {.BID = box});  // the first box of this kind
@@ -126,9 +126,9 @@ const Shop::Offer& Shop::FindOffer(int id) const {
     return *offer;
 }
 
-// Takes the price from the player's counter of that currency, for example gold, and returns the counter's
-// index. Throws if the player can't afford it.
-int Shop::Pay(Player& player, int currencyItem, int price) {
+// Takes the price from the player's counter of that currency, for example gold. Throws if the player can't
+// afford it.
+Shop::Payment Shop::Pay(Player& player, int currencyItem, int price) {
     const int counter = realm_.tables.CounterIndex(currencyItem);
     if (counter < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
     int& balance = player.account.counts[counter];
@@ -138,13 +138,12 @@ int Shop::Pay(Player& player, int currencyItem, int price) {
         throw Refusal{eRtn_ShopItem_Not_Enough_Goods};
     }
     balance -= price;
-    return counter;
+    return {.currency = counter, .newBalance = balance};
 }
 
-// Reports spent gold to the missions that ask for it. `currencyIndex` is an index into Account::counts, as
-// Pay() returns it.
-void Shop::ReportSpendingToMissions(Player& player, int currencyIndex, int price) {
-    const bool isGold = eFixedItem{currencyIndex} == kGoldCounter;
+// Reports spent gold to the missions that ask for it.
+void Shop::ReportSpendingToMissions(Player& player, const Payment& payment, int price) {
+    const bool isGold = eFixedItem{payment.currency} == kGoldCounter;
     if (!isGold) return;
     realm_.missions.AddProgress(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
@@ -187,7 +186,7 @@ void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containe
     if (containerType == eItemCode::RandomBox) return OpenLootBoxes(player, contentId, count);
     const auto* package = realm_.tables.packages.GetItem(contentId);
     if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
-    AddPackage(player, *package);  // always a single one
+    GivePackage(player, *package);  // always a single one
 }
 
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
@@ -199,19 +198,19 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     if (!itemType) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
     if (realm_.OwnsForever(player, itemId)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
-    ANS_BUY_ITEM answer;
-    Realm::Granted granted;  // stays empty for boxes and packages
+    Payment payment;
+    Realm::Granted granted;  // an item, or gold and the like; empty for boxes and packages
     realm_.ChangeAccount(player, [&] {
-        answer.GI = Pay(player, offer.PriceType, offer.Price);  // which currency was paid
-        // The balance before a bought box is opened, because the client itself adds the gold from the box
-        // when it gets SYNC_OPEN_RANDOMBOX.
-        answer.C = player.account.counts[answer.GI];
+        payment = Pay(player, offer.PriceType, offer.Price);
         granted = DeliverPurchase(player, offer, *itemType);
     });
-    answer.PGI = granted.currency;   // if the player has bought gold or the like
-    answer.PC = granted.newBalance;  // how much of it he has now
+    ANS_BUY_ITEM answer;
+    answer.GI = payment.currency;
+    answer.C = payment.newBalance;  // without gold from a bought box, which the client adds itself
+    answer.PGI = granted.currency;
+    answer.PC = granted.newBalance;
     if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
-    ReportSpendingToMissions(player, answer.GI, offer.Price);
+    ReportSpendingToMissions(player, payment, offer.Price);
     // Missions to buy items don't count boxes, packages and gold.
     if (granted.item) ReportPurchaseToMissions(player, itemId);
     return answer;
@@ -229,14 +228,16 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     const bool isUnlimited = rentedItem->hours < 0;
     if (isUnlimited) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
-    ANS_ITEM_PERIOD_EXTENTION answer;
+    Payment payment;
     realm_.ChangeAccount(player, [&] {
-        answer.GI = Pay(player, offer.PriceType, offer.Price);  // which currency was paid
+        payment = Pay(player, offer.PriceType, offer.Price);
         realm_.accounts.ExtendItem(*rentedItem, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
     });
-    answer.C = player.account.counts[answer.GI];  // the new balance
+    ANS_ITEM_PERIOD_EXTENTION answer;
+    answer.GI = payment.currency;
+    answer.C = payment.newBalance;
     answer.ii = rentedItem->ToMessage(realm_.UnixTime());
-    ReportSpendingToMissions(player, answer.GI, offer.Price);
+    ReportSpendingToMissions(player, payment, offer.Price);
     return answer;
 }
 
@@ -266,28 +267,26 @@ const Shop::BoxContent* Shop::FindGuaranteedContent(const std::vector<const BoxC
     return guaranteed;
 }
 
-// Chooses the content of a box: a random one, unless the player is sure to get a rare item now. Updates
-// `drawsSinceRare`, the number of boxes since his last rare item.
+// Chooses the content of a box: a random one, unless the player is sure to get a rare item now.
 const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& possibleContents,
-                                          int& drawsSinceRare) {
-    ++drawsSinceRare;
+                                          int drawsSinceRare) {
     const BoxContent& randomContent = DrawRandomContent(possibleContents);
     const BoxContent* const guaranteedContent = FindGuaranteedContent(possibleContents, drawsSinceRare);
-    const BoxContent& drawn = guaranteedContent ? *guaranteedContent : randomContent;
-    if (drawn.Rare > 0) drawsSinceRare = 0;
-    return drawn;
+    return guaranteedContent ? *guaranteedContent : randomContent;
 }
 
 // Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
-// grows by 1, or becomes 0 if the content is rare.
+// counts the boxes since his last rare item, because enough of them guarantee the next one.
 void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
                        int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& openedBoxes) {
+    ++drawsSinceRare;
     const BoxContent& drawn = DrawContent(possibleContents, drawsSinceRare);
+    if (drawn.Rare > 0) drawsSinceRare = 0;
     const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
     if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
-    const auto granted = realm_.GrantGift(
-        player,
-        {.item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour});
+    const Gift gift{
+        .item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour};
+    const auto granted = realm_.GrantGift(player, gift);  // gold instead of an item that he owns forever
     if (granted.item)
         openedBoxes.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // the item in the inventory
     else
@@ -300,7 +299,7 @@ void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& pos
 void Shop::OpenLootBoxes(Player& player, int boxId, int count) {
     const auto possibleContents = realm_.tables.randomBoxes.GetItem(boxId);
     if (possibleContents.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
-    int& drawsSinceRare = DrawsSinceRare(player.account, boxId);
+    int& drawsSinceRare = FindOrAddDrawsSinceRare(player.account, boxId);
     SYNC_OPEN_RANDOMBOX push;
     push.BID = boxId;                  // row of the table of boxes
     push.GD.assign(kCounterCount, 0);  // how much of gold and the other counters was in the boxes
@@ -343,22 +342,22 @@ void Shop::MailPackageItems(Player& player, int packageId) {
                                  .gift = item});
 }
 
-// Adds a package that the player has bought. Some packages give all their items at once. Others give some for
-// each level that the player reaches, or for each day of a month. The caller saves the account.
-void Shop::AddPackage(Player& player, const PackageRow& package) {
+// Gives the player a package that he has bought. Some packages give all their items at once. Others give some
+// for each level that the player reaches, or for each day of a month. The caller saves the account.
+void Shop::GivePackage(Player& player, const PackageRow& package) {
     const auto type = static_cast<PackageType>(package.PackType);
-    const bool isForLevels = type == PackageType::GrowUpPackage,
-               isMonthly = type == PackageType::MonthlyPackage;
-    const bool isSoldOnce = isForLevels || type == PackageType::FirstBuyPackage;
-    int& purchaseCount = PurchaseCount(player.account, package.PackageGroup);
+    const bool isSoldOnce = type == PackageType::GrowUpPackage || type == PackageType::FirstBuyPackage;
+    int& purchaseCount = FindOrAddPurchaseCount(player.account, package.PackageGroup);
     if (isSoldOnce && purchaseCount > 0) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
     ++purchaseCount;
-    if (isForLevels)
-        AddLevelPackage(player, package.PackageGroup);
-    else if (isMonthly)
-        AddMonthlyPackage(player, package);
-    else
-        MailPackageItems(player, package.ID);
+    switch (type) {
+        case PackageType::GrowUpPackage:
+            return AddLevelPackage(player, package.PackageGroup);
+        case PackageType::MonthlyPackage:
+            return AddMonthlyPackage(player, package);
+        default:
+            return MailPackageItems(player, package.ID);
+    }
 }
 
 // Throws if the player still has rewards to claim from an earlier package of the same group.
@@ -417,18 +416,19 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
 }
 
 // Sends a reward of a package by mail, and marks it as claimed. Removes the package from the account after
-// its last reward.
+// its last reward. `levelOrDay` is what the reward is for.
 ANS_PACKAGE_REWARD Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
-                                           int levelOrDay, std::size_t rewardCount) {
+                                           int levelOrDay, std::size_t totalRewardCount) {
     ANS_PACKAGE_REWARD answer;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        package.LSL.push_back(levelOrDay);                // claimed rewards
+        package.LSL.push_back(levelOrDay);  // claimed rewards
+        const bool isLastReward = package.LSL.size() >= totalRewardCount;
         package.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward
-        package.IC = package.LSL.size() >= rewardCount;   // whether all rewards were claimed
+        package.IC = isLastReward;                        // whether all rewards were claimed
         answer.PI = package;
-        answer.PI.LSL = {levelOrDay};  // the client knows the earlier claims
-        if (answer.PI.IC) RemovePackage(player.account, answer.PI.GID);  // destroys `package`
+        answer.PI.LSL = {levelOrDay};                                  // the client knows the earlier claims
+        if (isLastReward) RemovePackage(player.account, package.GID);  // destroys `package`
     });
     return answer;
 }
@@ -529,11 +529,11 @@ ANS_ATTENDANCE_EVENT_LIST Shop::BeginAndListEvents(Player& player, const REQ_ATT
 // neither today nor a missed one.
 const Shop::AttendanceReward& Shop::RequireClaimableReward(const AttendanceProgress& progress,
                                                            const AttendanceEvent& event, int day,
-                                                           bool isToday) const {
+                                                           bool claimsToday) const {
     const bool isClaimed = std::ranges::count(progress.turns, day) > 0;
     if (isClaimed) throw Refusal{eRtn_User_Attendance_Already_Exist};
     const int currentDay = CurrentDay(progress, event);
-    const bool isValidDay = isToday ? day == currentDay : day < currentDay;
+    const bool isValidDay = claimsToday ? day == currentDay : day < currentDay;
     const auto rewards = realm_.tables.attendance.GetItemGroupID(event.RewardGroupID);
     const auto found = std::ranges::find(rewards, day, &AttendanceReward::AttendanceTurn);
     if (!isValidDay || found == rewards.end()) throw Refusal{eRtn_User_AttendanceTurn_Not_Match};
@@ -556,22 +556,23 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
     const auto* event = realm_.tables.events.GetItem(request.EventID);
     if (!event || !IsOpen(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
     const int day = request.AttendanceTurn;  // day of the event, counted from 0
-    const bool isToday = request.ReqType == kAttendToday;
+    const bool claimsToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
     realm_.ChangeAccount(player, [&] {
         AttendanceProgress& progress = FindOrBeginProgress(player, *event);
-        const AttendanceReward& reward = RequireClaimableReward(progress, *event, day, isToday);
-        if (isToday) {
+        const AttendanceReward& reward = RequireClaimableReward(progress, *event, day, claimsToday);
+        if (claimsToday) {
             progress.last = realm_.LocalDayNumber();
         } else {  // the table calls the reward of a missed day an extra attendance
-            answer.GI = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-            answer.C = player.account.counts[answer.GI];  // the new balance of the currency GI
+            const Payment payment = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
+            answer.GI = payment.currency;
+            answer.C = payment.newBalance;
         }
         progress.turns.push_back(day);
         MailAttendanceReward(player, day, reward);
     });
     // Missions count only calendar events, so that a visit counts once even if several events are running.
-    const bool countsForMissions = isToday && event->EventType == kCalendarEvent;
+    const bool countsForMissions = claimsToday && event->EventType == kCalendarEvent;
     if (countsForMissions) realm_.missions.AddProgress(player, {{eMissionConditionType::eAttend}});
     return answer;
 }

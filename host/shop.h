@@ -44,22 +44,25 @@ private:
     const Offer& FindOffer(int id) const;
     Realm::Granted DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType);
     void OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count);
-    int Pay(Player& player, int currencyItem, int price);
-    void ReportSpendingToMissions(Player& player, int currencyIndex, int price);
+    struct Payment {
+        int currency = 0;  // index into Account::counts
+        int newBalance = 0;
+    };
+    Payment Pay(Player& player, int currencyItem, int price);
+    void ReportSpendingToMissions(Player& player, const Payment& payment, int price);
     void ReportPurchaseToMissions(Player& player, int item);
 
     void OpenLootBoxes(Player& player, int boxId, int count);
     void OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
                      int& drawsSinceRare, lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
-    const BoxContent& DrawContent(const std::vector<const BoxContent*>& possibleContents,
-                                  int& drawsSinceRare);
+    const BoxContent& DrawContent(const std::vector<const BoxContent*>& possibleContents, int drawsSinceRare);
     const BoxContent& DrawRandomContent(const std::vector<const BoxContent*>& possibleContents);
     static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& possibleContents,
                                                    int drawsSinceRare);
 
     std::vector<Gift> ItemsOfPackage(int packageId) const;
     void MailPackageItems(Player& player, int packageId);
-    void AddPackage(Player& player, const PackageRow& package);
+    void GivePackage(Player& player, const PackageRow& package);
     static void CheckHasNoOpenPackage(const Account& account, int group);
     void AddLevelPackage(Player& player, int group);
     void AddMonthlyPackage(Player& player, const PackageRow& package);
@@ -70,7 +73,7 @@ private:
                                                const PackageRow* reward, int level, std::size_t rewardCount);
     lobby::ANS_PACKAGE_REWARD GivePackageReward(Player& player, lobby::PackageInfo& package,
                                                 const PackageRow& reward, int levelOrDay,
-                                                std::size_t rewardCount);
+                                                std::size_t totalRewardCount);
     int DailyClaimError(const lobby::PackageInfo& package, const PackageRow* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const PackageRow* reward,
                         int level) const;
@@ -81,7 +84,8 @@ private:
     int CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const;
     void MailAttendanceReward(Player& player, int day, const AttendanceReward& reward);
     const AttendanceReward& RequireClaimableReward(const AttendanceProgress& progress,
-                                                   const AttendanceEvent& event, int day, bool isToday) const;
+                                                   const AttendanceEvent& event, int day,
+                                                   bool claimsToday) const;
 
     Realm& realm_;
     engine::Random random_;

@@ -116,8 +116,8 @@ bool Walls::WallShape::IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMa
            glm::all(glm::lessThan(centre - radius, boxMax));
 }
 
-// Returns the walls that can hide players from a viewer: those near the bounding box around all positions of
-// his eyes and the bodies of the players, who stand at `targetFeet`.
+// Returns the walls that can hide players from a viewer. These are the walls near the box around his eyes and
+// the players' bodies. `eyes` must not be empty.
 Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
                                            std::span<const glm::vec3> targetFeet) const {
     glm::vec3 boxMin = eyes[0], boxMax = eyes[0];  // corners of the bounding box
@@ -170,6 +170,13 @@ std::vector<Walls::WallShape> Walls::ShrunkWallsOf(int map, float margin) const 
     return walls;
 }
 
+float Walls::FractionBeforeFirstWall(const std::vector<WallShape>& walls, const glm::vec3& from,
+                                     const glm::vec3& to) {
+    float fraction = 1;
+    for (const WallShape& wall : walls) fraction = std::min(fraction, wall.HitFraction(from, to));
+    return fraction;
+}
+
 // Returns the path of a projectile, up to the first wall that it hits, or until shortly after the end of its
 // fuse, because slow clients notice that late.
 std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory& trajectory) const {
@@ -184,11 +191,9 @@ std::vector<glm::vec3> Walls::ProjectilePath(int map, const QivData::Trajectory&
     while (flightTime < kMaxFlightTime) {
         flightTime += QivData::Trajectory::kTimeStep;
         const glm::vec3 from = path.back(), to = trajectory.PositionAt(flightTime);
-        float clearFraction = 1;  // of this step
-        for (const WallShape& wall : walls)
-            clearFraction = std::min(clearFraction, wall.HitFraction(from, to));
-        path.push_back(glm::mix(from, to, clearFraction));
-        const bool hasHitWall = clearFraction < 1;
+        const float fraction = FractionBeforeFirstWall(walls, from, to);
+        path.push_back(glm::mix(from, to, fraction));
+        const bool hasHitWall = fraction < 1;
         if (hasHitWall) break;
     }
     return path;

@@ -36,7 +36,7 @@ int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
 }
 
 // Forgets the bomb of the last round, and gives a new bomb to a random attacker, who has to plant it.
-void BombMatch::PlaceRoundItems() {
+void BombMatch::PlaceBombOrMapWeapons() {
     isPlanted_ = wasSeenByDefender_ = false;
     bombPosition_.reset();
     plantOrDefuseStartedAt_.clear();

@@ -24,7 +24,7 @@ public:
 
 private:
     int SpawnPointKindFor(const Fighter& fighter) const override;
-    void PlaceRoundItems() override;
+    void PlaceBombOrMapWeapons() override;
     int BombCarrier() const override { return carrierIndex_; }
     void OnDeathOrLeave(Fighter& fighter) override;
     void OnLateJoin(const Fighter& joiner) override;

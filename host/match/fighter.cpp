@@ -114,26 +114,28 @@ void Fighter::ReloadIfDue(WeaponState& state, const WeaponData& weapon, int maga
 }
 
 // Delays the weapon's next attack if the player has just changed to this weapon, because that takes a moment.
-void Fighter::DelayAttackAfterWeaponChange(WeaponState& state, int weaponId) {
+void Fighter::DelayAttackIfWeaponChanged(WeaponState& state, int weaponId) {
     constexpr double kWeaponChangeTime = 0.25;  // seconds
     const bool hasChangedWeapon = lastUsedWeapon != weaponId;
-    if (hasChangedWeapon) state.nextAttackAt = std::max(state.nextAttackAt, lastAttackAt + kWeaponChangeTime);
+    if (hasChangedWeapon)
+        state.nextAttackAt = std::max(state.nextAttackAt, lastReservedAttackAt + kWeaponChangeTime);
     lastUsedWeapon = weaponId;
 }
 
 // Reserves the next time at which the weapon can attack, and returns the seconds until then. After a network
-// delay, many attacks arrive together, and each gets a time of its own. Returns null if that is too late.
+// delay, many attacks arrive together, and each gets a time of its own. Returns null if that is too late. The
+// player can't attack before his enemies see him at his present position.
 std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
                                                  double visibleToEnemiesAt, double now) {
     constexpr double kMaxDelay = 5;  // seconds; otherwise a client could queue attacks without end
     WeaponState& weaponState = weaponStates[weaponId];
     ReloadIfDue(weaponState, weapon, magazineSize, now);
-    DelayAttackAfterWeaponChange(weaponState, weaponId);
+    DelayAttackIfWeaponChanged(weaponState, weaponId);
     const double delay = std::max({weaponState.nextAttackAt - now, visibleToEnemiesAt - now, 0.0});
     if (delay > kMaxDelay) return std::nullopt;
 
-    lastAttackAt = now + delay;
-    weaponState.nextAttackAt = lastAttackAt + MinShotInterval(weapon);
+    lastReservedAttackAt = now + delay;
+    weaponState.nextAttackAt = lastReservedAttackAt + MinShotInterval(weapon);
     ++weaponState.shotsSinceReload;
     return delay;
 }
@@ -260,7 +262,7 @@ Projectile* Fighter::FindProjectileToExplode(int weaponId, const glm::vec3& expl
 
 // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. Reports
 // about monsters don't contain the position of the explosion, so that the victim's own position is used.
-Projectile* Fighter::FindExplodedProjectileNear(const glm::vec3& victimPosition, int victim, double now) {
+Projectile* Fighter::FindExplosionThatCanDamage(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles)
         if (projectile.CanExplodeAt(victimPosition, now, kTolerance) &&

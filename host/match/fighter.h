@@ -98,7 +98,7 @@ struct Fighter : PlayerMovement {
     std::map<int, int> magazineAmmo;          // rounds in the magazine, by weapon
     std::map<int, WeaponState> weaponStates;  // by weapon
     int lastUsedWeapon = 0;
-    double lastAttackAt = 0;  // with any weapon; can be in the future
+    double lastReservedAttackAt = 0;  // with any weapon; can be in the future
     std::vector<Projectile> projectiles;
 
     // ---- counters ----
@@ -168,7 +168,7 @@ struct Fighter : PlayerMovement {
     bool TryRecordExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex, double now);
     // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
     // reports that don't contain the position of the explosion.
-    Projectile* FindExplodedProjectileNear(const glm::vec3& victimPosition, int victim, double now);
+    Projectile* FindExplosionThatCanDamage(const glm::vec3& victimPosition, int victim, double now);
     // Returns a projectile that can explode at that position, and whose explosion the other clients haven't
     // shown yet, or null.
     Projectile* FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now);
@@ -177,7 +177,7 @@ struct Fighter : PlayerMovement {
     std::optional<double> AwaitExplosion(int victim, double now);
 
 private:
-    void DelayAttackAfterWeaponChange(WeaponState& state, int weaponId);
+    void DelayAttackIfWeaponChanged(WeaponState& state, int weaponId);
     static void ReloadIfDue(WeaponState& state, const WeaponData& weapon, int magazineSize, double now);
     static glm::vec3 LongestThrowOffset(const glm::vec3& velocity);
     Projectile* FindProjectileForHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,

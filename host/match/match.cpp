@@ -131,17 +131,17 @@ int Match::CountAlive(int team) const {
 
 // ---- rounds ----
 
-// Spawns everybody. Players can't attack before a short preparation time is over.
+// Starts the next round: spawns everybody, and lets players attack after a short preparation time.
 void Match::StartRound() {
     ++round_;
     if (round_ == 1) matchStartedAt_ = Now();
     phase_ = Phase::Ready;
     phaseEndsAt_ = Now() + kPreparationTime;
     BroadcastScores();
-    droppedWeapons_.clear();  // as on the clients
+    droppedWeapons_.clear();  // clients remove them, too
     nextDropId_ = 1;
     RespawnAll();
-    PlaceRoundItems();
+    PlaceBombOrMapWeapons();
     BroadcastPreparation();
     ScheduleInRound(kPreparationTime, [this] { StartPlaying(); });
 }
@@ -240,7 +240,7 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
     constexpr float kSafeDistance = 45;  // between a spawn point and the nearest enemy
     const auto& points = realm_.tables.SpawnPoints(MapId(), spawnPointKind);
     const std::size_t first = nextSpawnPoint_[spawnPointKind];
-    std::size_t best = first % points.size();
+    std::size_t best = first;
     float bestDistance = -1;
     for (std::size_t i = 0; i < points.size(); ++i) {
         const std::size_t candidate = (first + i) % points.size();
@@ -249,9 +249,9 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
             best = candidate;
             bestDistance = distance;
         }
-        if (distance >= kSafeDistance) break;
+        if (distance >= kSafeDistance) break;  // the first safe point in turn is taken
     }
-    nextSpawnPoint_[spawnPointKind] = best + 1;
+    nextSpawnPoint_[spawnPointKind] = (best + 1) % points.size();
     return points[best];
 }
 
@@ -275,7 +275,7 @@ void Match::Spawn(Fighter& fighter) {
     constexpr std::int64_t kNoAccount = 0;
     MoveToSpawnPoint(fighter);
     fighter.pose = kStandingPose;
-    fighter.hasConfirmedSpawn = false;  // DropWeapon() ignores his client until it selects a weapon
+    fighter.hasConfirmedSpawn = false;  // until his client selects a weapon
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
@@ -334,8 +334,8 @@ void Match::ContinueAfterRound() {
 
 double Match::Duration() const { return HasStarted() ? Now() - matchStartedAt_ : 0; }
 
-// Collects what the players' rewards and statistics depend on. The result must not outlive the match, because
-// it asks the match for the prizes.
+// Collects what the players' rewards and statistics depend on. The results must not outlive the match,
+// because they refer to it.
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     const bool hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored);
@@ -349,7 +349,7 @@ MatchResults Match::CreateResults() {
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
              .victoryStatistics = VictoryStatistics(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};
+             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};  // the results add to it
 }
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the
@@ -365,7 +365,8 @@ void Match::SendResults(const MatchResults& results, Winner winner) {
 }
 
 // Tells the players if the match doesn't count for their statistics, because their opponents have left early.
-void Match::NotifyIfNotInStatistics(const MatchResults& results, const std::vector<Fighter*>& contestants) {
+void Match::TellPlayersIfMatchDoesNotCount(const MatchResults& results,
+                                           const std::vector<Fighter*>& contestants) {
     constexpr const char* kDoesNotCountTextId = "#110742";
     if (!HasStarted() || results.CountsForStatistics()) return;
     for (const Fighter* fighter : contestants)
@@ -397,7 +398,7 @@ void Match::EndMatch(Winner winner) {
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, OutcomeFor(*fighter, winner));
     SendResults(results, winner);
-    NotifyIfNotInStatistics(results, contestants);
+    TellPlayersIfMatchDoesNotCount(results, contestants);
     for (const Fighter* fighter : contestants)
         results.ReportToMissions(*fighter->player, *fighter, OutcomeFor(*fighter, winner));
     for (const auto& [account, fighter] : disconnected_)
@@ -445,16 +446,16 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) 
 // report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
-    ++fighter.lastUpdateNumber;
+    ++fighter.lastUpdateNumber;  // cancels the retry of an older position
     const glm::vec3 oldPosition = fighter.position;
     const auto move = MoveIfReachable(fighter, report.vPos);
     if (!move.isAccepted) return RetryMove(fighter, report);
 
-    const bool wasMoving = fighter.isMoving;
+    const bool hasMoved = fighter.position != oldPosition, wasMoving = fighter.isMoving;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
     // The position where a player stops has to arrive, because no newer one follows soon.
-    const bool hasStopped = !fighter.isMoving && (wasMoving || fighter.position != oldPosition);
+    const bool hasStopped = !fighter.isMoving && (wasMoving || hasMoved);
     const auto delivery = hasStopped ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
     // After a shot, the others see him go on a little later, so that he can be hit where he has fired.
     BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);

@@ -116,7 +116,7 @@ protected:
     virtual int SpawnPointKindFor(const Fighter& fighter) const { return fighter.team; }
     virtual int RoundDuration() const { return MatchTime(); }  // seconds
     // Puts the bomb, or the weapons of the map, into the new round. Called after all players have spawned.
-    virtual void PlaceRoundItems() {}
+    virtual void PlaceBombOrMapWeapons() {}
     virtual int BombCarrier() const { return kNobody; }
     virtual void OnDeathOrLeave(Fighter&) {}  // drops the bomb, and cancels defusing
     // In a raid, another client has to control the monsters if the removed player's client has done so.
@@ -261,7 +261,8 @@ private:
     void Initialise(std::function<void()> onEnd);
     MatchResults CreateResults();
     void SendResults(const MatchResults& results, Winner winner);
-    void NotifyIfNotInStatistics(const MatchResults& results, const std::vector<Fighter*>& contestants);
+    void TellPlayersIfMatchDoesNotCount(const MatchResults& results,
+                                        const std::vector<Fighter*>& contestants);
     std::vector<Fighter*> Contestants() const;  // all players but observers and disconnected ones
     Outcome OutcomeFor(const Fighter& fighter, Winner winner) const;
     PlayerMovement::MoveResult MoveIfReachable(Fighter& fighter, const glm::vec3& position) const;
@@ -326,8 +327,8 @@ private:
     struct DroppedAmmo {
         int magazine = 0, reserve = 0;  // rounds
     };
-    std::set<const Fighter*> FindVisibleVictims(const Fighter& shooter,
-                                                const game::UPDATE_FIRE& report) const;
+    std::set<const Fighter*> FindVisibleEnemiesHit(const Fighter& shooter,
+                                                   const game::UPDATE_FIRE& report) const;
     std::vector<BulletHit> FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                          const game::UPDATE_FIRE& report) const;
     void CarryOutShot(Fighter& shooter, const game::UPDATE_FIRE& report, const std::vector<BulletHit>& hits);
@@ -338,8 +339,10 @@ private:
     void CarryOutKnifeAttack(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report,
                              std::optional<double> damage);
     int CharacterOf(const Account& account, const std::vector<Item>& ownedItems) const;
-    int ItemOrUnusedStarterItem(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
-                                const std::vector<int>& itemsBySlot) const;
+    std::vector<int> ItemsBySlot(const std::vector<std::int64_t>& chosenUidsBySlot,
+                                 const std::vector<Item>& ownedItems) const;
+    int ItemOrStarterItemIfExpired(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
+                                   const std::vector<int>& itemsBySlot) const;
     int ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,
                          const std::function<bool(int starter)>& canReplace) const;
     bool IsOfClass(int item, int weaponClass) const;

@@ -39,15 +39,15 @@ std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, in
 // Adds a player to the match, with an index by which messages identify him. A player who returns after a
 // disconnect gets his old fighter back, with its score and statistics.
 Fighter& Match::AddFighter(Player& player, int team) {
-    std::unique_ptr<Fighter> added = TakeDisconnectedFighter(player, team);
-    const int index = ChooseIndex(team, added.get());
-    if (!added) added = std::make_unique<Fighter>();
-    Fighter& fighter = *fighters_.emplace_back(std::move(added));
+    std::unique_ptr<Fighter> returning = TakeDisconnectedFighter(player, team);
+    const int index = ChooseIndex(team, returning.get());
+    Fighter& fighter =
+        *fighters_.emplace_back(returning ? std::move(returning) : std::make_unique<Fighter>());
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
     fighter.joinedAt = Now();
-    fighter.hasDeclinedReturn = false;  // the player may have declined to return before
+    fighter.hasDeclinedReturn = false;  // the player may have declined at first
     fighter.ClearPositionHistory();     // a returning player hasn't spawned yet: see HasSpawned()
     Equip(fighter);
     return fighter;
@@ -374,9 +374,9 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     std::vector<PlayerLoadingInfo> playersToLoad;
     for (const Seat& seat : room_.seats) {
         const Player& player = *seat.player;
-        const Fighter* fighter = Find(player);
-        const bool isJoiner = &player == &joiner;
-        if (!fighter && !isJoiner) continue;  // only waits in the room
+        const Fighter* fighter = Find(player);  // null for the joiner, unless he is in the match already
+        const bool takesPart = fighter || &player == &joiner;
+        if (!takesPart) continue;  // only waits in the room
         const UserEquipData equipment = fighter ? fighter->loadout : LoadoutOf(player);
         const int character = equipment.CID;
         const std::vector<int>& itemsBySlot = equipment.BID;
@@ -480,7 +480,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // Shows the joiner as not spawned yet, because his client gets the message about the spawn after it.
+    // Created before the joiner spawns, because his client gets the message about that after the answer.
     const ANS_INTRUSION_LOADING_END answer = JoinAnswerFor(player);
     AnnounceJoiner(joiner);
     const bool canSpawnNow = phase_ == Phase::Ready && !joiner.IsObserver();

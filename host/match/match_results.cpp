@@ -165,6 +165,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         AddToStatistics(*player, fighter, outcome);
     });
     ReportToMissions(*player, fighter, outcome);  // the progress of missions is saved separately
+    // The player may have signed in again.
     ShowRewardInLobby(*player, ResultRowFor(*player, fighter, earnings, previousLevel));
 }
 
@@ -215,34 +216,40 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
     matchStats[kAssists] = fighter.assists;
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
     // A player who had left, and has joined the same match again, already has a defeat for it.
-    const bool hasEarlierDefeat = match_.accountsWithRecordedOutcome->contains(player.account.id);
-    match_.accountsWithRecordedOutcome->insert(player.account.id);
+    const bool hasEarlierDefeat = !match_.accountsWithRecordedOutcome->insert(player.account.id).second;
     for (const int victoryIndex : match_.victoryStatistics) {
+        const int defeatIndex = victoryIndex + 1;
         CountOutcome(matchStats, victoryIndex, outcome);
-        if (hasEarlierDefeat) --matchStats[victoryIndex + 1];  // only the outcome at the end counts
+        if (hasEarlierDefeat) --matchStats[defeatIndex];  // only the outcome at the end counts
     }
     AddEach(player.account.baseLog, matchStats);
     AddEach(player.account.weaponLog, fighter.attackStats);
 }
 
-// Reports everything that missions can ask for: kills of several kinds, the time played, and the outcome.
-void MatchResults::ReportToMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
+// Returns the events for missions that ask for kills of a certain kind.
+std::vector<MissionEvent> MatchResults::KillEvents(const Fighter& fighter) const {
     using enum eMissionConditionType;
     using enum eMissionConditionDetailType;
-    // A match doesn't count if it never began, or if all opponents left early.
-    if (!match_.hasStarted || !CountsForStatistics()) return;
     const std::vector<int>& stats = fighter.stats;
     const int killedPlayers = IsRaid() ? 0 : fighter.kills;  // in a raid, only monsters are killed
     const auto killsWith = [&](eEquipSlot slot) { return fighter.killsBySlot[static_cast<int>(slot)]; };
-    std::vector<MissionEvent> events{{eKillCount, eTotalKill, killedPlayers},
-                                     {eKillCount, eHeadShot, stats[kHeadShots]},
-                                     {eKillCount, eFirstKill, stats[kFirstKills]},
-                                     {eKillCount, eDoubleKill, stats[kDoubleKills]},
-                                     {eKillCount, eTrippleKill, stats[kTripleKills]},
-                                     {ePlayTime, eTotalPlayTime, MinutesPlayed(fighter)},
-                                     {eKillCount, eSubWeaponKill, killsWith(eEquipSlot::WEAPONSLOT_PISTOL)},
-                                     {eKillCount, eKnifeKill, killsWith(eEquipSlot::WEAPONSLOT_MELEE)},
-                                     {eKillCount, eThrowKill, killsWith(eEquipSlot::WEAPONSLOT_THROWN)}};
+    return {{eKillCount, eTotalKill, killedPlayers},
+            {eKillCount, eHeadShot, stats[kHeadShots]},
+            {eKillCount, eFirstKill, stats[kFirstKills]},
+            {eKillCount, eDoubleKill, stats[kDoubleKills]},
+            {eKillCount, eTrippleKill, stats[kTripleKills]},
+            {eKillCount, eSubWeaponKill, killsWith(eEquipSlot::WEAPONSLOT_PISTOL)},
+            {eKillCount, eKnifeKill, killsWith(eEquipSlot::WEAPONSLOT_MELEE)},
+            {eKillCount, eThrowKill, killsWith(eEquipSlot::WEAPONSLOT_THROWN)}};
+}
+
+// Reports everything in a match that missions can ask for: kills, the time played, and the outcome.
+void MatchResults::ReportToMissions(Player& player, const Fighter& fighter, Outcome outcome) const {
+    // A match doesn't count if it never began, or if all opponents left early.
+    if (!match_.hasStarted || !CountsForStatistics()) return;
+    std::vector<MissionEvent> events = KillEvents(fighter);
+    events.push_back({eMissionConditionType::ePlayTime, eMissionConditionDetailType::eTotalPlayTime,
+                      MinutesPlayed(fighter)});
     std::ranges::copy(OutcomeEvents(fighter, outcome), std::back_inserter(events));
     realm_.missions.AddProgress(player, events);
 }
@@ -264,8 +271,8 @@ std::vector<MissionEvent> MatchResults::OutcomeEvents(const Fighter& fighter, Ou
     addEventsForMode(match_.mode);
     if (!IsRaid())
         addEventsForMode(static_cast<int>(eAllGame));  // any mode in which players fight each other
-    else if (hasWon)
-        events.push_back({eAIRaidProceed, eNormalGame});  // for missions that ask to win raids
+    if (IsRaid() && hasWon)
+        events.push_back({eAIRaidProceed, eNormalGame});  // missions that ask to win raids
     return events;
 }
 

@@ -74,6 +74,7 @@ private:
     void MailRewards(Player& player, std::vector<Gift> prizes, int gold) const;
     GrantedPrizes GivePrizes(Player& player, const std::vector<Gift>& prizes) const;
     static void ShowRewardInLobby(Player& player, game::UserGameResult resultRow);
+    std::vector<MissionEvent> KillEvents(const Fighter& fighter) const;
     std::vector<MissionEvent> OutcomeEvents(const Fighter& fighter, Outcome outcome) const;
     void AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const;
 

@@ -63,14 +63,22 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
         realm_.accounts.FindLoadouts(account.id).at(activeLoadoutIndex).UID;
     UserEquipData loadout;
     loadout.CID = CharacterOf(account, ownedItems);
-    std::vector<int>& itemsBySlot = loadout.BID;
+    loadout.BID = ItemsBySlot(chosenUidsBySlot, ownedItems);
+    if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, loadout.BID);
+    return loadout;
+}
+
+// Returns the ids of the items that the player has chosen for a loadout, with starter items in place of those
+// that have expired.
+std::vector<int> Match::ItemsBySlot(const std::vector<std::int64_t>& chosenUidsBySlot,
+                                    const std::vector<Item>& ownedItems) const {
+    std::vector<int> itemsBySlot(kSlotsPerLoadout);
     // Goes through the items from old to new, because the oldest expired item gets the first starter item.
     for (const Item& item : ownedItems)
         for (int slot = 0; slot < kSlotsPerLoadout; ++slot)
             if (chosenUidsBySlot[slot] == item.uid)
-                itemsBySlot[slot] = ItemOrUnusedStarterItem(slot, item, ownedItems, itemsBySlot);
-    if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
-    return loadout;
+                itemsBySlot[slot] = ItemOrStarterItemIfExpired(slot, item, ownedItems, itemsBySlot);
+    return itemsBySlot;
 }
 
 // Returns the item id of the player's character, or of a starter character if his own one has expired.
@@ -84,8 +92,8 @@ int Match::CharacterOf(const Account& account, const std::vector<Item>& ownedIte
 
 // Returns the id of the item that the player has chosen for the slot. If the item has expired, returns a
 // starter item that fits into the slot and isn't in another one, or 0 if there is none.
-int Match::ItemOrUnusedStarterItem(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
-                                   const std::vector<int>& itemsBySlot) const {
+int Match::ItemOrStarterItemIfExpired(int slot, const Item& chosenItem, const std::vector<Item>& ownedItems,
+                                      const std::vector<int>& itemsBySlot) const {
     return ReplaceIfExpired(chosenItem, ownedItems, [&](int starter) {
         const bool isInOtherSlot = std::ranges::count(itemsBySlot, starter) > 0;
         return realm_.tables.FitsSlot(starter, slot) && !isInOtherSlot;
@@ -293,7 +301,8 @@ void Match::CarryOutShot(Fighter& shooter, const UPDATE_FIRE& report, const std:
 
 // Returns the enemies whom the reported shot has hit, and whom the shooter can see. Each of them is tested
 // only once, because the search for walls is slow, and most pellets of a shotgun hit the same enemy.
-std::set<const Fighter*> Match::FindVisibleVictims(const Fighter& shooter, const UPDATE_FIRE& report) const {
+std::set<const Fighter*> Match::FindVisibleEnemiesHit(const Fighter& shooter,
+                                                      const UPDATE_FIRE& report) const {
     std::set<const Fighter*> victims;
     for (const auto& bullet : report.bulletList)
         if (const Fighter* victim = FindEnemy(shooter, bullet.hitCharIndex)) victims.insert(victim);
@@ -305,11 +314,12 @@ std::set<const Fighter*> Match::FindVisibleVictims(const Fighter& shooter, const
 // is the victim's index, and `hitNodeType` his hit box.
 std::vector<Match::BulletHit> Match::FindValidHits(const Fighter& shooter, const WeaponData& weapon,
                                                    const UPDATE_FIRE& report) const {
-    const std::set<const Fighter*> visibleVictims = FindVisibleVictims(shooter, report);
+    const std::set<const Fighter*> visibleVictims = FindVisibleEnemiesHit(shooter, report);
     std::vector<BulletHit> hits;
     for (const auto& bullet : report.bulletList) {
         const Fighter* victim = FindByIndex(bullet.hitCharIndex);
-        if (!visibleVictims.contains(victim)) continue;
+        if (!victim || !visibleVictims.contains(victim)) continue;
+        // The shooter may have seen the victim at an older position.
         const double distance = victim->MinRecentDistanceTo(shooter.position, Now());
         if (distance > weapon.Range + kRangeTolerance) continue;
         const int hitBox = bullet.hitNodeType;
@@ -705,34 +715,32 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
 // whether a shot has hit the object. Nobody can get cover by a false report, because a broken object hides
 // nobody.
 void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
-    const int object = report.ON;
-    if (object < 0 || object >= kMaxMapObjects) return;
-    const bool isNewlyBroken = brokenObjects_.insert(object).second;  // several shots can hit it
+    const int objectNumber = report.ON;
+    if (objectNumber < 0 || objectNumber >= kMaxMapObjects) return;
+    const bool isNewlyBroken = brokenObjects_.insert(objectNumber).second;  // several shots can hit it
     if (!isNewlyBroken) return;
     SYNC_BREAK_OBJECT push;
-    push.ON = object;  // the object's number
+    push.ON = objectNumber;
     Broadcast(push, fighter.player);
 }
 
 // Switches an object, for example a crane that moves up and down, and tells all clients.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // more than unmodified clients send
-    const int object = report.ON;
+    const int objectNumber = report.ON;
     const bool isOn = report.S != 0;
-    if (object < 0 || object >= kMaxMapObjects) return;
+    if (objectNumber < 0 || objectNumber >= kMaxMapObjects) return;
     if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
-    const bool wasOn = switchedOnObjects_.contains(object);
+    const bool wasOn = switchedOnObjects_.contains(objectNumber);
     if (isOn == wasOn) return;  // two players have pressed the button at the same time
     if (isOn)
-        switchedOnObjects_.insert(object);
+        switchedOnObjects_.insert(objectNumber);
     else
-        switchedOnObjects_.erase(object);
+        switchedOnObjects_.erase(objectNumber);
     SYNC_USE_OBJECT push;
-    push.ON = object;
+    push.ON = objectNumber;
     push.S = isOn ? 1 : 0;
-    // Also to the sender: an older message about another player's switch may still be on its way to him, and
-    // would otherwise be the last one that he gets.
-    Broadcast(push);
+    Broadcast(push);  // also to the sender, so that all clients get the same changes in the same order
 }
 
 // ---- dropped weapons ----
@@ -766,7 +774,7 @@ Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, co
     return {.magazine = magazineAmmo, .reserve = reserveAmmo};
 }
 
-// Returns the message that shows a dropped weapon on all clients, and which weapon the fighter has in hand
+// Returns the message that tells all clients which weapon the fighter has dropped, and which one he holds
 // now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
 SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
                                            int droppedItem) {
@@ -837,8 +845,8 @@ EquipWeaponInfo Match::ReplaceWeapon(Fighter& fighter, int slot, const DroppedWe
     return weapon;
 }
 
-// Gives the fighter a weapon from the ground, in place of the old one in that slot, and removes it from the
-// ground on all clients.
+// Gives the fighter a weapon from the ground, and removes it there on all clients. The old weapon in that
+// slot is lost.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int dropId = request.GUID, slot = request.WS;
     const bool isTakenInHand = request.ISCW;

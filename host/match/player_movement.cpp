@@ -47,14 +47,14 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
     lastUpdate_ = now;
 }
 
-// Moves the player to the target if he has had enough time to run there, which uses up that time, or if he
-// was allowed to teleport there. Returns false if neither is possible.
+// Moves the player to the target if he has had enough time to run there, or was allowed to teleport there.
+// Both use up the time that running there takes. Returns false if neither is possible.
 bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);  // after a spawn, or to a raid's next stage
     if (!canHaveRun && !canHaveTeleported) {
-        if (!rejectedSince_) rejectedSince_ = now;  // lets the budget grow beyond its limit
+        if (!rejectedSince_) rejectedSince_ = now;  // from now on, the limit of his budget grows
         return false;
     }
     rejectedSince_.reset();

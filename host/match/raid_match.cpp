@@ -204,7 +204,7 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
 
 // Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
 // monster dies: see PlaceDroppedBox().
-void RaidMatch::AddBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
+void RaidMatch::AddBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
@@ -225,7 +225,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .walkEnd = SpawnPosition(point)};
     stage.info.mil.push_back(MonsterDescription(monsterId, data.ID, point._index, health));  // all monsters
     stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins; none come later
-    AddBoxToEveryThirdMonster(monster, stage, setup);
+    AddBoxIfThirdMonster(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -270,7 +270,7 @@ SYNC_STAGE_LIST_INFO RaidMatch::StagesAndPlayersFor(const Player& viewer) {
 
 // Places the players in the first stage, which starts after a short preparation time.
 void RaidMatch::StartMatch() {
-    if (stages_.empty()) return EndMatch(kMonstersWin);
+    if (stages_.empty()) return EndMatch(kMonstersWin);  // the map isn't made for raids
     phase_ = Phase::Ready;
     round_ = 1;
     matchStartedAt_ = Now();
@@ -380,8 +380,7 @@ void RaidMatch::StartStage() {
 double RaidMatch::StageTime() const { return (IsStageClockPaused() ? emptySince_ : Now()) - stageStartedAt_; }
 
 // Ends the stage, or the raid, if the time of one of the stage's conditions is up. Otherwise starts timers
-// that check again. In a survival stage (outTime), the players win if one of them is alive when the time is
-// up. In a stage with a time limit (limitTime), they lose if they haven't cleared it by then.
+// that check again.
 void RaidMatch::CheckTimeConditions() {
     constexpr double kRoundingError = 0.01;  // seconds
     if (IsStageClockPaused()) return;        // ResumeStageClock() checks again
@@ -392,7 +391,8 @@ void RaidMatch::CheckTimeConditions() {
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
-        if (isTimeUp) return isSurvivalStage ? EndSurvivalStage() : EndMatch(kMonstersWin);
+        if (isTimeUp && isSurvivalStage) return EndSurvivalStage();
+        if (isTimeUp) return EndMatch(kMonstersWin);  // the players haven't cleared the stage in time
         // The timer only checks again, because the stage's clock may be paused meanwhile, or the timer of an
         // earlier check may still run.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
@@ -828,8 +828,8 @@ std::vector<glm::vec3> RaidMatch::PossibleRevivalPositions(const Fighter& fighte
 // that is farthest from them. Avoids positions where another player stands.
 glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
     constexpr float kSafeDistance = 60;  // monsters need some seconds to walk that far
-    glm::vec3 best = fighter.position;
-    float bestDistance = 0;  // between `best` and the nearest monster
+    glm::vec3 best = fighter.position;   // if all positions are occupied
+    float bestDistance = 0;              // between `best` and the nearest monster
     for (const glm::vec3& position : PossibleRevivalPositions(fighter)) {
         if (IsOccupied(position, fighter)) continue;
         const float distance = DistanceToNearestMonster(position);
@@ -879,7 +879,7 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
-    const bool wasPaused = IsStageClockPaused();     // the clock stands still while nobody is in the match
+    const bool wasPaused = IsStageClockPaused();     // AddFighter() ends the pause
     Fighter& fighter = AddFighter(player, team);
     if (wasPaused) ResumeStageClock();
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
@@ -889,7 +889,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
     answer.RSI = RaidSnapshot();   // state of the raid
-    AddReturningPlayerState(fighter, answer.RSI);
+    AddOwnPointsAndWeapons(fighter, answer.RSI);
     return answer;
 }
 
@@ -908,7 +908,7 @@ void RaidMatch::ShowOpenedBoxes(Player& player) const {
 
 // Adds what only the returning player himself needs to know: his protection or revival, his points and his
 // ammunition.
-void RaidMatch::AddReturningPlayerState(Fighter& fighter, RaidSnapshotInfo& snapshot) {
+void RaidMatch::AddOwnPointsAndWeapons(Fighter& fighter, RaidSnapshotInfo& snapshot) {
     snapshot.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;           // seconds without damage
     snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;  // seconds to decide
     snapshot.PB = fighter.hasSpentPointsOnBox;  // has paid for a box of the first stage
@@ -1022,7 +1022,7 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     if (!TrySpendAmmo(attacker, weaponId)) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
     if (!attackTime) return;
-    const std::map<int, MonsterHit> hitsByMonster = SumHitsByMonster(attacker, *weapon, report);
+    const std::map<int, MonsterHit> hitsByMonster = SumValidHitsByMonster(attacker, *weapon, report);
     RunAtAttackTime(*attackTime, attacker, [this, hitsByMonster, weaponId](Fighter& currentAttacker) {
         for (const auto& [monsterId, hit] : hitsByMonster)
             DamageMonster(currentAttacker, monsterId, weaponId, hit);
@@ -1038,9 +1038,8 @@ double RaidMatch::DamageOfHit(const Fighter& attacker, const WeaponData& weapon,
 
 // Adds up the damage of an attack for each monster that is in range. The report has an entry for each pellet
 // of a shotgun, but clients get only one message for each monster. Returns the sums by the monster's id.
-std::map<int, RaidMatch::MonsterHit> RaidMatch::SumHitsByMonster(const Fighter& attacker,
-                                                                 const WeaponData& weapon,
-                                                                 const UPDATE_PLAYER_ATTACK_MONSTER& report) {
+std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
+    const Fighter& attacker, const WeaponData& weapon, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     constexpr float kRangeTolerance = 20;  // the server estimates positions from the monsters' reported walks
     const std::vector<std::int16_t>& monsterOfEachPellet = report.ml;
     std::map<int, MonsterHit> hitsByMonster;
@@ -1061,11 +1060,11 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumHitsByMonster(const Fighter& 
 }
 
 // Damages a monster that an explosion has hit on the thrower's client. The report can arrive before the
-// projectile explodes on the server. Then it is checked again at the explosion.
+// projectile explodes on the server. Then it is checked again at the explosion, if there is one.
 void RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return;
-    Projectile* const projectile = thrower.FindExplodedProjectileNear(PositionOf(*monster), monsterId, Now());
+    Projectile* const projectile = thrower.FindExplosionThatCanDamage(PositionOf(*monster), monsterId, Now());
     if (!projectile)
         return RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
             DamageMonsterByExplosion(currentThrower, monsterId);

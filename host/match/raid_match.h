@@ -93,7 +93,7 @@ private:
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     const MonsterData* MonsterAt(const MapTool::SpawnPointData& point) const;
-    void AddBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup);
+    void AddBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
@@ -125,7 +125,7 @@ private:
     void SpawnAtStageStart(Fighter& fighter);
     glm::vec3 StartPosition(const Fighter& fighter) const;
     void ReviveOrOfferRevival(Fighter& fighter);
-    void AddReturningPlayerState(Fighter& fighter, game::RaidSnapshotInfo& snapshot);
+    void AddOwnPointsAndWeapons(Fighter& fighter, game::RaidSnapshotInfo& snapshot);
 
     // ---- death and revival ----
     static game::SYNC_DIE DeathMessage(const Fighter& fighter);
@@ -158,8 +158,8 @@ private:
         std::vector<std::uint8_t> hitBoxes;  // where each pellet has hit
     };
     static double DamageOfHit(const Fighter& attacker, const WeaponData& weapon, float distance, int hitBox);
-    std::map<int, MonsterHit> SumHitsByMonster(const Fighter& attacker, const WeaponData& weapon,
-                                               const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
+    std::map<int, MonsterHit> SumValidHitsByMonster(const Fighter& attacker, const WeaponData& weapon,
+                                                    const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageMonstersByWeapon(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters);
     void DamageMonsterByExplosion(Fighter& thrower, int monsterId);

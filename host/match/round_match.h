@@ -29,7 +29,7 @@ private:
     bool IsWeaponAllowed(const WeaponData& weapon) const override {
         return weapon.Class == WEAPON_CLASS_STRIKE;
     }
-    void PlaceRoundItems() override { PlaceMapWeapons(); }
+    void PlaceBombOrMapWeapons() override { PlaceMapWeapons(); }
     void PlaceMapWeapons();
     std::optional<glm::vec3> WeaponSpawnPosition(int spawnNumber) const;
     void OnTimeUp() override;
