@@ -236,7 +236,7 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     const fs::path sourceContent = options.Path("content");
     const fs::path dataFolder = tourFolder / "data";
     CreateEmptyTourFolder(tourFolder);
-    Date::SetTimeZoneToNoon();  // keeps the date from changing during the tour
+    Date::UseTimeZoneWhereItIsNoon();  // keeps the date from changing during the tour
     tools::Tour tour(tourFolder);
     // The servers and the games run as long as these objects exist. All games end before their servers.
     TourServers servers(tour, packedContent, dataFolder);

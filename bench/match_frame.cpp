@@ -221,7 +221,7 @@ void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
 // ---- the baseline ----
 
 struct RecordedFrame {
-    StaticBatch::Triangles staticTriangles;
+    StaticBatch::IndicesByKind staticTriangles;
     DrawList::DynamicBatch dynamicBatch;
     glm::mat4 worldToClip{1};
 };

@@ -47,7 +47,7 @@ struct TestServers {
         distant = std::make_unique<host::Host>(
             host::HostSettings{.packedContent = packed,
                                .dataFolder = folder / "far",
-                               .limits = {.fileBytesPerSecond = 12.5e6, .latency = 0.02}});
+                               .limits = {.simulatedBytesPerSecond = 12.5e6, .simulatedLatency = 0.02}});
         files = FindFiles(packed / "files");
     }
     static TestServers& Instance() {

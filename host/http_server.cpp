@@ -318,8 +318,8 @@ void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
     impl_->hubServer =
         std::make_unique<HubServer>(std::string(kHubPath), handler, timers, settings, std::move(log));
     // Only tests set these, to simulate a slow network.
-    impl_->simulatedBytesPerSecond = settings.fileBytesPerSecond;
-    impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.latency * 1000));
+    impl_->simulatedBytesPerSecond = settings.simulatedBytesPerSecond;
+    impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.simulatedLatency * 1000));
     // Both coroutines begin when the thread runs `io`.
     asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale), asio::detached);
     asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);

@@ -16,9 +16,9 @@ struct ServerSettings {
     std::size_t maxUnsentBytes = 1024 * 1024;  // bytes that can wait for a slow client
 
     // Only tests and benchmarks change these, to simulate a slow network, or to speed up the servers' timers.
-    double fileBytesPerSecond = 0;  // shared by all downloads; 0: unlimited
-    double latency = 0;             // before each HTTP response
-    double timeScale = 1;           // speed of the servers' clock
+    double simulatedBytesPerSecond = 0;  // shared by all downloads; 0: unlimited
+    double simulatedLatency = 0;         // before each HTTP response
+    double timeScale = 1;                // speed of the servers' clock
 };
 
 using Log = std::function<void(const std::string& line)>;  // called by the servers' thread

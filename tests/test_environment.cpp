@@ -12,7 +12,7 @@ struct TestEnvironment {
 
     TestEnvironment() {
         if (mkdtemp(folder.data())) setenv("TMPDIR", folder.c_str(), 1);
-        engine::Date::SetTimeZoneToNoon();
+        engine::Date::UseTimeZoneWhereItIsNoon();
     }
     ~TestEnvironment() {
         std::error_code ignored;

@@ -58,7 +58,7 @@ void SetEnlarged(const Ref<TouchArea>& button, bool isEnlarged) {
 bool WasDownBeforeWidgetAppeared() { return UiEvent::Current().position != UiEvent::Current().pressPosition; }
 
 const WEAPONINFO* MyWeapon() {
-    return hud::LocalPlayer() ? hud::LocalPlayer()->RequestedWeaponInfo() : nullptr;
+    return hud::LocalPlayer() ? hud::LocalPlayer()->SelectedWeaponInfo() : nullptr;
 }
 
 }  // namespace

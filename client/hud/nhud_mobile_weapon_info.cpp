@@ -34,7 +34,7 @@ void NHUDMobileWeaponInfo::UpdateInfomation() {
     const bool isLocalPlayer = watched && hud::IsLocalPlayer(watched->playerIndex);
     eEquipSlot selectedSlot = weapons ? weapons->curSlot : eEquipSlot::None;
     // A touched slot is marked at once, although the player needs some time to change weapons.
-    if (isLocalPlayer) selectedSlot = hud::LocalPlayer()->RequestedSlot();
+    if (isLocalPlayer) selectedSlot = hud::LocalPlayer()->SelectedSlot();
     ShowWeapons(weapons, selectedSlot);
 }
 

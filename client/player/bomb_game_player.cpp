@@ -171,7 +171,7 @@ void BombGamePlayer::PutAwayC4() {
     if (_bDead || !_my3rdPlayer) return;
     const auto slots = weaponSlotMgr();
     if (!slots || slots->curSlot != kBombSlot) return;
-    if (RequestedSlot() != kBombSlot) return SendChangeWeaponSlot(RequestedSlot());
+    if (SelectedSlot() != kBombSlot) return SendChangeWeaponSlot(SelectedSlot());
     if (!ChangePreWeapon()) SendChangeWeaponSlot(slots->GetFirstEquipSlot());
 }
 

@@ -151,8 +151,8 @@ public:
     const Weapon& GetCurWeapon() const { return _curWeapon; }
     const WEAPONINFO* CurWeaponInfo() const;
     // The weapon that the player asked for last. He may not hold it yet, because his hands were busy.
-    eEquipSlot RequestedSlot() const;
-    const WEAPONINFO* RequestedWeaponInfo() const;
+    eEquipSlot SelectedSlot() const;
+    const WEAPONINFO* SelectedWeaponInfo() const;
 
     PlayerMovement movement{*this};
     int team = 0;  // 0 or 1; 2 for observers

@@ -127,7 +127,7 @@ void GamePlayer::ReleaseFireButton() {
 // Whether a press that comes too early is remembered. That is so while the player takes a grenade into his
 // hand, or finishes reloading a shotgun.
 bool GamePlayer::CanQueueShot() const {
-    const WEAPONINFO* weapon = RequestedWeaponInfo();
+    const WEAPONINFO* weapon = SelectedWeaponInfo();
     if (IsChangingWeapon()) return weapon && weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     return Mode().GetPvPlayerViewer().getAnimStateController().GetCurAnimState() ==
            PV_ANIM_STATE::ReloadToIdle;

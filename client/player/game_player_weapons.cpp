@@ -214,7 +214,7 @@ void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryAction(); }
 
 // Changes the zoom of a gun, or strikes heavily with a knife.
 void GamePlayer::UseSecondaryAction() {
-    const WEAPONINFO* weapon = RequestedWeaponInfo();
+    const WEAPONINFO* weapon = SelectedWeaponInfo();
     if (!weapon || !CanAct() || IsReloading()) return;
     if (CanZoom(*weapon)) return OnZoomKeyDown();
     if (HasSecondaryAttack(*weapon)) OnAttackKeyDown(/*isSecondaryAttack=*/true);
@@ -223,7 +223,7 @@ void GamePlayer::UseSecondaryAction() {
 // Changes to the next zoom step. While the player changes his weapon or works the bolt of a rifle, the zoom
 // waits until his hands are free.
 void GamePlayer::OnZoomKeyDown() {
-    const WEAPONINFO& weapon = *RequestedWeaponInfo();
+    const WEAPONINFO& weapon = *SelectedWeaponInfo();
     const bool isRaisingGunToEye = GetHandAct() == HANDACT_IDLE_TO_ZOOM;
     if (isRaisingGunToEye) return;
     const bool areHandsBusy = IsChangingWeapon() || IsWorkingBolt(weapon);
@@ -593,7 +593,7 @@ void GamePlayer::SelectWeaponByKey(int key) {
     if (_bDead || entry == weaponSlotTargetByKey.end() || !weaponSlotMgr()) return;
     const eEquipSlot slot = entry->second;
     const eEquipSlot otherSlot = IsMainWeaponSlot(slot) ? OtherMainWeaponSlot(slot) : slot;
-    const bool canChangeToSlot = slot != RequestedSlot() && CanEquip(slot);
+    const bool canChangeToSlot = slot != SelectedSlot() && CanEquip(slot);
     RequestWeapon(!canChangeToSlot && CanEquip(otherSlot) ? otherSlot : slot);
 }
 
@@ -635,11 +635,11 @@ bool GamePlayer::IsChangingWeapon() const {
     return _queuedInput.weaponSlot != eEquipSlot::None || GetHandAct() == HANDACT_SELECT;
 }
 
-eEquipSlot GamePlayer::RequestedSlot() const {
+eEquipSlot GamePlayer::SelectedSlot() const {
     return _queuedInput.weaponSlot != eEquipSlot::None ? _queuedInput.weaponSlot : weaponSlotMgr()->curSlot;
 }
 
-const WEAPONINFO* GamePlayer::RequestedWeaponInfo() const {
+const WEAPONINFO* GamePlayer::SelectedWeaponInfo() const {
     if (_queuedInput.weaponSlot == eEquipSlot::None) return CurWeaponInfo();
     const Weapon weapon = weaponSlotMgr()->GetPlayerWeapon(_queuedInput.weaponSlot);
     return weapon ? weapon->weaponInfo : CurWeaponInfo();
@@ -664,7 +664,7 @@ void GamePlayer::WheelSlotChange(float scroll) {
 void GamePlayer::FindChangeEnableWeapon(int direction) {
     if (!weaponSlotMgr()) return;
     constexpr int kSlotCount = static_cast<int>(kBombSlot) + 1;  // the bomb's slot is the last one
-    const int startSlot = static_cast<int>(RequestedSlot());
+    const int startSlot = static_cast<int>(SelectedSlot());
     for (int step = 1; step < kSlotCount; ++step) {
         const int index = startSlot + direction * step + 2 * kSlotCount;  // never negative
         const auto slot = static_cast<eEquipSlot>(index % kSlotCount);

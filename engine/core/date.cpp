@@ -100,7 +100,7 @@ void Date::SetFixedTime(const std::optional<Date>& utc) {
 }
 
 // Sets a time zone in which it's noon now, so that the date can't change during a long test.
-void Date::SetTimeZoneToNoon() {
+void Date::UseTimeZoneWhereItIsNoon() {
     const Date now = UtcNow(), noon = now.StartOfDay().PlusSeconds(kHalfDay);
     const bool isWest = now > noon;
     // The time between now and noon. It is stored as a Date, counted from midnight of the first day, so that

@@ -25,7 +25,7 @@ struct Date {
     static void SetFixedTime(const std::optional<Date>& utc);
     // For tests: moves the time zone so that it's noon now, and the date can't change during a long test.
     // The time zone changes for this process and for those that it starts.
-    static void SetTimeZoneToNoon();
+    static void UseTimeZoneWhereItIsNoon();
 
     // Returns null if there is no such date or time of day.
     static std::optional<Date> FromParts(int year, int month, int day, int hour = 0, int minute = 0,

@@ -120,10 +120,10 @@ public:
 
     const Camera* camera = nullptr;
     StaticBatch staticBatch;
-    StaticBatch::Triangles staticTriangles;  // visible triangles of the static batch
-    DynamicBatch opaque, shadowCasters;      // objects that aren't in the static batch
-    std::vector<Rect> movingShadowAreas;     // where shadowCasters are in the shadow map, from 0 to 1
-    std::vector<DrawCall> transparentDraws;  // in the order in which they have to be drawn
+    StaticBatch::IndicesByKind staticTriangles;  // visible triangles of the static batch
+    DynamicBatch opaque, shadowCasters;          // objects that aren't in the static batch
+    std::vector<Rect> movingShadowAreas;         // where shadowCasters are in the shadow map, from 0 to 1
+    std::vector<DrawCall> transparentDraws;      // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
     std::vector<Mesh::Vertex> transparentVertices;  // four for each quad
     Frustum view{glm::mat4(1)};                     // what the camera sees

@@ -43,7 +43,7 @@ bool IsSunVisible(const glm::vec3& sunDirection, const glm::vec2& halfViewSize) 
            std::abs(sunDirection.y) < (halfViewSize.y + kMargin) * sunDirection.z;
 }
 
-std::size_t CountIndices(const StaticBatch::Triangles& indicesByKind) {
+std::size_t CountIndices(const StaticBatch::IndicesByKind& indicesByKind) {
     std::size_t count = 0;
     for (const auto& indices : indicesByKind) count += indices.size();
     return count;
@@ -268,7 +268,7 @@ void SceneRenderer::DrawOpaqueObjects() {
 // Draws the visible part of the static batch, a single mesh of static objects without textures. Each kind of
 // surface has its own variant of the shader.
 void SceneRenderer::DrawStaticBatch() {
-    const StaticBatch::Triangles& indicesByKind = drawList_->staticTriangles;
+    const StaticBatch::IndicesByKind& indicesByKind = drawList_->staticTriangles;
     if (CountIndices(indicesByKind) == 0) return;
     glBindVertexArray(staticVertexArray_);
     glFrontFace(GL_CW);

@@ -304,7 +304,7 @@ void StaticBatch::ListObjectsInView(const Frustum& view, const glm::vec3& eye, s
 // Lists all triangles that a camera may see, the nearest objects first. Each kind of surface has a list of
 // its own, because it is drawn with another variant of the shader.
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                              float viewportHeight, Triangles& visibleIndicesByKind) {
+                              float viewportHeight, IndicesByKind& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
     ListObjectsInView(view, eye, visibleLayers);
     BuildOcclusionVolumes(eye);

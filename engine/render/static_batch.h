@@ -18,7 +18,7 @@ public:
     using StaticGeometry::SunFacing, StaticGeometry::Shaded, StaticGeometry::Ground,
         StaticGeometry::GroundLines, StaticGeometry::kSurfaceKinds;
     using StaticGeometry::Vertex, StaticGeometry::LightMap;
-    using Triangles = std::array<std::vector<std::uint32_t>, kSurfaceKinds>;  // indices by SurfaceKind
+    using IndicesByKind = std::array<std::vector<std::uint32_t>, kSurfaceKinds>;  // indices by SurfaceKind
 
     StaticBatch() = default;
     ~StaticBatch() { Clear(); }
@@ -38,7 +38,7 @@ public:
 
     // Lists the triangles that a camera sees, the nearest objects first. `viewportHeight` is in pixels.
     void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                     float viewportHeight, Triangles& visibleIndicesByKind);
+                     float viewportHeight, IndicesByKind& visibleIndicesByKind);
     // Whether static objects hide the whole box from the camera of the last FindVisible().
     bool IsOccluded(const Aabb& box) const;
 

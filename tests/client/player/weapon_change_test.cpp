@@ -124,7 +124,7 @@ TEST_F(WeaponChanges, TheLastActionIsDoneWithTheLastRequestedWeapon) {
         long throwsBefore = 0;             // before the last action
         for (auto changes = 1 + random() / 8 % 5; changes > 0; --changes) {
             const auto choice = random() / 8 % 6;
-            const auto currentSlot = LocalPlayer().RequestedSlot();
+            const auto currentSlot = LocalPlayer().SelectedSlot();
             if (choice == kPreviousWeapon || choice == static_cast<unsigned>(currentSlot)) {
                 press('q', "live/swap");
                 lastSlot = slots.curSlot;

@@ -29,11 +29,11 @@ TEST(Dates, AreParsedAndFormattedUnlessTheyAreInvalid) {
 TEST(Dates, SettingTheTimeZoneToNoonKeepsTheDate) {
     for (const char* now : {"2024-02-29 00:00:00", "2024-02-29 12:00:00", "2024-02-29 23:59:59"}) {
         Date::SetFixedTime(Date::Parse(now, kPattern));
-        Date::SetTimeZoneToNoon();
+        Date::UseTimeZoneWhereItIsNoon();
         EXPECT_EQ(Date::LocalNow().Format(kPattern), "2024-02-29 12:00:00") << now;
     }
     Date::SetFixedTime({});
-    Date::SetTimeZoneToNoon();
+    Date::UseTimeZoneWhereItIsNoon();
 }
 
 }  // namespace

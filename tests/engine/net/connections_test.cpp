@@ -195,7 +195,7 @@ TEST_F(Connections, ADownloadContinuesWhereItsConnectionBroke) {
 
 TEST_F(Connections, ADownloadContinuesOverANewConnectionIfTheServerIsSilent) {
     NetSettings::Instance().keepAliveTimeout = std::chrono::seconds(1);
-    limits.fileBytesPerSecond = 3'000'000;
+    limits.simulatedBytesPerSecond = 3'000'000;
     StartServer();
     std::optional<HttpResponse> answer;
     Http::Get({.url = Address() + "/big"}, {this, [&](const HttpResponse& response) { answer = response; }});
@@ -217,7 +217,7 @@ TEST_F(Connections, RequestsWithAShortTimeoutReuseNoConnection) {
 }
 
 TEST_F(Connections, ASlowConnectionLoadsOnlyAFewFilesAtOnce) {
-    limits.fileBytesPerSecond = 30'000'000;
+    limits.simulatedBytesPerSecond = 30'000'000;
     NetSettings::Instance().maxDownloads = 4;
     NetSettings::Instance().minDownloadSpeed = 15'000'000;
     StartServer();
