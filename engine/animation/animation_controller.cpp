@@ -38,23 +38,22 @@ std::size_t IndexOf(const List& list, std::string_view name, const char* kind) {
     return static_cast<std::size_t>(found - list.begin());
 }
 
+// Returns "Hit_Back" for "GV_Hit.Hit_Back". A name without a dot stays as it is.
+std::string NameAfterLastDot(const std::string& name) { return name.substr(name.rfind('.') + 1); }
+
 // Returns the indices of a layer's states by the hashes of their names. The game can call a state by three
 // names: in the layer "Upper", the state "GV_Hit.Hit_Back" is also found as "Upper.GV_Hit.Hit_Back" and as
 // "Hit_Back". If two states have the same name, emplace() keeps the one that was added first, so full names
 // are added before short ones.
 std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine::Layer& layer) {
     std::unordered_map<std::int32_t, std::size_t> indices;
-    const auto addName = [&](const std::string& name, std::size_t state) {
-        indices.emplace(NameHash(name).value, state);
+    const auto addName = [&](const std::string& name, std::size_t stateIndex) {
+        indices.emplace(NameHash(name).value, stateIndex);
     };
-    const std::vector<StateMachine::State>& states = layer.states;
-    for (std::size_t i = 0; i < states.size(); ++i) addName(states[i].name, i);
-    for (std::size_t i = 0; i < states.size(); ++i) addName(layer.name + "." + states[i].name, i);
-    for (std::size_t i = 0; i < states.size(); ++i) {
-        const std::string& name = states[i].name;
-        const auto dot = name.rfind('.');
-        if (dot != std::string::npos) addName(name.substr(dot + 1), i);
-    }
+    const std::size_t stateCount = layer.states.size();
+    for (std::size_t i = 0; i < stateCount; ++i) addName(layer.states[i].name, i);
+    for (std::size_t i = 0; i < stateCount; ++i) addName(layer.name + "." + layer.states[i].name, i);
+    for (std::size_t i = 0; i < stateCount; ++i) addName(NameAfterLastDot(layer.states[i].name), i);
     return indices;
 }
 
@@ -137,7 +136,7 @@ StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const
     resolved.source = &state;
     FillInClips(state, resolved);
 
-    // This transition comes first, so it wins over others that are possible at the same time.
+    // The transition at the clip's end comes first, so it wins over others that begin at the same time.
     if (!state.then.empty()) resolved.transitions.push_back(TransitionAtClipEnd(state, layer));
     for (const Transition& transition : state.next)
         resolved.transitions.push_back(ResolveTransition(transition, layer));

@@ -26,6 +26,14 @@ double SecondsUntilExit(float normalisedExitTime, double normalisedTime, double 
     return isExitAhead ? (normalisedExitTime - normalisedTime) * stateDuration : 0;
 }
 
+// Returns `secondsLeft` if a transition only misses the end of this update by a rounding error, which would
+// delay it until the next update.
+double SnapToEndOfUpdate(double secondsUntilExit, double secondsLeft) {
+    const bool isJustAfterUpdate =
+        secondsUntilExit > secondsLeft && secondsUntilExit <= secondsLeft + kTimeTolerance;
+    return isJustAfterUpdate ? secondsLeft : secondsUntilExit;
+}
+
 }  // namespace
 
 // What a layer is playing. Normalised times are counted in lengths of the state's clip: at 1.5, the clip has
@@ -79,7 +87,7 @@ struct Animator::Layer {
     void FinishTransition();
     void StartCrossFade(double duration);
     float CrossFadeProgress() const;
-    void SmoothWeight(double deltaTime);
+    void AdvanceWeightFade(double deltaTime);
     void AdvanceCrossFade(double deltaTime) { secondsSinceStateChange += deltaTime; }
     void BlendOver(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
     void BlendLayerPose(std::vector<BonePose>& blendedPose, const LayerPose& layerPose);
@@ -415,15 +423,13 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
     NextTransition earliest{.transition = nullptr, .secondsUntilExit = secondsLeft};
     for (const auto& transition : layer.definition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
-        const double secondsUntilExit =
-            SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration);
-        // Without the tolerance, a rounding error could delay the transition until the next update.
-        const bool isInThisUpdate = secondsUntilExit <= secondsLeft + kTimeTolerance;
-        if (!isInThisUpdate) continue;
-        const bool isEarlier = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
-        if (isEarlier)
-            earliest = {.transition = &transition,
-                        .secondsUntilExit = std::min(secondsUntilExit, secondsLeft)};
+        const double secondsUntilExit = SnapToEndOfUpdate(
+            SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration),
+            secondsLeft);
+        const bool isInThisUpdate = secondsUntilExit <= secondsLeft;
+        const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
+        if (isInThisUpdate && isEarliest)
+            earliest = {.transition = &transition, .secondsUntilExit = secondsUntilExit};
     }
     return earliest;
 }
@@ -457,8 +463,8 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameter] = 0;
 }
 
-// Changes to a state, at once or by a transition. During a transition, the bones already move to the new
-// state's clip, but CurrentState() still returns the old state.
+// Changes to a state. The bones begin to move to its clip at once, but CurrentState() still returns the old
+// state until the transition has ended.
 void Animator::EnterState(Layer& layer, std::size_t stateIndex, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
@@ -627,7 +633,7 @@ void Animator::Layer::CrossFadeFromPreviousState(std::vector<BonePose>& blendedP
 }
 
 // Moves the smoothed weight towards the one that the game has set, so that the bones don't jump.
-void Animator::Layer::SmoothWeight(double deltaTime) {
+void Animator::Layer::AdvanceWeightFade(double deltaTime) {
     const float maxChange = static_cast<float>(deltaTime) / kWeightFadeSeconds;
     smoothedLayerWeight += std::clamp(weight - smoothedLayerWeight, -maxChange, maxChange);
 }
@@ -640,7 +646,7 @@ void Animator::UpdateBones(double deltaTime) {
     std::vector<BonePose> blendedPose(boneCount);  // relative to the rest pose
     LayerPose layerPose(boneCount);
     for (Layer& layer : layers_) {
-        layer.SmoothWeight(deltaTime);
+        layer.AdvanceWeightFade(deltaTime);
         layer.AdvanceCrossFade(deltaTime);
         SampleClipsInto(layerPose, layer);
         layer.BlendOver(blendedPose, layerPose);

@@ -24,14 +24,14 @@ using BonePose = AnimationClip::BonePose;
 
 // ---- curves ----
 
-constexpr int kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3, kNearbyKeyCount = 4;
+constexpr int kKeyBeforeStart = 0, kStartKey = 1, kEndKey = 2, kKeyAfterEnd = 3, kCurveKeyCount = 4;
 
 // The four keys around a time, which define the curve of a bone's pose between kStartKey and kEndKey. The two
 // outer keys only decide how steep the curve is at kStartKey and kEndKey, so that the bone moves smoothly
 // through its keys.
-struct NearbyKeys {
-    std::array<float, kNearbyKeyCount> times;
-    std::array<const BonePose*, kNearbyKeyCount> poses;
+struct CurveKeys {
+    std::array<float, kCurveKeyCount> times;
+    std::array<const BonePose*, kCurveKeyCount> poses;
 };
 
 // A key of a clip, or of another repetition of the same clip if it is a loop.
@@ -62,32 +62,31 @@ KeyPosition ClampIndex(int index, int keyCount) {
 
 // Finds the key for an index that may lie outside the list of keys. In a loop, the list continues with the
 // keys of the next or previous repetition. Without a loop, the first or last key is repeated.
-KeyPosition WrapOrClampIndex(int index, int keyCount, const AnimationClip& clip) {
+KeyPosition LocateKey(int index, int keyCount, const AnimationClip& clip) {
     return clip.loop ? WrapIndex(index, keyCount, static_cast<float>(clip.Duration()))
                      : ClampIndex(index, keyCount);
 }
 
 // Returns the two keys before a time and the two after it. `nextKeyIndex` is the index of the first key after
-// that time. Beyond its first and last key, a loop goes on with its other end, and other clips repeat the
-// key.
-NearbyKeys FindNearbyKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
-                          const AnimationClip& clip) {
+// that time.
+CurveKeys FindCurveKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
+                        const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
     constexpr int kKeysBeforeTime = 2;
     const int firstIndex = nextKeyIndex - kKeysBeforeTime;
-    NearbyKeys nearby;
-    for (int i = 0; i < kNearbyKeyCount; ++i) {
-        const KeyPosition position = WrapOrClampIndex(firstIndex + i, keyCount, clip);
+    CurveKeys curveKeys;
+    for (int i = 0; i < kCurveKeyCount; ++i) {
+        const KeyPosition position = LocateKey(firstIndex + i, keyCount, clip);
         const AnimationClip::Key& key = keys[position.index];
-        nearby.times[i] = position.repetitionStart + key.time;
-        nearby.poses[i] = &key.pose;
+        curveKeys.times[i] = position.repetitionStart + key.time;
+        curveKeys.poses[i] = &key.pose;
     }
-    return nearby;
+    return curveKeys;
 }
 
 // Returns the slope of a curve at a key, from the slopes of the straight lines to the keys before and after
-// it. With their ordinary mean, the curve would overshoot its keys.
-float HarmonicMeanSlope(float slopeBefore, float slopeAfter) {
+// it. The result is their harmonic mean, because with the ordinary one, the curve would overshoot its keys.
+float SlopeWithoutOvershoot(float slopeBefore, float slopeAfter) {
     const bool isPeakOrValley = slopeBefore * slopeAfter <= 0;
     return isPeakOrValley ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
 }
@@ -97,8 +96,8 @@ struct CurveSlopes {
 };
 
 // Returns how steep the curve is at kStartKey and kEndKey, the middle two of the four keys.
-CurveSlopes FindCurveSlopes(const std::array<float, kNearbyKeyCount>& times,
-                            const std::array<float, kNearbyKeyCount>& values) {
+CurveSlopes FindCurveSlopes(const std::array<float, kCurveKeyCount>& times,
+                            const std::array<float, kCurveKeyCount>& values) {
     const auto lineSlope = [&](int fromKey, int toKey) {
         return (values[toKey] - values[fromKey]) / (times[toKey] - times[fromKey]);
     };
@@ -107,16 +106,17 @@ CurveSlopes FindCurveSlopes(const std::array<float, kNearbyKeyCount>& times,
     const bool hasKeyBefore = times[kStartKey] > times[kKeyBeforeStart];
     const bool hasKeyAfter = times[kKeyAfterEnd] > times[kEndKey];
     constexpr float kFlat = 0;
-    return {
-        .atStartKey =
-            hasKeyBefore ? HarmonicMeanSlope(lineSlope(kKeyBeforeStart, kStartKey), middleSlope) : kFlat,
-        .atEndKey = hasKeyAfter ? HarmonicMeanSlope(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : kFlat};
+    return {.atStartKey = hasKeyBefore
+                              ? SlopeWithoutOvershoot(lineSlope(kKeyBeforeStart, kStartKey), middleSlope)
+                              : kFlat,
+            .atEndKey =
+                hasKeyAfter ? SlopeWithoutOvershoot(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : kFlat};
 }
 
 // Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1. The two
 // outer keys only affect the slopes.
-float EvaluateHermiteCurve(const std::array<float, kNearbyKeyCount>& times,
-                           const std::array<float, kNearbyKeyCount>& values, float t) {
+float EvaluateHermiteCurve(const std::array<float, kCurveKeyCount>& times,
+                           const std::array<float, kCurveKeyCount>& values, float t) {
     const float start = values[kStartKey], end = values[kEndKey];
     const float duration = times[kEndKey] - times[kStartKey];
     const auto [startSlope, endSlope] = FindCurveSlopes(times, values);
@@ -130,20 +130,20 @@ float EvaluateHermiteCurve(const std::array<float, kNearbyKeyCount>& times,
 }
 
 // Interpolates one number of a pose on a cubic curve. `valueAtKey` returns this number's value at one of the
-// nearby keys.
+// four keys.
 template <class ValueAtKey>
-float CubicInterpolate(const NearbyKeys& keys, float t, const ValueAtKey& valueAtKey) {
-    std::array<float, kNearbyKeyCount> values;
-    for (int key = 0; key < kNearbyKeyCount; ++key) values[key] = valueAtKey(key);
+float CubicInterpolate(const CurveKeys& keys, float t, const ValueAtKey& valueAtKey) {
+    std::array<float, kCurveKeyCount> values;
+    for (int key = 0; key < kCurveKeyCount; ++key) values[key] = valueAtKey(key);
     return EvaluateHermiteCurve(keys.times, values, t);
 }
 
 // Returns the rotations of the keys, some of them negated. A quaternion and its negative are the same
 // rotation, but interpolating between distant ones would turn the bone the long way round.
-std::array<glm::quat, kNearbyKeyCount> RotationsWithoutDetours(const NearbyKeys& keys) {
+std::array<glm::quat, kCurveKeyCount> RotationsWithoutDetours(const CurveKeys& keys) {
     const glm::quat& startRotation = keys.poses[kStartKey]->rotation;
-    std::array<glm::quat, kNearbyKeyCount> rotations;
-    for (int key = 0; key < kNearbyKeyCount; ++key) {
+    std::array<glm::quat, kCurveKeyCount> rotations;
+    for (int key = 0; key < kCurveKeyCount; ++key) {
         const glm::quat& rotation = keys.poses[key]->rotation;
         rotations[key] = glm::dot(rotation, startRotation) < 0 ? -rotation : rotation;
     }
@@ -152,8 +152,8 @@ std::array<glm::quat, kNearbyKeyCount> RotationsWithoutDetours(const NearbyKeys&
 
 // Interpolates the pose between kStartKey and kEndKey: each number of its rotation and translation has a
 // curve of its own. `fraction` is 0 at kStartKey and 1 at kEndKey.
-BonePose InterpolatePose(const NearbyKeys& keys, float fraction) {
-    const std::array<glm::quat, kNearbyKeyCount> rotations = RotationsWithoutDetours(keys);
+BonePose InterpolatePose(const CurveKeys& keys, float fraction) {
+    const std::array<glm::quat, kCurveKeyCount> rotations = RotationsWithoutDetours(keys);
     BonePose pose;
     for (int component = 0; component < 4; ++component)  // x, y, z and w
         pose.rotation[component] =
@@ -184,14 +184,16 @@ BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
     const int nextKeyIndex = FindFirstKeyAfter(keys, time);
     const bool isBeforeFirstKey = nextKeyIndex == 0;
     const bool isAfterLastKey = nextKeyIndex == static_cast<int>(keys.size());
-    if (!clip.loop && isBeforeFirstKey) return keys.front().pose;
-    if (!clip.loop && isAfterLastKey) return keys.back().pose;
+    if (!clip.loop) {
+        if (isBeforeFirstKey) return keys.front().pose;
+        if (isAfterLastKey) return keys.back().pose;
+    }
 
-    const NearbyKeys nearby = FindNearbyKeys(keys, nextKeyIndex, clip);
-    const float secondsBetweenKeys = nearby.times[kEndKey] - nearby.times[kStartKey];
+    const CurveKeys curveKeys = FindCurveKeys(keys, nextKeyIndex, clip);
+    const float secondsBetweenKeys = curveKeys.times[kEndKey] - curveKeys.times[kStartKey];
     // The last key of a loop may have the same time as the first key of the next repetition.
-    if (secondsBetweenKeys <= 0) return *nearby.poses[kEndKey];
-    return InterpolatePose(nearby, (time - nearby.times[kStartKey]) / secondsBetweenKeys);
+    if (secondsBetweenKeys <= 0) return *curveKeys.poses[kEndKey];
+    return InterpolatePose(curveKeys, (time - curveKeys.times[kStartKey]) / secondsBetweenKeys);
 }
 
 // ---- clips ----
@@ -297,6 +299,7 @@ void CheckClip(const AnimationClip& clip) {
         check(event.time >= 0 && event.time <= clip.Duration(),
               "has an event before its start or after its end");
     const auto latestKeyTime = static_cast<float>(clip.Duration());  // rounded like the times of keys
+    // Each track has keys, in the order of their times, because reading the tracks has checked that.
     for (const Track& track : clip.Tracks())
         check(track.keys.front().time >= 0 && track.keys.back().time <= latestKeyTime,
               "has a key before its start or after its end");
@@ -332,9 +335,13 @@ struct Keyframe {
     SkeletonPose posesByBone;
 };
 
-// Adds the bones of a named pose to the keyframe, except those that have a pose already.
-void AddPosesOfMissingBones(const std::string& poseName, Keyframe& keyframe) {
-    for (const auto& [boneName, pose] : FindPose(poseName)) keyframe.posesByBone.emplace(boneName, pose);
+// Adds the bones of one or several named poses to the keyframe. Bones that have a pose already keep it.
+void AddNamedPoses(const JsonValue& nameOrNames, Keyframe& keyframe) {
+    for (const JsonValue& name : WrapInList(nameOrNames)) {
+        std::string poseName;
+        ReadJsonString(name, poseName);
+        for (const auto& [boneName, pose] : FindPose(poseName)) keyframe.posesByBone.emplace(boneName, pose);
+    }
 }
 
 // Reads a keyframe: its time, named poses, and poses of single bones. A pose of a single bone replaces the
@@ -345,11 +352,7 @@ Keyframe ReadKeyframe(const JsonValue& json) {
         if (fieldName == "at") {
             keyframe.time = static_cast<float>(ReadDouble(value));
         } else if (fieldName == "pose") {
-            for (const JsonValue& item : WrapInList(value)) {
-                std::string poseName;
-                ReadJsonString(item, poseName);
-                AddPosesOfMissingBones(poseName, keyframe);
-            }
+            AddNamedPoses(value, keyframe);
         } else {  // all other fields are named after bones
             const std::string boneName(fieldName);
             keyframe.posesByBone.insert_or_assign(boneName, ReadBonePose(value));

@@ -38,10 +38,12 @@ void ClipPlayer::Stop() { currentClip_ = nullptr; }
 // Advances the clip, poses the bones for the new time, and then calls the events that have become due.
 void ClipPlayer::Update(double deltaTime) {
     if (!currentClip_) return;
-    const auto clip = currentClip_;  // keeps the clip's events alive, even if one of them starts another clip
+    // Keeps the clip's events alive, even if one of them starts another clip.
+    const std::shared_ptr<AnimationClip> clip = currentClip_;
     const double previousTime = time_;
     time_ += std::max(deltaTime * speed, 0.0);  // clips never run backwards
-    const auto events = TakeDueEvents(previousTime);
+    const auto events = FindEventsSince(previousTime);
+    isFirstUpdate_ = false;
     PoseBones(*clip);
     const bool hasEnded = !clip->loop && time_ >= clip->Duration();
     if (hasEnded) currentClip_ = nullptr;
@@ -50,11 +52,9 @@ void ClipPlayer::Update(double deltaTime) {
 
 // Returns the events that the clip has reached in this update. An event exactly at `previousTime` was called
 // by the previous update, unless this is the first one.
-std::vector<const AnimationClip::Event*> ClipPlayer::TakeDueEvents(double previousTime) {
-    const bool includesPreviousTime = isFirstUpdate_;
-    isFirstUpdate_ = false;
-    return includesPreviousTime ? currentClip_->EventsFrom(previousTime, time_)
-                                : currentClip_->EventsAfter(previousTime, time_);
+std::vector<const AnimationClip::Event*> ClipPlayer::FindEventsSince(double previousTime) const {
+    return isFirstUpdate_ ? currentClip_->EventsFrom(previousTime, time_)
+                          : currentClip_->EventsAfter(previousTime, time_);
 }
 
 void ClipPlayer::CallEvents(const std::vector<const AnimationClip::Event*>& events) {
