@@ -19,22 +19,30 @@ bool IsValidHash(const BundleHash& hash) {
 
 // Whether the file is the undamaged version of a bundle that has this hash. The search for damage is slow, so
 // it is skipped if the download has already done it.
-bool IsIntactVersion(const BundleCache::FetchedFile& file, const BundleHash& hash) {
+bool IsIntactBundle(const BundleCache::FetchedFile& file, const BundleHash& hash) {
     return Bundle::ReadHash(file.bytes) == hash && (file.isVerified || Bundle::IsIntact(file.bytes));
+}
+
+// Returns all files in the folder and its subfolders.
+std::vector<std::filesystem::path> ListFilesRecursively(const std::filesystem::path& folder) {
+    std::vector<std::filesystem::path> files;
+    std::error_code error;
+    for (std::filesystem::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code ignored;  // another thread may delete the file meanwhile
+        if (entry->is_regular_file(ignored)) files.push_back(entry->path());
+    }
+    return files;
 }
 
 // Returns the hashes of all undamaged bundles in the folder and its subfolders, so that OpenStored() can skip
 // its own check. The name of each file is the hash that its contents must have.
 std::unordered_set<BundleHash> FindIntactBundles(const std::filesystem::path& folder) {
     std::unordered_set<BundleHash> intact;
-    std::error_code error;
-    for (std::filesystem::recursive_directory_iterator file(folder, error), end; !error && file != end;
-         file.increment(error)) {
-        std::error_code ignored;  // another thread may delete the file meanwhile
-        if (!file->is_regular_file(ignored)) continue;
-        const auto bytes = ReadFile(file->path());
-        const BundleHash expectedHash = file->path().filename();
-        if (bytes && IsIntactVersion(*bytes, expectedHash)) intact.insert(expectedHash);
+    for (const std::filesystem::path& file : ListFilesRecursively(folder)) {
+        const auto bytes = ReadFile(file);
+        const BundleHash expectedHash = file.filename();
+        if (bytes && IsIntactBundle(*bytes, expectedHash)) intact.insert(expectedHash);
     }
     return intact;
 }
@@ -103,11 +111,13 @@ void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash&
     const auto checkAndPassOn = [weakSelf = Ref<BundleCache>(this), bundleName, versionHash,
                                  onDone](const std::optional<FetchedFile>& file) {
         const bool isCacheDestroyed = !weakSelf;
-        if (isCacheDestroyed) return;
-        const bool isValid = file && IsIntactVersion(*file, versionHash);
-        if (file && !isValid)
+        if (isCacheDestroyed) return;  // `onDone` uses the cache
+        if (!file) return onDone({});
+        if (!IsIntactBundle(*file, versionHash)) {
             Log("bundle " + bundleName + ": the downloaded file isn't version " + versionHash);
-        onDone(isValid ? file : std::nullopt);
+            return onDone({});
+        }
+        onDone(file);
     };
     download_(bundleName, versionHash, priority, checkAndPassOn);
 }

@@ -49,7 +49,7 @@ ALCint IsHrtfEnabled() {
 using Clock = std::chrono::steady_clock;
 
 struct Buffer {
-    std::weak_ptr<const Sound> sound;
+    std::weak_ptr<const Sound> weakSound;
     ALuint id = 0;
 };
 
@@ -152,14 +152,14 @@ struct AudioOutput::Impl {
 
     bool HasBuffer(const std::shared_ptr<const Sound>& sound) const {
         const auto found = buffers.find(sound.get());
-        return found != buffers.end() && found->second.id && !found->second.sound.expired();
+        return found != buffers.end() && found->second.id && !found->second.weakSound.expired();
     }
 
     // Returns the buffer with the sound's samples, and creates it if necessary.
     ALuint GetOrCreateBuffer(const std::shared_ptr<const Sound>& sound) {
         if (HasBuffer(sound)) return buffers[sound.get()].id;
-        // Comes first, because `buffers` has addresses as keys, and a new sound can have that of a destroyed
-        // one.
+        // Comes first, because a new sound can have the address of a destroyed one. It would replace that
+        // sound's entry, and the old buffer would never be deleted.
         DeleteBuffersOfDestroyedSounds();
         ALuint id = 0;
         alGenBuffers(1, &id);
@@ -167,15 +167,15 @@ struct AudioOutput::Impl {
         const ALenum format = sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16;
         const auto byteCount = static_cast<ALsizei>(samples.size() * sizeof(std::int16_t));
         alBufferData(id, format, samples.data(), byteCount, sound->rate);
-        buffers[sound.get()] = {sound, id};  // with a weak pointer to the sound
-        sound->ReleaseSamples();             // the buffer has a copy
+        buffers[sound.get()] = {.weakSound = sound, .id = id};
+        sound->ReleaseSamples();  // the buffer has a copy
         return id;
     }
 
     void DeleteBuffersOfDestroyedSounds() {
         std::erase_if(buffers, [](auto& entry) {
             const Buffer& buffer = entry.second;
-            if (!buffer.sound.expired()) return false;
+            if (!buffer.weakSound.expired()) return false;
             alGetError();  // clears an earlier error
             if (buffer.id) alDeleteBuffers(1, &buffer.id);
             return alGetError() == AL_NO_ERROR;  // deleting fails while a voice plays the buffer

@@ -84,7 +84,7 @@ void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position,
     const auto source = object->Add<AudioSource>();
     source->clip = sound;
     source->volume = volume;
-    source->spatialBlend = 1;
+    source->spatialBlend = 1;  // the sound comes from the position
     source->minDistance = fullVolumeDistance;
     source->maxDistance = maxDistance;
     source->destroysObjectAtEnd_ = true;

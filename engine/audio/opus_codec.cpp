@@ -25,7 +25,7 @@ int CloseNothing(void*) { return 0; }
 
 using EncoderPointer = std::unique_ptr<OggOpusEnc, void (*)(OggOpusEnc*)>;
 
-// Creates an encoder that appends its output to `encoded`.
+// Creates an encoder that appends its output to `encoded`, which has to outlive the encoder.
 EncoderPointer CreateEncoder(std::string* encoded, int channels, int sampleRate) {
     const OpusEncCallbacks callbacks{&AppendTo, &CloseNothing};
     const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> noTags(ope_comments_create(),
@@ -58,24 +58,24 @@ std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int 
 // together. Decoding stops early where the file is damaged or has another number of channels. Returns an
 // empty list if `encoded` is no Opus file.
 std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std::size_t maxSamples) {
-    std::vector<std::int16_t> samples;
     const std::unique_ptr<OggOpusFile, void (*)(OggOpusFile*)> file(
         op_open_memory(reinterpret_cast<const unsigned char*>(encoded.data()), encoded.size(), nullptr),
         &op_free);
-    // An Opus file can consist of several recordings with different numbers of channels.
     constexpr int kCurrentRecording = -1;
     const auto hasExpectedChannels = [&] {
         return op_channel_count(file.get(), kCurrentRecording) == channels;
     };
     if (!file || !hasExpectedChannels()) return {};
+
+    std::vector<std::int16_t> samples;
     std::int16_t decodedSamples[2 * 5760];  // enough for the longest packet: 120 ms in stereo
     while (samples.size() < maxSamples) {
         const int samplesPerChannel = op_read(file.get(), decodedSamples, std::size(decodedSamples), nullptr);
+        // The file can consist of several recordings with different numbers of channels.
         if (samplesPerChannel <= 0 || !hasExpectedChannels()) break;
-        const auto decodedCount = static_cast<std::size_t>(samplesPerChannel * channels);
-        const std::size_t usedCount = std::min(decodedCount, maxSamples - samples.size());
-        samples.insert(samples.end(), decodedSamples, decodedSamples + usedCount);
+        samples.insert(samples.end(), decodedSamples, decodedSamples + samplesPerChannel * channels);
     }
+    samples.resize(std::min(samples.size(), maxSamples));
     return samples;
 }
 

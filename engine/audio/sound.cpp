@@ -181,16 +181,17 @@ std::string Sound::ToWav() const {
 std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadString();
-    const auto channels = in.Read<std::uint32_t>();
+    const auto channelCount = in.Read<std::uint32_t>();
     // The lead-in is a copy of the sound's end before its start. The decoder needs it to begin a loop without
     // an audible seam, and then skips it.
     const auto leadInSampleCount = in.Read<std::uint32_t>();
     const auto sampleCount = in.Read<std::uint32_t>();  // without the lead-in
     const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
-    ThrowIfInvalid(channels, leadInSampleCount, sampleCount);
-    return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate, static_cast<int>(channels),
-                                            leadInSampleCount, sampleCount, encoded));
+    ThrowIfInvalid(channelCount, leadInSampleCount, sampleCount);
+    return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate,
+                                            static_cast<int>(channelCount), leadInSampleCount, sampleCount,
+                                            encoded));
 }
 
 }  // namespace engine

@@ -133,7 +133,8 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
         if (token.IsDatePart()) {
             const auto number = TakeNumber(text, token.digitCount);
             if (!number) return std::nullopt;
-            DatePartForLetter(token.character, parts) = *number;
+            int& part = DatePartForLetter(token.character, parts);
+            part = *number;
         } else {
             if (text[0] != token.character) return std::nullopt;
             text.remove_prefix(1);

@@ -26,28 +26,6 @@ bool WriteAll(int descriptor, std::string_view bytes) {
     return true;
 }
 
-// Creates a file with this content. If that fails, returns false, sets errno to the reason, and leaves no
-// file behind. If `syncsToDisk` is true, waits until the content is on the disk.
-bool CreateFile(const std::string& file, std::string_view bytes, bool syncsToDisk, unsigned permissions) {
-    const int descriptor = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
-    if (descriptor < 0) return false;
-    const bool isWritten = WriteAll(descriptor, bytes) && (!syncsToDisk || fsync(descriptor) == 0);
-    const int error = errno;  // close() and std::remove() may change errno
-    close(descriptor);
-    if (!isWritten) std::remove(file.c_str());
-    errno = error;
-    return isWritten;
-}
-
-// Renames a file. If that fails, removes it and returns false; errno says why.
-bool RenameOrRemove(const std::string& file, const std::filesystem::path& newName) {
-    if (std::rename(file.c_str(), newName.c_str()) == 0) return true;
-    const int error = errno;  // std::remove() may change errno
-    std::remove(file.c_str());
-    errno = error;
-    return false;
-}
-
 // Reads a file to its end. The first read asks for `firstReadSize` bytes, and each further one for twice as
 // many as the last.
 std::string ReadToEnd(std::FILE* stream, std::size_t firstReadSize) {
@@ -96,19 +74,23 @@ std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& fil
 }
 
 // Writes a temporary file and then renames it, so that other programs see either the old or the new content,
-// and never half of it.
+// and never half of it. Two threads must not write the same file at once.
 bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool syncsToDisk,
                unsigned permissions) {
-    std::error_code ignored;  // if the folder is still missing, CreateFile() fails, and its error is logged
+    std::error_code ignored;  // if the folder is still missing, open() fails, and its error is logged
     std::filesystem::create_directories(file.parent_path(), ignored);
-    // The name contains the process id, because two programs may write the same file at once. Two threads of
-    // one program must not do that.
+    // The name contains the process id, because two programs may write the same file at once.
     const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
-    const bool isWritten =
-        CreateFile(temporary, bytes, syncsToDisk, permissions) && RenameOrRemove(temporary, file);
-    if (isWritten) return true;
-    const std::string error = std::strerror(errno);  // both functions set errno to the reason
-    Log(file.string() + " can't be written: " + error);
+    const int descriptor = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
+    const bool isOpen = descriptor >= 0;
+    const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!syncsToDisk || fsync(descriptor) == 0);
+    const bool isReplaced = isWritten && std::rename(temporary.c_str(), file.c_str()) == 0;
+    const int error = errno;  // is only valid until the next call
+    if (isOpen) close(descriptor);
+    if (isReplaced) return true;
+
+    if (isOpen) std::remove(temporary.c_str());
+    Log(file.string() + " can't be written: " + std::strerror(error));
     return false;
 }
 
