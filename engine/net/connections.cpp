@@ -27,13 +27,23 @@ namespace {
 
 constexpr std::uint32_t kMaxResponseHeaderSize = 64 * 1024, kMaxRequestSize = 16 * 1024;  // bytes
 
+bool IsClosedByOtherSideOrFailed(int socket) {
+    // poll() also reports failures, although POLLRDHUP only asks whether the other side has closed the
+    // connection.
+    pollfd query{.fd = socket, .events = POLLRDHUP, .revents = 0};
+    constexpr int kDontWait = 0;
+    return poll(&query, 1, kDontWait) > 0;
+}
+
 // A TCP connection, encrypted or not. The functions with names like async_read_some are called by Boost.
 class Stream {
 public:
     using executor_type = beast::tcp_stream::executor_type;
 
+    // Creates a stream for Connect().
     explicit Stream(const asio::any_io_executor& executor)
         : connection_(std::make_shared<Connection>(executor)) {}
+    // Creates a stream for a connection that a server has accepted.
     explicit Stream(tcp::socket socket) : connection_(std::make_shared<Connection>(std::move(socket))) {}
 
     Task<> Connect(Url url, NetSettings settings);
@@ -50,13 +60,7 @@ public:
     bool IsDisconnected() const {
         const int socket = connection_->tcp.socket().native_handle();
         const bool isClosedHere = socket < 0;
-        if (isClosedHere) return true;
-        // POLLRDHUP asks whether the other side has closed the connection. poll() always reports failures,
-        // too.
-        pollfd query{.fd = socket, .events = POLLRDHUP, .revents = 0};
-        constexpr int kDontWait = 0;
-        const bool isClosedThereOrFailed = poll(&query, 1, kDontWait) > 0;
-        return isClosedThereOrFailed;
+        return isClosedHere || IsClosedByOtherSideOrFailed(socket);
     }
 
     executor_type get_executor() const { return connection_->tcp.get_executor(); }
@@ -150,21 +154,25 @@ std::optional<asio::ip::address> ParseIpAddress(const std::string& host) {
     return error ? std::nullopt : std::optional(address);
 }
 
-// Returns a TLS context that trusts the system's certificate authorities and `trustedCertificates`. The
-// context of the last call is cached, because reading the system's certificates takes long.
+std::shared_ptr<asio::ssl::context> CreateClientTlsContext(const std::string& trustedCertificates) {
+    const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_client);
+    context->set_default_verify_paths();
+    if (!trustedCertificates.empty()) context->add_certificate_authority(asio::buffer(trustedCertificates));
+    context->set_verify_mode(asio::ssl::verify_peer);
+    return context;
+}
+
+// Returns a TLS context that trusts the system's certificate authorities and `trustedCertificates`. Each
+// thread caches the context of its last call, because reading the system's certificates takes long.
 std::shared_ptr<asio::ssl::context> ClientTlsContext(const std::string& trustedCertificates) {
     struct Cache {
         std::string trustedCertificates;
         std::shared_ptr<asio::ssl::context> context;
     };
     static thread_local Cache cache;
-    if (cache.context && cache.trustedCertificates == trustedCertificates) return cache.context;
-    const auto context = std::make_shared<asio::ssl::context>(asio::ssl::context::tls_client);
-    context->set_default_verify_paths();
-    if (!trustedCertificates.empty()) context->add_certificate_authority(asio::buffer(trustedCertificates));
-    context->set_verify_mode(asio::ssl::verify_peer);
-    cache = {trustedCertificates, context};
-    return context;
+    const bool isCached = cache.context && cache.trustedCertificates == trustedCertificates;
+    if (!isCached) cache = {trustedCertificates, CreateClientTlsContext(trustedCertificates)};
+    return cache.context;
 }
 
 // Returns the addresses of a host. The system's function for that can block for long if the name server
@@ -219,13 +227,14 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     if (url.isSecure) co_await ConnectTls(url.host, settings.trustedCertificates);
 }
 
-// Throws a separate exception if the certificate isn't valid yet or has expired, because usually this
-// machine's clock is wrong then, which the player can correct.
-void ThrowIfCertificateDateIsWrong(SSL* tls) {
+// Throws the error of a failed TLS handshake. A certificate that isn't valid yet or has expired gets a type of
+// exception of its own, because usually this machine's clock is wrong then, which the player can correct.
+[[noreturn]] void ThrowHandshakeError(error_code error, SSL* tls) {
     const long verifyResult = SSL_get_verify_result(tls);
     const bool isDateWrong =
         verifyResult == X509_V_ERR_CERT_NOT_YET_VALID || verifyResult == X509_V_ERR_CERT_HAS_EXPIRED;
     if (isDateWrong) throw CertificateDateError(X509_verify_cert_error_string(verifyResult));
+    throw boost::system::system_error(error);
 }
 
 // Begins the encryption. Throws if the server has no valid certificate for this host.
@@ -233,14 +242,13 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     connection_->tlsContext = ClientTlsContext(trustedCertificates);
     auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->tlsContext);
     tls.set_verify_callback(asio::ssl::host_name_verification(host));
-    // Tells the server the name of the host, because it may have a certificate for each of several names.
-    if (!ParseIpAddress(host)) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
+    // A server can have several names, each with a certificate of its own, so it has to know which one is meant.
+    const bool isIpAddress = ParseIpAddress(host).has_value();
+    if (!isIpAddress) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
     error_code error;
     co_await tls.async_handshake(asio::ssl::stream_base::client,
                                  asio::redirect_error(asio::use_awaitable, error));
-    if (!error) co_return;
-    ThrowIfCertificateDateIsWrong(tls.native_handle());
-    throw boost::system::system_error(error);
+    if (error) ThrowHandshakeError(error, tls.native_handle());
 }
 
 Task<> Stream::AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext) {
@@ -313,6 +321,12 @@ std::optional<float> LoadedFraction(const ResponseParser& parser, const PartialF
     return static_cast<float>(loaded) / static_cast<float>(loadedBefore + bodySize);
 }
 
+// Calls `onProgress` with the downloaded fraction of the file, if the server tells the file's size.
+void ReportProgress(const ResponseParser& parser, const PartialFile* partialFile,
+                    const std::function<void(float)>& onProgress) {
+    if (const auto fraction = LoadedFraction(parser, partialFile)) onProgress(*fraction);
+}
+
 // Returns the received part of a response that begins with the file's first byte. Returns an empty part if a
 // later request can't continue the download.
 PartialFile StartPartialFile(http::response<http::string_body>& response) {
@@ -338,6 +352,12 @@ void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
 void PrependLoadedPart(http::response<http::string_body>& response, const PartialFile& partialFile) {
     response.result(http::status::ok);
     response.body().insert(0, partialFile.bytes);
+}
+
+HttpResponse ToHttpResponse(http::response<http::string_body> response) {
+    return {.status = static_cast<int>(response.result_int()),
+            .headers = ToHeaders(response),
+            .body = std::move(response.body())};
 }
 
 // ---- WebSockets ----
@@ -418,8 +438,8 @@ public:
     // Throws if the request isn't valid HTTP.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetDeadline(timeout_);
-        const bool isTlsReady = co_await AcceptTlsBeforeFirstRequest();
-        if (!isTlsReady) co_return std::nullopt;
+        const bool isReady = co_await AcceptTlsIfNeeded();
+        if (!isReady) co_return std::nullopt;
         http::request_parser<http::string_body> parser;
         parser.header_limit(kMaxRequestSize);
         parser.body_limit(kMaxRequestSize);
@@ -448,9 +468,9 @@ public:
     void Close() override { stream_.Close(); }
 
 private:
-    // Returns false if the client doesn't trust the certificate, or if the connection has ended. In
-    // HttpListener::Accept(), a slow client would hold up the others.
-    Task<bool> AcceptTlsBeforeFirstRequest() {
+    // Accepts the TLS handshake before the first request of an encrypted connection. Returns false if the
+    // client doesn't trust the certificate, or if the connection has ended.
+    Task<bool> AcceptTlsIfNeeded() {
         if (!pendingTlsContext_) co_return true;
         const auto tlsContext = std::exchange(pendingTlsContext_, nullptr);
         try {
@@ -473,7 +493,8 @@ private:
 
     const std::string clientAddress_;
     Stream stream_;
-    // For the TLS handshake before the first request. Null after the handshake, and without encryption.
+    // For the TLS handshake. Null after the handshake, and without encryption. HttpListener::Accept() doesn't
+    // wait for the handshake, because a slow client would hold up the others.
     std::shared_ptr<asio::ssl::context> pendingTlsContext_;
     const Milliseconds timeout_;
     beast::flat_buffer buffer_;
@@ -499,7 +520,7 @@ struct HttpConnection::State {
     Stream stream;
     beast::flat_buffer buffer{};
     bool isReusable = true;  // false during a request, and if the server will close the connection after it
-    bool hasReceivedData = false;  // since the last request
+    bool hasResponseBegun = false;  // the response to the last request
     SteadyClock::time_point lastResponseTime{};
 
     Task<> Send(std::string request, Milliseconds timeout);
@@ -525,7 +546,7 @@ Task<HttpConnection> HttpConnection::Open(Url server, NetSettings settings) {
 bool HttpConnection::CanBeReusedFor(const Url& url) const {
     return state_->isReusable && state_->server.HasSameServer(url) && !state_->stream.IsDisconnected();
 }
-bool HttpConnection::HasReceivedData() const { return state_->hasReceivedData; }
+bool HttpConnection::HasResponseBegun() const { return state_->hasResponseBegun; }
 SteadyClock::duration HttpConnection::IdleTime() const {
     return SteadyClock::now() - state_->lastResponseTime;
 }
@@ -535,12 +556,13 @@ void HttpConnection::Close() { state_->stream.Close(); }
 
 // Sends a request and receives the response, which contains the whole file. If `partialFile` isn't null, only
 // the bytes that it doesn't have yet are downloaded, and after an error `partialFile` keeps what has arrived.
+// `maxSize` limits the size of the whole file.
 Task<HttpResponse> HttpConnection::Request(std::string method, std::string target, std::size_t maxSize,
                                            Milliseconds idleTimeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
     state.isReusable = false;  // until the response is complete
-    state.hasReceivedData = false;
+    state.hasResponseBegun = false;
     co_await state.Send(FormatRequest(method, target, state.server, partialFile), idleTimeout);
 
     ResponseParser parser;
@@ -552,9 +574,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     if (IsRestOfFile(parser, partialFile)) PrependLoadedPart(parser.get(), *partialFile);
     auto response = parser.release();
     state.isReusable = response.keep_alive();
-    co_return HttpResponse{.status = static_cast<int>(response.result_int()),
-                           .headers = ToHeaders(response),
-                           .body = std::move(response.body())};
+    co_return ToHttpResponse(std::move(response));
 }
 
 Task<> HttpConnection::State::Send(std::string request, Milliseconds timeout) {
@@ -579,9 +599,8 @@ Task<> HttpConnection::State::ReceiveResponse(ResponseParser* parser, Millisecon
             if (partialFile && !isTooLarge) SavePartialFile(*parser, *partialFile);
             throw boost::system::system_error(error);
         }
-        hasReceivedData = true;
-        if (!onProgress) continue;
-        if (const auto fraction = LoadedFraction(*parser, partialFile)) onProgress(*fraction);
+        hasResponseBegun = true;
+        if (onProgress) ReportProgress(*parser, partialFile, onProgress);
     }
     stream.RemoveDeadline();
     lastResponseTime = SteadyClock::now();

@@ -65,7 +65,7 @@ public:
                                Milliseconds idleTimeout, PartialFile* partialFile = nullptr,
                                std::function<void(float)> onProgress = {});
     bool CanBeReusedFor(const Url& url) const;  // whether this is an open connection to the URL's server
-    bool HasReceivedData() const;               // whether the server has sent anything since the last request
+    bool HasResponseBegun() const;  // whether any part of the response to the last request has arrived
     std::chrono::steady_clock::duration IdleTime() const;  // the time since the last response
     void Close();
 

@@ -141,8 +141,8 @@ private:
     Task<Attempt> TryDownload(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         const auto [connection, isReused] = co_await TakeConnection(url, settings);
-        Attempt attempt = co_await DownloadThrough(*connection, request, settings);
-        attempt.wasClosedWhileIdle = isReused && !connection->HasReceivedData();
+        Attempt attempt = co_await TryDownloadOver(*connection, request, settings);
+        attempt.wasClosedWhileIdle = isReused && !connection->HasResponseBegun();
         Release(connection, url);
         co_return attempt;
     }
@@ -212,8 +212,9 @@ private:
     };
 
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. After an error,
-    // returns the error in the result, and keeps the loaded part for the next attempt.
-    Task<Attempt> DownloadThrough(HttpConnection& connection, HttpRequest request, NetSettings settings) {
+    // returns the error in the result, and keeps the loaded part for the next attempt. A complete download
+    // shows how fast the connection is, so it also sets how many files are loaded at once.
+    Task<Attempt> TryDownloadOver(HttpConnection& connection, HttpRequest request, NetSettings settings) {
         Attempt attempt;
         PartialFile partialFile = TakePartialFile(request.url);
         const std::size_t sizeBefore = partialFile.bytes.size();
@@ -223,8 +224,8 @@ private:
             attempt.response = co_await connection.Request(
                 "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
-            const bool wasLoadedAtOnce = sizeBefore == 0;  // otherwise the time doesn't fit the file's size
-            if (wasLoadedAtOnce)
+            const bool isTimeOfWholeFile = sizeBefore == 0;
+            if (isTimeOfWholeFile)
                 AdjustParallelDownloads(attempt.response.body.size(), progress.LoadingSeconds(), settings);
             partialFiles_.erase(request.url);  // another download of this file may have stored a part
         } catch (...) {

@@ -121,26 +121,31 @@ private:
         int sentOverSocketNumber = 0;  // the last socket that the call was sent over; 0 if it wasn't sent yet
     };
 
-    // Connects to the server, and restores the connection whenever it breaks, until one side closes it or
-    // reconnecting takes too long. The parameter `self` keeps the session alive while this coroutine runs.
+    // Keeps the session connected, and in the end reports why it was closed. The parameter `self` keeps the
+    // session alive while this coroutine runs.
     static Task<> KeepConnected(std::shared_ptr<HubSession> self) {
         std::string closeReason;
         try {
-            co_await self->Retry(&HubSession::Connect, self->settings_.hubConnectTimeout);
-            for (;;) {
-                co_await self->RunUntilDisconnected();
-                if (self->isClosedForGood_) break;
-                self->AddEvents({{.type = EventType::Interrupted}});
-                // The server only allows a reconnect within its DisconnectTimeout.
-                co_await self->Retry(&HubSession::Reconnect,
-                                     ToMilliseconds(self->connectionParameters_.DisconnectTimeout));
-            }
-            closeReason = self->closeReason_;
+            closeReason = co_await self->RunUntilClosedForGood();
         } catch (const std::exception& error) {
             closeReason = ErrorText(error);
         }
         self->isClosedForGood_ = true;
         self->AddEvents({{.type = EventType::Closed, .text = closeReason}});
+    }
+
+    // Connects to the server, and restores the connection whenever it breaks, until one side closes it.
+    // Returns the server's reason. Throws if connecting or reconnecting takes too long.
+    Task<std::string> RunUntilClosedForGood() {
+        co_await Retry(&HubSession::Connect, settings_.hubConnectTimeout);
+        co_await RunUntilDisconnected();
+        while (!isClosedForGood_) {
+            AddEvents({{.type = EventType::Interrupted}});
+            // The server only allows a reconnect within its DisconnectTimeout.
+            co_await Retry(&HubSession::Reconnect, ToMilliseconds(connectionParameters_.DisconnectTimeout));
+            co_await RunUntilDisconnected();
+        }
+        co_return closeReason_;
     }
 
     // Exchanges messages with the server after a connect or reconnect.
@@ -159,14 +164,14 @@ private:
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         auto delay = kFirstRetryDelay;
         for (;;) {
-            ThrowIfClosed();
+            ThrowIfClosedForGood();
             AdaptReadTimeout(/*timeSinceFirstAttempt=*/SteadyClock::now() - begin);
             try {
                 co_await (this->*step)();
                 co_return;
             } catch (const std::exception& error) {
-                const bool isTooLate = SteadyClock::now() + delay > deadline;
-                if (isClosedForGood_ || isTooLate || IsFinalRefusal(error)) throw;
+                const bool isTooLateToRetry = SteadyClock::now() + delay > deadline;
+                if (isClosedForGood_ || isTooLateToRetry || IsFinalRefusal(error)) throw;
             }
             co_await Pause(delay);
             delay = std::min(delay * 2, kMaxRetryDelay);
@@ -202,9 +207,10 @@ private:
 
         const Socket socket = co_await pendingSocket.Wait();
         // Until the server has answered "/start", it may be silent for longer than afterwards.
-        co_await UpgradeToWebSocket(socket, "/connect?", "&tid=" + RandomTransportId(),
-                                    settings_.readTimeout);
-        UseSocket(socket);
+        co_await UpgradeToWebSocket(
+            socket, RequestUrl("/connect?", "&transport=webSockets&tid=" + RandomTransportId()),
+            settings_.readTimeout);
+        SetCurrentSocket(socket);
         co_await RequestStart(http);
         socket->SetIdleTimeout(ChooseIdleTimeout(settings_.keepAliveTimeout));
     }
@@ -220,7 +226,7 @@ private:
     Task<> Negotiate(std::shared_ptr<HttpConnection> http) {
         const std::string url = RequestUrl("/negotiate?", /*parameters=*/"");
         connectionParameters_ = FromJson<NegotiateResponse>(co_await Request(http, url));
-        ThrowIfClosed();
+        ThrowIfClosedForGood();
         AddEvents({{.type = EventType::Negotiated}});
     }
 
@@ -229,8 +235,8 @@ private:
         HubPacket packet;
         while (!packet.isReadyForStart) packet = co_await ReadPacket();
         co_await Request(http, RequestUrl("/start?"));
-        ThrowIfClosed();
-        eventsOfFirstPacket_ = std::move(packet.events);  // KeepConnected() reports them after `Connected`
+        ThrowIfClosedForGood();
+        eventsOfFirstPacket_ = std::move(packet.events);  // are reported after `Connected`
     }
 
     // Returns the parameter "tid" of the request. The protocol expects a random number from 0 to 10.
@@ -243,30 +249,29 @@ private:
     // Restores the connection over a new socket. The server continues after the last packet that was
     // received.
     Task<> Reconnect() {
-        std::string position = "&messageId=" + EscapeUrl(lastMessageId_);
-        if (!groupsToken_.empty()) position += "&groupsToken=" + EscapeUrl(groupsToken_);
+        std::string parameters = "&transport=webSockets&messageId=" + EscapeUrl(lastMessageId_);
+        if (!groupsToken_.empty()) parameters += "&groupsToken=" + EscapeUrl(groupsToken_);
         const Socket socket = co_await WebSocket::ConnectSocket(Url::Parse(url_), settings_);
-        co_await UpgradeToWebSocket(socket, "/reconnect?", position, settings_.keepAliveTimeout);
-        UseSocket(socket);
+        co_await UpgradeToWebSocket(socket, RequestUrl("/reconnect?", parameters),
+                                    settings_.keepAliveTimeout);
+        SetCurrentSocket(socket);
     }
 
     // Completes the WebSocket's handshake, after which the socket can be used. ChooseIdleTimeout() explains
     // `shorterTimeout`.
-    Task<> UpgradeToWebSocket(Socket socket, std::string requestPath, std::string queryParameters,
-                              Milliseconds shorterTimeout) {
-        const Url url = Url::Parse(RequestUrl(requestPath, "&transport=webSockets" + queryParameters));
+    Task<> UpgradeToWebSocket(Socket socket, std::string url, Milliseconds shorterTimeout) {
         // With the shorter timeout, a living connection needs pings, which the server has to answer.
         const bool sendsPings = ServerDeduplicatesCalls();
-        co_await socket->Handshake(url, {.handshakeTimeout = HandshakeTimeout(),
-                                         .idleTimeout = ChooseIdleTimeout(shorterTimeout),
-                                         .sendsPings = sendsPings,
-                                         .maxMessageSize = kMaxPacketSize});
-        ThrowIfClosed();
+        co_await socket->Handshake(Url::Parse(url), {.handshakeTimeout = HandshakeTimeout(),
+                                                     .idleTimeout = ChooseIdleTimeout(shorterTimeout),
+                                                     .sendsPings = sendsPings,
+                                                     .maxMessageSize = kMaxPacketSize});
+        ThrowIfClosedForGood();
     }
 
     // Sends and receives over this socket from now on. SendNextCall() sends all calls that are still in the
     // queue again, because the socket has a new number.
-    void UseSocket(Socket socket) {
+    void SetCurrentSocket(Socket socket) {
         socket_ = std::move(socket);
         ++currentSocketNumber_;
         isConnected_ = true;
@@ -319,7 +324,7 @@ private:
         return url;
     }
 
-    void ThrowIfClosed() const {
+    void ThrowIfClosedForGood() const {
         if (isClosedForGood_) throw std::runtime_error("closed");
     }
 
@@ -340,7 +345,7 @@ private:
                 if (packet.requestsReconnect) co_return;
             }
         } catch (const std::exception&) {
-            // The socket broke. The error doesn't matter, because the connection will be restored.
+            // The caller reconnects, unless the session was closed for good.
         }
     }
 
@@ -420,7 +425,7 @@ private:
     void DropUnreliableCalls() { std::erase_if(calls_, &QueuedCall::isUnreliable); }
 
     // Returns the first call in the queue that hasn't been sent over the current socket yet, or null.
-    QueuedCall* FindUnsentCall() {
+    QueuedCall* FindCallToSend() {
         const auto call = std::ranges::find_if(calls_, [this](const QueuedCall& each) {
             return each.sentOverSocketNumber != currentSocketNumber_;
         });
@@ -432,12 +437,12 @@ private:
     // a reconnect stay until the server has answered.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
-        QueuedCall* const call = FindUnsentCall();
+        QueuedCall* const call = FindCallToSend();
         if (!call) return;
         call->sentOverSocketNumber = currentSocketNumber_;
         isSending_ = true;  // until OnCallSent() is called
         const bool staysInQueue = MustKeepUntilAnswered(*call);
-        // The socket may be replaced before the callback is called, so the callback gets the socket's number.
+        // With the socket's number, OnCallSent() notices if the socket was replaced meanwhile.
         socket_->Write(call->json, [self = shared_from_this(), usedSocketNumber = currentSocketNumber_,
                                     id = call->id, staysInQueue](bool isSent) {
             if (isSent && !staysInQueue) self->RemoveCall(id);
@@ -452,7 +457,7 @@ private:
     }
 
     // Is called when a call was sent or sending has failed, and sends the next call. After a failure, the old
-    // socket is broken, so the next call needs a new socket. If there is no new socket yet, KeepConnected()
+    // socket is broken, so the next call needs a new socket. If there is no new socket yet, RunUntilDisconnected()
     // sends the call after the reconnect.
     void OnCallSent(bool isSent, int usedSocketNumber) {
         isSending_ = false;
