@@ -163,9 +163,9 @@ void NavAgent::MoveCornersOffWalls() {
         if (path_.IsAtLink(i)) continue;  // agents have to begin and end a jump or climb exactly here
         const glm::vec3& corner = originalCorners[i];
         const glm::vec3& next = originalCorners[i + 1];
-        const glm::vec3& originalPrevious = originalCorners[i - 1];  // shows where the wall is
-        const glm::vec3& movedPrevious = path_.corners[i - 1];       // where the agent will come from
-        const glm::vec3 target = PositionOffWall(mesh, originalPrevious, corner, next, cornerClearance);
+        // The original path bends around the wall, so its corners show on which side the wall is.
+        const glm::vec3 target = PositionOffWall(mesh, originalCorners[i - 1], corner, next, cornerClearance);
+        const glm::vec3& movedPrevious = path_.corners[i - 1];
         path_.corners[i] = FarthestFreePosition(mesh, movedPrevious, corner, next, target);
     }
 }
@@ -232,6 +232,16 @@ void NavAgent::TurnObject(const glm::vec3& direction, float deltaTime) {
     Owner().SetRotation(FromEuler({0, angle + std::clamp(difference, -maxTurn, maxTurn), 0}));
 }
 
+// Lets the object follow the agent, which has moved by `offset`. The game can set whether the object turns
+// and whether it moves.
+void NavAgent::TurnAndMoveObject(const glm::vec3& offset, float deltaTime) {
+    constexpr float kMinTurnDistance = 1e-4f;  // a shorter movement has no reliable direction
+    const glm::vec3 direction = Horizontal(offset);
+    if (updatesRotation && glm::length(direction) > kMinTurnDistance) TurnObject(direction, deltaTime);
+    const bool isAwayFromObject = position_ != lastObjectPosition_;
+    if (updatesPosition && isAwayFromObject) MoveObject();
+}
+
 // ---- moving ----
 
 // Moves the agent along its path for `deltaTime` seconds. If the navigation mesh has changed, finds a new
@@ -246,12 +256,7 @@ void NavAgent::Advance(float deltaTime) {
     FollowPath(*mesh, DistanceThisFrame(deltaTime));
     const glm::vec3 offset = position_ - start;
     velocity = offset / deltaTime;
-
-    constexpr float kMinTurnDistance = 1e-4f;  // a shorter movement has no reliable direction
-    const glm::vec3 direction = Horizontal(offset);
-    if (updatesRotation && glm::length(direction) > kMinTurnDistance) TurnObject(direction, deltaTime);
-    const bool isAwayFromObject = position_ != lastObjectPosition_;
-    if (updatesPosition && isAwayFromObject) MoveObject();
+    TurnAndMoveObject(offset, deltaTime);
 }
 
 // Whether the mesh has changed since the path was found. An agent that is crossing a link keeps its path,
@@ -307,11 +312,11 @@ float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
     const float step = std::min(maxDistance, distanceToCorner);
-    const float coveredFraction = StepAndGetCoveredFraction(corner, step, mesh);
+    const float coveredFraction = TryStep(corner, step, mesh);
 
     constexpr float kArrivalDistance = 0.01f;
-    const bool reachesCorner = distanceToCorner - step <= kArrivalDistance;
-    if (reachesCorner) {
+    const bool isCornerWithinStep = distanceToCorner - step <= kArrivalDistance;
+    if (isCornerWithinStep) {  // even if the agent was blocked just before the corner
         isSlowed_ = false;
         ++nextCorner_;
     } else {
@@ -335,7 +340,7 @@ void NavAgent::UpdateObstruction(float coveredFraction) {
 
 // Moves the agent along the ground, by `step` towards the target. Returns which fraction of the step the
 // agent has covered: 1 if nothing is in the way.
-float NavAgent::StepAndGetCoveredFraction(const glm::vec3& target, float step, const NavMesh& mesh) {
+float NavAgent::TryStep(const glm::vec3& target, float step, const NavMesh& mesh) {
     const glm::vec3 start = position_;
     const glm::vec3 offset = Horizontal(target - position_);
     const float distanceToTarget = glm::length(offset);
@@ -349,19 +354,19 @@ float NavAgent::StepAndGetCoveredFraction(const glm::vec3& target, float step, c
 void NavAgent::SeparateFromAgents(float deltaTime) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
-    const float maxStep = speed * deltaTime;
-    const glm::vec3 push = PushFromOverlappingAgents(maxStep);
+    const float walkDistance = speed * deltaTime;
+    const glm::vec3 push = PushFromOverlappingAgents(walkDistance);
     const float pushLength = glm::length(push);
     constexpr float kMinPush = 0.001f;
     if (pushLength < kMinPush) return;
-    const float possibleFraction = std::min(1.0f, maxStep / pushLength);
+    const float possibleFraction = std::min(1.0f, walkDistance / pushLength);
     position_ = mesh->MoveAlongSurface(position_, position_ + push * possibleFraction);
     if (updatesPosition) MoveObject();
 }
 
-// Returns how far this agent has to move to get out of the agents that overlap it, and around those that it
-// walks towards. `maxStep` is how far this agent can walk in the frame.
-glm::vec3 NavAgent::PushFromOverlappingAgents(float maxStep) const {
+// Returns the movement that gets this agent out of the agents that overlap it, and around those that it walks
+// towards. `walkDistance` is how far this agent can walk in the frame; the movement can be longer.
+glm::vec3 NavAgent::PushFromOverlappingAgents(float walkDistance) const {
     constexpr float kMinOverlap = 0.01f;
     glm::vec3 push(0);
     for (const auto& other : NavWorld::Instance().agents) {
@@ -372,7 +377,7 @@ glm::vec3 NavAgent::PushFromOverlappingAgents(float maxStep) const {
         // If the other agent avoids agents, too, each of the two moves half of the distance.
         push += away * (other->avoidsAgents ? overlap / 2 : overlap);
         // Steps aside, so that two agents that meet head-on don't block each other.
-        if (IsWalkingTowards(-away)) push += SidestepDirection(away) * (maxStep * kSidestepFraction);
+        if (IsWalkingTowards(-away)) push += SidestepDirection(away) * (walkDistance * kSidestepFraction);
     }
     return push;
 }

@@ -84,15 +84,16 @@ private:
     float WalkToNextCorner(const NavMesh& mesh, float maxDistance);
     void UpdateObstruction(float coveredFraction);
     float CrossLink(float maxDistance);
-    float StepAndGetCoveredFraction(const glm::vec3& target, float step, const NavMesh& mesh);
+    float TryStep(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float deltaTime);
-    glm::vec3 PushFromOverlappingAgents(float maxStep) const;
+    glm::vec3 PushFromOverlappingAgents(float walkDistance) const;
     float OverlapWith(const NavAgent& other) const;
     glm::vec3 DirectionAwayFrom(const NavAgent& other) const;
     bool IsWalkingTowards(const glm::vec3& direction) const;
     void SyncPositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float deltaTime);
+    void TurnAndMoveObject(const glm::vec3& offset, float deltaTime);
 
     glm::vec3 position_{0, 0, 0};
     glm::vec3 goal_{0, 0, 0};

@@ -283,12 +283,12 @@ private:
     // The links that begin in the tile. Detour wants one array for each property, instead of one array of
     // links.
     struct TileLinks {
-        std::vector<glm::vec3> endpoints;          // the start and the end of each link
-        std::vector<unsigned short> linkAreas;     // Link::area; only agents with this area use the link
-        std::vector<unsigned> linkIndices;         // in NavMesh::links_
-        std::vector<float> snapRadii;              // how far from a link's ends Detour looks for the ground
-        std::vector<unsigned char> detourAreaIds;  // the same for all links
-        std::vector<unsigned char> directions;     // whether agents can also cross the link backwards
+        std::vector<glm::vec3> endpoints;        // the start and the end of each link
+        std::vector<unsigned short> linkAreas;   // Link::area; only agents with this area use the link
+        std::vector<unsigned> linkIndices;       // in NavMesh::links_
+        std::vector<float> snapRadii;            // how far from a link's ends Detour looks for the ground
+        std::vector<unsigned char> costAreaIds;  // what a path over the link costs
+        std::vector<unsigned char> directions;   // whether agents can also cross the link backwards
     };
 
     void InitRecastConfig();
@@ -494,11 +494,12 @@ NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
         found.linkAreas.push_back(link.area);
         found.linkIndices.push_back(static_cast<unsigned>(i));
     }
+
+    // All links have these properties in common.
     const std::size_t count = found.linkIndices.size();
-    // The same for all links:
     found.snapRadii.assign(count, navMesh.SnapRadius());
     found.directions.assign(count, DT_OFFMESH_CON_BIDIR);
-    found.detourAreaIds.assign(count, RC_WALKABLE_AREA);  // only sets what a path costs
+    found.costAreaIds.assign(count, RC_WALKABLE_AREA);
     return found;
 }
 
@@ -509,12 +510,13 @@ void NavMesh::TileBuilder::SetLinks(const TileLinks& links, dtNavMeshCreateParam
     if (!links.endpoints.empty()) params.offMeshConVerts = &links.endpoints[0].x;
     params.offMeshConRad = links.snapRadii.data();
     params.offMeshConFlags = links.linkAreas.data();
-    params.offMeshConAreas = links.detourAreaIds.data();
+    params.offMeshConAreas = links.costAreaIds.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.linkIndices.data();
 }
 
-// Passes the tile's polygons on to Detour. `params` then refers to their arrays.
+// Passes the tile's polygons on to Detour, and the finer triangles of `detailMesh`, which follow the ground's
+// height more exactly. `params` then refers to their arrays.
 void NavMesh::TileBuilder::SetPolygons(const rcPolyMesh& polygons, const rcPolyMeshDetail& detailMesh,
                                        dtNavMeshCreateParams& params) {
     params.verts = polygons.verts;
@@ -572,9 +574,11 @@ std::vector<NavMesh::TileData> NavMesh::BuildTilesInParallel(const std::vector<g
     std::vector<TileData> builtTiles(tiles.size());
     std::atomic<std::size_t> nextTileIndex = 0;
     const auto buildNextTiles = [&] {
-        for (std::size_t i = nextTileIndex++; i < tiles.size() && !detour_->isBuildCancelled;
-             i = nextTileIndex++)
+        while (!detour_->isBuildCancelled) {
+            const std::size_t i = nextTileIndex++;
+            if (i >= tiles.size()) return;
             builtTiles[i] = TileBuilder(*this, tiles[i].x, tiles[i].y).Build();
+        }
     };
     std::vector<std::future<void>> threads;
     for (std::size_t i = 1; i < std::min(kBuildThreadCount, tiles.size()); ++i)

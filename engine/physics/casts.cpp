@@ -94,7 +94,7 @@ struct BoxIntersection {
 // The part of a line that lies between two opposite sides of a box, in fractions of the line.
 struct SlabIntersection {
     btScalar entryFraction, exitFraction;
-    btScalar entrySign;  // 1 or -1: the direction along the axis in which the entered side faces
+    btScalar normalSign;  // 1 or -1: the direction along the axis in which the entered side faces
 };
 
 // Intersects a line with the space between the two sides of a box at -halfSize and halfSize on one axis.
@@ -104,12 +104,12 @@ std::optional<SlabIntersection> IntersectSlab(btScalar start, btScalar offset, b
     if (isParallelToSides) {
         const bool isOutside = std::abs(start) > halfSize;
         if (isOutside) return std::nullopt;
-        return SlabIntersection{.entryFraction = 0, .exitFraction = 1, .entrySign = 0};  // the whole line
+        return SlabIntersection{.entryFraction = 0, .exitFraction = 1, .normalSign = 0};  // the whole line
     }
-    const btScalar entrySign = offset > 0 ? -1 : 1;
-    return SlabIntersection{.entryFraction = (entrySign * halfSize - start) / offset,
-                            .exitFraction = (-entrySign * halfSize - start) / offset,
-                            .entrySign = entrySign};
+    const btScalar normalSign = offset > 0 ? -1 : 1;
+    return SlabIntersection{.entryFraction = (normalSign * halfSize - start) / offset,
+                            .exitFraction = (-normalSign * halfSize - start) / offset,
+                            .normalSign = normalSign};
 }
 
 // Returns where a line enters a box, or null if the line misses the box or starts inside. Bullet's own test
@@ -129,7 +129,7 @@ std::optional<BoxIntersection> IntersectBox(const btBoxShape& box, const btTrans
         firstExit = std::min(firstExit, slab->exitFraction);
         if (slab->entryFraction <= lastEntry.fraction) continue;
         lastEntry = {slab->entryFraction, {0, 0, 0}};
-        lastEntry.localNormal[axis] = slab->entrySign;
+        lastEntry.localNormal[axis] = slab->normalSign;
     }
     const bool isHit = lastEntry.fraction > 0 && lastEntry.fraction <= firstExit;
     return isHit ? std::optional(lastEntry) : std::nullopt;
@@ -186,8 +186,8 @@ Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::qu
               const glm::vec3& direction, float maxDistance, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);  // objects may have moved since the last cast
     const CastPath path(centre, direction, maxDistance);
-    const bool isValid = path.length > 0;
-    if (!isValid) return {};
+    const bool hasLength = path.length > 0;  // not without a direction or a distance
+    if (!hasLength) return {};
     const ColliderPredicate canHit = [&](const ColliderState& collider) {
         return Matches(filter, collider.component);
     };

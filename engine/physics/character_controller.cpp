@@ -201,11 +201,15 @@ private:
             const StraightMove move = MoveStraight(remaining);
             if (!move.isBlocked) break;
 
-            const bool isSteep = !CanClimbSlope(move.obstacle);
-            if (isSteep) hasHitSteepSurface = true;
-            normals.push_back(isSteep ? AsVerticalWall(move.obstacle.normal) : move.obstacle.normal);
-            remaining = SlideAlong(move.remainingOffset, normals);
-            if (!isSteep) remaining = KeepHorizontalLength(remaining, move.remainingOffset);
+            if (CanClimbSlope(move.obstacle)) {
+                normals.push_back(move.obstacle.normal);
+                const glm::vec3 uphill = SlideAlong(move.remainingOffset, normals);
+                remaining = KeepHorizontalLength(uphill, move.remainingOffset);
+            } else {
+                hasHitSteepSurface = true;
+                normals.push_back(AsVerticalWall(move.obstacle.normal));
+                remaining = SlideAlong(move.remainingOffset, normals);
+            }
         }
         return hasHitSteepSurface;
     }
@@ -226,16 +230,16 @@ private:
     // Tries to climb the wall that has stopped a move from `start`, as if it was a step. If that leads no
     // farther than sliding along the wall did, the capsule stays where it is.
     void ClimbStep(const glm::vec3& start, const glm::vec3& offset) {
-        const glm::vec3 positionAfterSliding = centre_;
-        const bool isOnStep = TryMoveOntoStep(start, offset, positionAfterSliding);
-        if (!isOnStep) centre_ = positionAfterSliding;
+        const glm::vec3 positionWithoutClimbing = centre_;
+        const bool isOnStep = TryMoveOntoStep(start, offset, positionWithoutClimbing);
+        if (!isOnStep) centre_ = positionWithoutClimbing;
     }
 
     // Moves the capsule from `start` up, forward by the horizontal `offset`, which mustn't be 0, and down
     // onto a step. Returns false if there is no step, or if the capsule gets no farther than by sliding;
     // ClimbStep() then moves the capsule back.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
-                         const glm::vec3& positionAfterSliding) {
+                         const glm::vec3& positionWithoutClimbing) {
         centre_ = start;
         const float climbedHeight = MoveStraight(kUp * controller_.stepHeight).distance;
         const bool hasClimbed = climbedHeight > kMinMove;
@@ -243,8 +247,9 @@ private:
 
         MoveOverStepEdge(offset);
         const glm::vec3 direction = offset / glm::length(offset);
-        const bool isFartherThanBySliding = glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
-        if (!isFartherThanBySliding) return false;
+        const bool isFartherThanWithoutClimbing =
+            glm::dot(centre_ - positionWithoutClimbing, direction) > kMinMove;
+        if (!isFartherThanWithoutClimbing) return false;
 
         const bool standsOnFloor = LowerOntoFloor(climbedHeight);
         const bool isHigherThanBefore = centre_.y > start.y;

@@ -44,9 +44,9 @@ RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
 
 namespace {
 
-// Moves the end of the constraint that is attached to a kinematic body to where the body is now. Bullet
-// doesn't do that, because kinematic bodies aren't in Bullet's world.
-void FollowKinematicBody(JointState& state, const RigidBody& kinematicBody) {
+// Moves the point from which a joint hangs along with its kinematic body. For Bullet, that point is fixed in
+// the world, because kinematic bodies aren't simulated.
+void MoveAnchorWithKinematicBody(JointState& state, const RigidBody& kinematicBody) {
     const Pose anchor = kinematicBody.Owner().WorldPose().FromLocal(state.anchorInConnectedBody);
     state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
 }
@@ -71,7 +71,7 @@ void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     const bool isUpToDate = state.constraint && connectsSameBodies;
     if (!isUpToDate) return ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
     if (HangsFromKinematicBody(joint, simulatedConnectedBody))
-        FollowKinematicBody(state, *joint.connectedBody);
+        MoveAnchorWithKinematicBody(state, *joint.connectedBody);
 }
 
 namespace {
@@ -115,7 +115,8 @@ void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, RigidBodyState& body
     state.constraint->setLimit(swingLimit, swingLimit, twistLimit);
     bulletWorld_.addConstraint(state.constraint.get(), !joint.enableCollision);
 
-    if (HangsFromKinematicBody(joint, simulatedConnectedBody))  // for FollowKinematicBody()
+    // MoveAnchorWithKinematicBody() needs to know where on the body the joint is.
+    if (HangsFromKinematicBody(joint, simulatedConnectedBody))
         state.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
 }
 

@@ -378,17 +378,18 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
     return farthest.length() + 1;
 }
 
-// Adds to `found` all colliders whose bounding boxes touch the box. Bullet's broad phase calls process() with
-// each object in it. Rigid bodies are skipped, because each of their colliders has an object of its own.
+// Adds to `found` all colliders whose bounding boxes touch the box.
 void PhysicsWorld::FindCollidersInBox(const BulletBox& box, std::vector<const ColliderState*>& found) {
     struct Callback : btBroadphaseAabbCallback {
         std::vector<const ColliderState*>& found;
         explicit Callback(std::vector<const ColliderState*>& found) : found(found) {}
+        // Is called for each object in the box.
         bool process(const btBroadphaseProxy* proxy) override {
+            // Rigid bodies are skipped, because each of their colliders has an object of its own.
             if (IsCollider(*proxy))
                 found.push_back(
                     &ColliderStateOf(*static_cast<const btCollisionObject*>(proxy->m_clientObject)));
-            return true;
+            return true;  // Bullet ignores this
         }
     } callback(found);
     broadphase_.aabbTest(box.min, box.max, callback);
@@ -706,7 +707,7 @@ void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
     // In Bullet, the centre of mass is always the compound shape's origin.
     AddShapesAround(centre, shapes, body.compoundShape);
     body.centreOfMass = FromBullet(centre);
-    body.innerSphereRadius = halfSize[halfSize.minAxis()];
+    body.innerSphereRadius = halfSize[halfSize.minAxis()];  // for PreventTunnelling()
     // Bullet's position of a body is its centre of mass, which is now elsewhere in the object.
     body.RequestMoveToObject();
 }
@@ -741,7 +742,7 @@ btTransform BulletTransformAt(const Pose& pose, const RigidBodyState& body) {
 // Moves a fast body that has passed through a wall in this physics step back to the wall. The body then
 // bounces off in the next step. Bullet can do this itself, but only for bodies with a single shape.
 void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
-    // MoveObjectToBody() hasn't updated `latestPose` yet.
+    // `latestPose` is still the pose before this step, because MoveObjectToBody() updates it later.
     const btTransform transformBeforeStep = BulletTransformAt(body.latestPose, body);
     const btVector3& start = transformBeforeStep.getOrigin();
     btTransform& transform = body.bulletBody.getWorldTransform();
@@ -932,6 +933,16 @@ private:
     const btTransform& transform_;
 };
 
+void VisitTrianglesNear(const BulletBox& box, const ColliderState& mesh, const ConvexShapeVisitor& visit) {
+    const btTransform& transform = mesh.bulletObject.getWorldTransform();
+    constexpr btScalar kNoMargin = 0;
+    btVector3 localMin, localMax;
+    btTransformAabb(box.min, box.max, kNoMargin, transform.inverse(), localMin, localMax);
+    TriangleVisitor visitor(visit, transform);
+    static_cast<const btBvhTriangleMeshShape&>(*mesh.bulletShape)
+        .processAllTriangles(&visitor, localMin, localMax);
+}
+
 }  // namespace
 
 BulletBox ShapeBounds(const btCollisionShape& shape, const btTransform& transform) {
@@ -940,22 +951,14 @@ BulletBox ShapeBounds(const btCollisionShape& shape, const btTransform& transfor
     return bounds;
 }
 
-// Most colliders consist of one convex shape. A mesh has one for each triangle; only the triangles near the
-// box are visited, because a map has many thousands of them.
+// Calls `visit` with the collider's convex shape or, if it's a mesh, with each of its triangles near the box.
 void ForEachConvexShapeNear(const BulletBox& box, const ColliderState& collider,
                             const ConvexShapeVisitor& visit) {
-    const btTransform& transform = collider.bulletObject.getWorldTransform();
     if (collider.bulletShape->isConvex())
-        return visit(static_cast<const btConvexShape&>(*collider.bulletShape), transform);
-    const bool isEmptyMesh = !collider.triangles;  // without valid triangles; see RebuildBulletShape()
-    if (isEmptyMesh) return;
-
-    constexpr btScalar kNoMargin = 0;
-    btVector3 localMin, localMax;
-    btTransformAabb(box.min, box.max, kNoMargin, transform.inverse(), localMin, localMax);
-    TriangleVisitor visitor(visit, transform);
-    static_cast<const btBvhTriangleMeshShape&>(*collider.bulletShape)
-        .processAllTriangles(&visitor, localMin, localMax);
+        visit(static_cast<const btConvexShape&>(*collider.bulletShape),
+              collider.bulletObject.getWorldTransform());
+    else if (collider.triangles)  // null if the mesh has no valid triangles
+        VisitTrianglesNear(box, collider, visit);
 }
 
 // Measures the distance with Bullet's GJK algorithm. If the shapes overlap, the EPA algorithm measures how
