@@ -22,7 +22,7 @@ bool XReportsHeldKey(Display* display) {
 
 // Whether the Super key is held. X reports modifier keys like this one even while the desktop has grabbed the
 // keyboard.
-bool XReportsSuperModifier(Display* display) {
+bool IsSuperKeyHeld(Display* display) {
     XkbStateRec state{};
     XkbGetState(display, XkbUseCoreKbd, &state);
     return (state.base_mods & Mod4Mask) != 0;  // Mod4 is the Super key
@@ -50,9 +50,9 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
 
     Display* const display = FindX11Display(window);
     if (!display || XReportsHeldKey(display)) return false;
-    // If the player only holds a mouse button, X reports no key in any case. Then the Super key decides,
-    // because it opens the overview.
-    return holdsKey || XReportsSuperModifier(display);
+    if (holdsKey) return true;
+    // While the player only holds a mouse button, the Super key decides, because it opens the overview.
+    return IsSuperKeyHeld(display);
 }
 
 }  // namespace engine

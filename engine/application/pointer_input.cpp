@@ -162,17 +162,15 @@ void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
 
     // A touch that has begun before the cursor was locked also ends as a touch.
     const bool isTouch = event.button == SDL_BUTTON_LEFT && (!controls.isCursorLocked || isMouseTouchDown_);
-    if (isTouch)
-        HandleButtonTouch(event);
-    else
-        controls.QueueKey(MouseButtonKey(event.button), isDown);
+    if (!isTouch) return controls.QueueKey(MouseButtonKey(event.button), isDown);
+    // The button may have been pressed as a key, while the cursor was locked.
+    if (!isDown) controls.QueueKey(keys::Mouse0, false);
+    HandleButtonTouch(event);
 }
 
 // Begins or ends the touch of the left button.
 void PointerInput::HandleButtonTouch(const SDL_MouseButtonEvent& event) {
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
-    // The button may have been pressed as a key, while the cursor was locked.
-    if (!isDown) Controls::Instance().QueueKey(keys::Mouse0, false);
     if (isDown == isMouseTouchDown_) return;
     mousePosition_ = ToPixels(static_cast<float>(event.x), static_cast<float>(event.y));
     isMouseTouchDown_ = isDown;
@@ -219,7 +217,7 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (!slot) return;  // for example because the finger's touch was cancelled
 
     Controls::Instance().usesTouch = true;
-    if (isNewFinger) CancelTouchOfLostFinger(*slot);
+    if (isNewFinger) CancelTouchOfPreviousFinger(*slot);
     // SDL's y points down, and that of a touch points up.
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
     UpdateSlot(*slot, event, position);
@@ -245,7 +243,7 @@ int PointerInput::TouchId(const FingerSlot& slot) const {
 
 // Cancels the touch of the slot's previous finger, if the system hasn't reported that this finger has left
 // the screen.
-void PointerInput::CancelTouchOfLostFinger(const FingerSlot& slot) {
+void PointerInput::CancelTouchOfPreviousFinger(const FingerSlot& slot) {
     if (slot.sdlId != kNoFinger)
         SendOrDeferTouch({TouchId(slot), TouchEvent::Phase::Cancelled, slot.position});
 }

@@ -55,7 +55,7 @@ private:
     FingerSlot* ChooseSlotForNewFinger(SDL_FingerID finger);
     void UpdateSlot(FingerSlot& slot, const SDL_TouchFingerEvent& event, const glm::vec2& position);
     int TouchId(const FingerSlot& slot) const;
-    void CancelTouchOfLostFinger(const FingerSlot& slot);
+    void CancelTouchOfPreviousFinger(const FingerSlot& slot);
     void SendOrDeferTouch(const TouchEvent& touchEvent);
     bool MustWaitForNextFrame(const TouchEvent& touchEvent) const;
     bool IsDeliberateMouseUse(const SDL_Event& event) const;

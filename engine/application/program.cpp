@@ -62,7 +62,7 @@ bool Program::RunFrame() {
         RunPausedFrame(secondsSinceStart);
     } else {
         ApplySettings();
-        UpdateScreen();
+        UpdateScreenSize();
         world.RunFrame(secondsSinceStart);
     }
     if (!Application::Instance().IsQuitting()) return true;
@@ -97,7 +97,7 @@ void Program::ApplySettings() {
 }
 
 // Tells the game how large the window is, and which borders a phone's notch or round corners hide.
-void Program::UpdateScreen() {
+void Program::UpdateScreenSize() {
     const Application& application = Application::Instance();
     Screen& screen = Screen::Instance();
     screen.size = glm::max(window.Size(), 1);  // a hidden window may have the size 0

@@ -52,7 +52,7 @@ private:
     bool IsPaused() const;
     void RunPausedFrame(double secondsSinceStart);
     void ApplySettings();
-    void UpdateScreen();
+    void UpdateScreenSize();
     void Draw();
     void DrawUiIfChanged(const std::vector<Camera*>& cameras);
     void WarmUpShadersIfIdle();

@@ -149,25 +149,25 @@ static bool HasEventOf(int finger, const std::vector<TouchEvent>& events) {
     return std::ranges::find(events, finger, &TouchEvent::id) != events.end();
 }
 
-// Applies the queued touch events. A finger comes down or is lifted at most once in a frame, so that even the
-// shortest tap is noticed.
+// Applies the queued touch events. If a finger comes down and is lifted in the same frame, the second event
+// waits for the next one, so that even the shortest tap is noticed.
 void Controls::UpdateFingers() {
     PrepareFingersForNewFrame();
-    std::vector<int> fingersDownOrUp;       // those that came down or were lifted in this frame
+    std::vector<int> changedFingers;        // that came down or were lifted in this frame
     std::vector<TouchEvent> waitingEvents;  // for the next frame
     for (const TouchEvent& event : queuedTouchEvents_) {
         // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
         pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
-        const bool isDownOrUp = event.phase != TouchEvent::Phase::Moved;
-        const bool isSecondDownOrUp = isDownOrUp && Contains(fingersDownOrUp, event.id);
+        const bool isPressOrRelease = event.phase != TouchEvent::Phase::Moved;
+        const bool hasAlreadyChanged = isPressOrRelease && Contains(changedFingers, event.id);
         // The events of a finger stay in their order, so all wait for the next frame if an earlier one does.
-        const bool mustWait = isSecondDownOrUp || HasEventOf(event.id, waitingEvents);
+        const bool mustWait = hasAlreadyChanged || HasEventOf(event.id, waitingEvents);
         if (mustWait) {
             waitingEvents.push_back(event);
             continue;
         }
-        if (isDownOrUp) fingersDownOrUp.push_back(event.id);
+        if (isPressOrRelease) changedFingers.push_back(event.id);
         ApplyTouchEvent(event);
     }
     queuedTouchEvents_ = std::move(waitingEvents);
