@@ -220,20 +220,17 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (isNewFinger) CancelTouchOfPreviousFinger(*slot);
     // SDL's y points down, and that of a touch points up.
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
-    UpdateSlot(*slot, event, position);
+    if (event.type == SDL_FINGERUP)
+        *slot = {};  // is free for another finger
+    else
+        RememberFinger(event.fingerId, position, *slot);
     SendOrDeferTouch(
         {.id = TouchId(*slot), .phase = PhaseOf(event), .position = position, .radius = FingerRadius()});
 }
 
-// Remembers the finger's position, or frees the slot when the finger leaves the screen.
-void PointerInput::UpdateSlot(FingerSlot& slot, const SDL_TouchFingerEvent& event,
-                              const glm::vec2& position) {
-    if (event.type == SDL_FINGERUP) {
-        slot = {};
-        return;
-    }
+void PointerInput::RememberFinger(SDL_FingerID finger, const glm::vec2& position, FingerSlot& slot) {
     ++fingerEventCount_;
-    slot = {.sdlId = event.fingerId, .position = position, .lastEventNumber = fingerEventCount_};
+    slot = {.sdlId = finger, .position = position, .lastEventNumber = fingerEventCount_};
 }
 
 // Returns the id of the touch that the slot's finger makes.

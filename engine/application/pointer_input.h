@@ -53,7 +53,7 @@ private:
     void HandleButtonTouch(const SDL_MouseButtonEvent& event);
     FingerSlot* FindSlot(SDL_FingerID finger);
     FingerSlot* ChooseSlotForNewFinger(SDL_FingerID finger);
-    void UpdateSlot(FingerSlot& slot, const SDL_TouchFingerEvent& event, const glm::vec2& position);
+    void RememberFinger(SDL_FingerID finger, const glm::vec2& position, FingerSlot& slot);
     int TouchId(const FingerSlot& slot) const;
     void CancelTouchOfPreviousFinger(const FingerSlot& slot);
     void SendOrDeferTouch(const TouchEvent& touchEvent);

@@ -227,8 +227,8 @@ Task<> Stream::Connect(Url url, NetSettings settings) {
     if (url.isSecure) co_await ConnectTls(url.host, settings.trustedCertificates);
 }
 
-// Throws the error of a failed TLS handshake. A certificate that isn't valid yet or has expired gets a type of
-// exception of its own, because usually this machine's clock is wrong then, which the player can correct.
+// Throws the error of a failed TLS handshake. If the certificate isn't valid yet or has expired, that is a
+// CertificateDateError, because usually this machine's clock is wrong then, which the player can correct.
 [[noreturn]] void ThrowHandshakeError(error_code error, SSL* tls) {
     const long verifyResult = SSL_get_verify_result(tls);
     const bool isDateWrong =
@@ -242,7 +242,7 @@ Task<> Stream::ConnectTls(std::string host, std::string trustedCertificates) {
     connection_->tlsContext = ClientTlsContext(trustedCertificates);
     auto& tls = connection_->tls.emplace(connection_->tcp, *connection_->tlsContext);
     tls.set_verify_callback(asio::ssl::host_name_verification(host));
-    // A server can have several names, each with a certificate of its own, so it has to know which one is meant.
+    // The server may have a certificate for each of several names, so it has to know which one is meant.
     const bool isIpAddress = ParseIpAddress(host).has_value();
     if (!isIpAddress) SSL_set_tlsext_host_name(tls.native_handle(), host.c_str());
     error_code error;

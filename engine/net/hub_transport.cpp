@@ -433,18 +433,21 @@ private:
     }
 
     // Sends the next call in the queue, unless another one is being sent, because a WebSocket sends one
-    // message at a time. A call leaves the queue when it was sent. Calls that may have to be sent again after
-    // a reconnect stay until the server has answered.
+    // message at a time.
     void SendNextCall() {
         if (isSending_ || !isConnected_) return;
-        QueuedCall* const call = FindCallToSend();
-        if (!call) return;
-        call->sentOverSocketNumber = currentSocketNumber_;
+        if (QueuedCall* const call = FindCallToSend()) StartSending(*call);
+    }
+
+    // Sends a call over the current socket. The call leaves the queue when it was sent, or when the
+    // server has answered, if it may have to be sent again after a reconnect.
+    void StartSending(QueuedCall& call) {
+        call.sentOverSocketNumber = currentSocketNumber_;
         isSending_ = true;  // until OnCallSent() is called
-        const bool staysInQueue = MustKeepUntilAnswered(*call);
+        const bool staysInQueue = MustKeepUntilAnswered(call);
         // With the socket's number, OnCallSent() notices if the socket was replaced meanwhile.
-        socket_->Write(call->json, [self = shared_from_this(), usedSocketNumber = currentSocketNumber_,
-                                    id = call->id, staysInQueue](bool isSent) {
+        socket_->Write(call.json, [self = shared_from_this(), usedSocketNumber = currentSocketNumber_,
+                                   id = call.id, staysInQueue](bool isSent) {
             if (isSent && !staysInQueue) self->RemoveCall(id);
             self->OnCallSent(isSent, usedSocketNumber);
         });
@@ -457,7 +460,7 @@ private:
     }
 
     // Is called when a call was sent or sending has failed, and sends the next call. After a failure, the old
-    // socket is broken, so the next call needs a new socket. If there is no new socket yet, RunUntilDisconnected()
+    // socket is broken, so the next call needs a new socket. If there is none yet, RunUntilDisconnected()
     // sends the call after the reconnect.
     void OnCallSent(bool isSent, int usedSocketNumber) {
         isSending_ = false;
