@@ -26,6 +26,15 @@ bool WriteAll(int descriptor, std::string_view bytes) {
     return true;
 }
 
+// Writes the content of an open file, and closes the file. Returns false if writing fails; errno says why.
+bool WriteAndClose(int descriptor, std::string_view bytes, bool syncsToDisk) {
+    const bool isWritten = WriteAll(descriptor, bytes) && (!syncsToDisk || fsync(descriptor) == 0);
+    const int error = errno;  // close() may change errno
+    close(descriptor);
+    errno = error;
+    return isWritten;
+}
+
 // Reads a file to its end. The first read asks for `firstReadSize` bytes, and each further one for twice as
 // many as the last.
 std::string ReadToEnd(std::FILE* stream, std::size_t firstReadSize) {
@@ -83,12 +92,11 @@ bool WriteFile(const std::filesystem::path& file, std::string_view bytes, bool s
     const std::string temporary = file.string() + "." + std::to_string(getpid()) + ".new";
     const int descriptor = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, permissions);
     const bool isOpen = descriptor >= 0;
-    const bool isWritten = isOpen && WriteAll(descriptor, bytes) && (!syncsToDisk || fsync(descriptor) == 0);
-    const bool isReplaced = isWritten && std::rename(temporary.c_str(), file.c_str()) == 0;
-    const int error = errno;  // is only valid until the next call
-    if (isOpen) close(descriptor);
+    const bool isReplaced = isOpen && WriteAndClose(descriptor, bytes, syncsToDisk) &&
+                            std::rename(temporary.c_str(), file.c_str()) == 0;
     if (isReplaced) return true;
 
+    const int error = errno;  // std::remove() may change errno
     if (isOpen) std::remove(temporary.c_str());
     Log(file.string() + " can't be written: " + std::strerror(error));
     return false;
