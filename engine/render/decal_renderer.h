@@ -3,6 +3,8 @@
 // was projected, even if the surface moves.
 #pragma once
 
+#include <optional>
+
 #include "engine/render/renderer.h"
 #include "engine/scene/transform.h"
 
@@ -26,13 +28,13 @@ private:
     void AddTo(DrawList& drawList) const override;
     LayerMask ReceivingLayers() const;
     glm::vec3 HalfSizeOfBox() const;
-    void ProjectOntoMeshes() const;
+    std::vector<Mesh::Vertex> ProjectOntoMeshes() const;
     Colour FadedColour() const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
-    mutable bool isProjected_ = false;
-    mutable std::vector<Mesh::Vertex> projectedVertices_;  // the projected decal, four vertices for each quad
+    // Four vertices for each quad; null until the decal is first in view.
+    mutable std::optional<std::vector<Mesh::Vertex>> projectedVertices_;
 };
 
 }  // namespace engine
