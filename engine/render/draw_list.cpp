@@ -64,8 +64,7 @@ DrawList::Instance MakeInstance(const Material& material, const std::array<glm::
     return {.meshToWorld = meshToWorld,
             .colour = PackColour(material.colour),
             .highlight = HighlightOf(material),
-            .shading = ShadingOf(material),
-            .additive = IsAdditive(material) ? 1.0f : 0.0f};
+            .style = {.shading = ShadingOf(material), .additive = IsAdditive(material) ? 1.0f : 0.0f}};
 }
 
 // Returns the box of an object, extended by all that its shadow may fall on. The shadow follows the sunlight
@@ -205,7 +204,7 @@ std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
 
 // Whether a copy can become a part of the merged mesh, which only has positions, normals and colours.
 bool DrawList::DynamicBatch::CanJoinMergedMesh(const Drawable& drawable, const Instance& instance) {
-    return !drawable.texture && instance.shading == Instance::kLit && instance.additive == 0 &&
+    return !drawable.texture && instance.style.shading == Instance::kLit && instance.style.additive == 0 &&
            instance.highlight == 0;
 }
 
@@ -609,8 +608,8 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
     const Material* const material = FindVisibleMaterial(renderer, /*index=*/0);
     if (!material || quadVertices.empty()) return;
     Instance instance = MakeInstance(*material, Instance::kAlreadyInWorld);
-    if (renderer.materials.empty()) instance.shading = Instance::kUnlit;  // the default material is lit
-    instance.depthFadeDistance = depthFadeDistance;
+    if (renderer.materials.empty()) instance.style.shading = Instance::kUnlit;  // the default material is lit
+    instance.style.depthFadeDistance = depthFadeDistance;
     const std::size_t firstVertex = transparentVertices.size();
     transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
     AddPendingDraw(renderer, *material,
@@ -632,7 +631,7 @@ using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
 // Whether quads are smoke, which fades out in front of surfaces and hides what is behind it.
 bool IsSmoke(const DrawList::Instance& instance) {
-    return instance.depthFadeDistance > 0 && instance.additive <= 0;
+    return instance.style.depthFadeDistance > 0 && instance.style.additive <= 0;
 }
 
 // Returns the alpha of a pixel, from 0 to 1. In all texture formats, it is the pixel's last byte.

@@ -49,9 +49,13 @@ public:
         std::array<glm::vec4, 3> meshToWorld = kAlreadyInWorld;  // row by row
         std::uint32_t colour = 0xffffffff;                       // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
-        float shading = kLit;
-        float additive = 0;           // 1 adds the colour to the background, instead of hiding it
-        float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface
+        struct Style {                // one vector in the shader
+            float shading = kLit;
+            float additive = 0;           // 1 adds the colour to the background, instead of hiding it
+            float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface
+            bool operator==(const Style&) const = default;
+        };
+        Style style;
         bool operator==(const Instance&) const = default;
     };
     struct DrawCall {
@@ -152,7 +156,7 @@ public:
     void AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                  const CachedTransform& transform, std::size_t materialIndex);
     // Adds transparent quads of four vertices each. They are sorted by the distance of `sortPosition`. If
-    // `texture` is null, the quads get the material's texture. For `depthFadeDistance` see Instance.
+    // `texture` is null, the quads get the material's texture. For `depthFadeDistance` see Instance::Style.
     void AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                   const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture = nullptr,
                   float depthFadeDistance = 0);
@@ -173,7 +177,7 @@ private:
         Instance instance;
         bool isVisible, castsShadow;
 
-        bool IsTransparent() const { return instance.additive > 0 || material.colour.a < 1; }
+        bool IsTransparent() const { return instance.style.additive > 0 || material.colour.a < 1; }
     };
     struct SmokeParticle;
     // A smoke particle is round, and divided into rings around its centre. This is the lowest opacity in each

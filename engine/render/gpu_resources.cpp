@@ -291,9 +291,9 @@ void GpuResources::DrawQuads(std::size_t firstQuad, std::size_t quadCount) {
                    reinterpret_cast<const void*>(firstByte));
 }
 
-void GpuResources::GpuTexture::Free() { glDeleteTextures(1, &texture); }
+void GpuResources::GpuTexture::Free() const { glDeleteTextures(1, &texture); }
 
-void GpuResources::GpuMesh::Free() {
+void GpuResources::GpuMesh::Free() const {
     const GLuint buffers[] = {vertexBuffer, indexBuffer};
     glDeleteBuffers(2, buffers);
 }
@@ -301,18 +301,14 @@ void GpuResources::GpuMesh::Free() {
 // Frees the copies of textures and meshes that have been destroyed. Called before each draw, so that a new
 // texture or mesh at the same address doesn't get an old copy.
 void GpuResources::FreeCopiesOfDestroyedOriginals() {
-    const auto freeFrom = [](auto& copies) {
-        for (auto copy = copies.begin(); copy != copies.end();) {
-            if (copy->second.original.expired()) {
-                copy->second.Free();
-                copy = copies.erase(copy);
-            } else {
-                ++copy;
-            }
-        }
+    const auto freeIfOriginalIsDestroyed = [](const auto& addressAndCopy) {
+        const auto& copy = addressAndCopy.second;
+        const bool isOriginalDestroyed = copy.original.expired();
+        if (isOriginalDestroyed) copy.Free();
+        return isOriginalDestroyed;
     };
-    freeFrom(textures_);
-    freeFrom(meshes_);
+    std::erase_if(textures_, freeIfOriginalIsDestroyed);
+    std::erase_if(meshes_, freeIfOriginalIsDestroyed);
 }
 
 // ---- render targets ----

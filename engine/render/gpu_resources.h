@@ -74,13 +74,13 @@ private:
         std::weak_ptr<const Asset> original;  // expires when the texture is destroyed
         GLuint texture = 0;
         std::optional<unsigned> uploadedRevision;  // the original's Revision() when it was uploaded
-        void Free();
+        void Free() const;
     };
     struct GpuMesh {
         std::weak_ptr<const Asset> original;
         GLuint vertexBuffer = 0, indexBuffer = 0;
         std::optional<unsigned> uploadedRevision;
-        void Free();
+        void Free() const;
     };
     std::unordered_map<const Asset*, GpuTexture> textures_;
     std::unordered_map<const Asset*, GpuMesh> meshes_;

@@ -93,7 +93,7 @@ void SetStaticVertexAttributes() {
 // Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
 bool HasFadingSmoke(const std::vector<DrawList::Instance>& instances) {
     return std::ranges::any_of(
-        instances, [](const DrawList::Instance& instance) { return instance.depthFadeDistance > 0; });
+        instances, [](const DrawList::Instance& instance) { return instance.style.depthFadeDistance > 0; });
 }
 
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
@@ -351,8 +351,7 @@ void SceneRenderer::StartNextDrawAtInstance(std::size_t firstInstance) {
                      offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
     setAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     setAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    // The style consists of shading, additive and depthFadeDistance, which follow each other in Instance.
-    setAttribute(kStyleLocation, 3, GL_FLOAT, offsetof(Instance, shading));
+    setAttribute(kStyleLocation, 3, GL_FLOAT, offsetof(Instance, style));
 }
 
 // ---- transparent objects ----

@@ -191,7 +191,8 @@ private:
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
 
     GroupLists BuildGroups(const StaticObject& object, bool isLowLod);
-    void SortOutermostFirst(const StaticObject& object, const CullingKey& key, Triangles& triangles) const;
+    void SortOccludingTrianglesFirst(const StaticObject& object, const CullingKey& key,
+                                     Triangles& triangles) const;
     void SortByHeight(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
                          GroupLists& groups);

@@ -254,7 +254,7 @@ StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& objec
     Surface surface = BakeSurface(object, isLowLod);
     GroupLists groups;
     for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
-        SortOutermostFirst(object, cullingKey, triangles);
+        SortOccludingTrianglesFirst(object, cullingKey, triangles);
         // Details without sides have no known height, and are drawn like any other surface.
         const bool isDetailWithHeight = cullingKey.detailPart != NoDetail && surface.maxDetailHeight > 0;
         if (isDetailWithHeight)
@@ -267,8 +267,8 @@ StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& objec
 
 // Sorts triangles on the same side of an object. The outermost ones hide the others, and come first, so that
 // the graphics card can skip the hidden ones.
-void StaticGeometry::SortOutermostFirst(const StaticObject& object, const CullingKey& key,
-                                        Triangles& triangles) const {
+void StaticGeometry::SortOccludingTrianglesFirst(const StaticObject& object, const CullingKey& key,
+                                                 Triangles& triangles) const {
     const bool canHideEachOther = key.boxSide != kNoBoxSide && !IsGround(key.surfaceKind);
     if (!canHideEachOther) return;
     const glm::vec3 normal = NormalOf(key.boxSide, object.pose.rotation);
