@@ -115,7 +115,7 @@ void DecalRenderer::OnActivated() {
     // A number between 0 and 1 that looks random, because it jumps from one frame to the next.
     const float random = static_cast<float>(World::current->clock.frameNumber * 37 % 101) / 100;
     rotation_ = glm::mix(angle.x, angle.y, random);
-    projectedVertices_.reset();
+    isProjected_ = false;
 }
 
 Aabb DecalRenderer::Bounds() const {
@@ -138,9 +138,10 @@ glm::vec3 DecalRenderer::HalfSizeOfBox() const {
     return glm::vec3(width / 2, width / 2, depth) * scale;  // `depth` is already the distance to each side
 }
 
-// Returns the quads of the decal on all opaque meshes around it.
-std::vector<Mesh::Vertex> DecalRenderer::ProjectOntoMeshes() const {
-    std::vector<Mesh::Vertex> decalVertices;
+// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it.
+void DecalRenderer::ProjectOntoMeshes() const {
+    isProjected_ = true;
+    projectedVertices_.clear();
     const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     const glm::vec3 halfSize = HalfSizeOfBox();
@@ -150,9 +151,8 @@ std::vector<Mesh::Vertex> DecalRenderer::ProjectOntoMeshes() const {
         const bool receivesDecals =
             renderer->mesh && ContainsLayer(receivingLayers, renderer->Owner().layer) && IsOpaque(*renderer);
         if (receivesDecals && Overlap(renderer->Bounds(), bounds))
-            ProjectDecalOnto(*renderer, decalPose, halfSize, decalVertices);
+            ProjectDecalOnto(*renderer, decalPose, halfSize, projectedVertices_);
     }
-    return decalVertices;
 }
 
 // Returns the decal's colour, which fades out in the last half second of its life.
@@ -166,12 +166,12 @@ Colour DecalRenderer::FadedColour() const {
 
 void DecalRenderer::AddTo(DrawList& drawList) const {
     if (!drawList.view.Intersects(Bounds())) return;
-    if (!projectedVertices_) projectedVertices_ = ProjectOntoMeshes();  // only once, because it is slow
+    if (!isProjected_) ProjectOntoMeshes();  // only once, because it is slow
     const Colour fadedColour = FadedColour();
-    if (projectedVertices_->empty() || fadedColour.a <= 0) return;
+    if (projectedVertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);
-    for (Mesh::Vertex& vertex : *projectedVertices_) vertex.colour = packedColour;
-    drawList.AddQuads(*this, *projectedVertices_, Owner().WorldPose().position);
+    for (Mesh::Vertex& vertex : projectedVertices_) vertex.colour = packedColour;
+    drawList.AddQuads(*this, projectedVertices_, Owner().WorldPose().position);
 }
 
 }  // namespace engine

@@ -3,8 +3,6 @@
 // was projected, even if the surface moves.
 #pragma once
 
-#include <optional>
-
 #include "engine/render/renderer.h"
 #include "engine/scene/transform.h"
 
@@ -28,13 +26,14 @@ private:
     void AddTo(DrawList& drawList) const override;
     LayerMask ReceivingLayers() const;
     glm::vec3 HalfSizeOfBox() const;
-    std::vector<Mesh::Vertex> ProjectOntoMeshes() const;
+    void ProjectOntoMeshes() const;
     Colour FadedColour() const;
 
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
-    // Four vertices for each quad; null until the decal is first in view.
-    mutable std::optional<std::vector<Mesh::Vertex>> projectedVertices_;
+    mutable bool isProjected_ = false;
+    // The projected decal, four vertices for each quad; keeps its memory when the decal is activated again.
+    mutable std::vector<Mesh::Vertex> projectedVertices_;
 };
 
 }  // namespace engine
