@@ -194,10 +194,10 @@ void SceneRenderer::RestoreStaticShadows() {
         CopyStaticShadows(wholeMap);
         return;
     }
-    const std::vector<Rect> changedAreas = ChangedStaticShadowAreas();
+    std::vector<Rect> changedAreas = ChangedStaticShadowAreas();
     if (!changedAreas.empty()) RedrawStaticShadows(changedAreas);
     // The shadow map still has the moving shadows of the last frame.
-    std::vector<Rect> areasToCopy = changedAreas;
+    std::vector<Rect> areasToCopy = std::move(changedAreas);
     areasToCopy.insert(areasToCopy.end(), lastMovingShadowAreas_.begin(), lastMovingShadowAreas_.end());
     CopyStaticShadows(areasToCopy);
 }
