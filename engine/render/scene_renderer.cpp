@@ -360,9 +360,8 @@ void SceneRenderer::StartNextDrawAtInstance(std::size_t firstInstance) {
 void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
-    const bool needsDepth = canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances);
-    SetUniform(program, "hasDepthTexture", needsDepth);
-    if (needsDepth) CopyDepthBuffer(target);
+    SetUniform(program, "hasDepthTexture", canReadDepth_);
+    if (canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances)) CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDraws) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
         SetTransparentState(draw.depthOnly);
