@@ -36,8 +36,8 @@ std::uint8_t AverageOfFour(const std::uint8_t* topLeft, int bytesToRight, int by
     return static_cast<std::uint8_t>((sum + 2) / 4);
 }
 
-// Scales an image down to half its size, for mipmaps, and returns the new size. The last column or row of an
-// odd size is dropped.
+// Scales an image down to half its size, for mipmaps, and returns the new size. An odd size above 1 loses
+// its last column or row.
 glm::ivec2 DownsampleByHalf(std::vector<std::uint8_t>& pixels, const glm::ivec2& size) {
     const glm::ivec2 halfSize = glm::max(size / 2, 1);
     // The only column or row of a narrow image is combined with itself.

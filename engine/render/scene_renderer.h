@@ -103,8 +103,7 @@ private:
         return FirstShadowCasterInstance() + drawList_->shadowCasters.instances.size();
     }
 
-    // How the vertices of a mesh's triangles are ordered, seen from the front. Each draw function sets it for
-    // its own triangles.
+    // How the vertices of a mesh's triangles are ordered, seen from the front.
     static constexpr GLenum kMeshWinding = GL_CW;
 
     void DrawMesh(const DrawList::Drawable& drawable, std::size_t firstInstance, std::size_t instanceCount);
