@@ -32,7 +32,8 @@ private:
     double activationTime_ = 0;  // game time
     float rotation_ = 0;         // degrees
     mutable bool isProjected_ = false;
-    mutable std::vector<Mesh::Vertex> projectedVertices_;  // the projected decal, four vertices for each quad
+    // The projected decal, four vertices for each quad; keeps its memory when the decal is activated again.
+    mutable std::vector<Mesh::Vertex> projectedVertices_;
 };
 
 }  // namespace engine

@@ -59,12 +59,12 @@ std::uint32_t HighlightOf(const Material& material) {
     return PackColour(colour == material.colours.end() ? kDefaultHighlight : colour->second);
 }
 
-// Returns an instance that looks as the material says. The caller places it in the world.
-DrawList::Instance MakeInstance(const Material& material) {
-    return {.colour = PackColour(material.colour),
+// Returns an instance that looks as the material says.
+DrawList::Instance MakeInstance(const Material& material, const std::array<glm::vec4, 3>& meshToWorld) {
+    return {.meshToWorld = meshToWorld,
+            .colour = PackColour(material.colour),
             .highlight = HighlightOf(material),
-            .shading = ShadingOf(material),
-            .additive = IsAdditive(material) ? 1.0f : 0.0f};
+            .style = {.shading = ShadingOf(material), .additive = IsAdditive(material) ? 1.0f : 0.0f}};
 }
 
 // Returns the box of an object, extended by all that its shadow may fall on. The shadow follows the sunlight
@@ -199,39 +199,40 @@ std::span<const std::uint32_t> DrawList::Drawable::Indices() const {
 // Combines the hashes of the pointers. The small members get the lowest four bits, one or two bits each.
 std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
     return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 16 +
-           static_cast<std::size_t>(key.isMergeable * 8 + key.isMirrored * 4 + key.lod);
+           static_cast<std::size_t>(key.canJoinMergedMesh * 8 + key.isMirrored * 4 + key.lod);
 }
 
-// Whether a copy can be merged with other meshes, which only have positions, normals and colours.
-bool DrawList::DynamicBatch::CanBeMerged(const Drawable& drawable, const Instance& instance) {
-    return !drawable.texture && instance.shading == Instance::kLit && instance.additive == 0 &&
+// Whether a copy can become a part of the merged mesh, which only has positions, normals and colours.
+bool DrawList::DynamicBatch::CanJoinMergedMesh(const Drawable& drawable, const Instance& instance) {
+    return !drawable.texture && instance.style.shading == Instance::kLit && instance.style.additive == 0 &&
            instance.highlight == 0;
 }
 
 // Adds a copy of a mesh.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
-    const std::size_t groupIndex = FindOrAddGroup(drawable, CanBeMerged(drawable, instance));
+    const std::size_t groupIndex = FindOrAddGroup(drawable, CanJoinMergedMesh(drawable, instance));
     ++groups_[groupIndex].copyCount;
     addedInstances_.emplace_back(groupIndex, instance);
 }
 
 // Returns the index of the group for copies of this mesh that are drawn in the same way. Adds the group if it
 // doesn't exist yet.
-std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool isMergeable) {
+std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool canJoinMergedMesh) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
                   .isMirrored = drawable.isMirrored,
                   .lod = drawable.lod,
-                  .isMergeable = isMergeable};
+                  .canJoinMergedMesh = canJoinMergedMesh};
     if (key == lastKey_) return lastGroupIndex_;  // objects often add several copies of a mesh in a row
     const auto [entry, isNew] = groupIndices_.try_emplace(key, groups_.size());
-    if (isNew) groups_.push_back({.drawable = drawable, .isMergeable = isMergeable});
+    if (isNew) groups_.push_back({.drawable = drawable, .canJoinMergedMesh = canJoinMergedMesh});
     lastKey_ = key;
     lastGroupIndex_ = entry->second;
     return lastGroupIndex_;
 }
 
-// Merges all copies of small meshes into a single mesh. Each other mesh gets a draw call for its copies.
+// Merges all copies of small meshes into a single mesh, which SceneRenderer draws at once. Each other mesh
+// gets a draw call for its copies.
 void DrawList::DynamicBatch::CreateDrawCalls() {
     for (CopyGroup& group : groups_) {
         group.mergedVertices = FindMergeableVertices(group);
@@ -239,12 +240,10 @@ void DrawList::DynamicBatch::CreateDrawCalls() {
     }
     for (const auto& [groupIndex, instance] : addedInstances_) {
         CopyGroup& group = groups_[groupIndex];
-        if (group.mergedVertices) {
+        if (group.mergedVertices)
             AppendToMergedMesh(group.drawable, *group.mergedVertices, instance);
-        } else {
-            instances[group.nextInstance] = instance;
-            ++group.nextInstance;
-        }
+        else
+            AddInstanceToDrawCall(group, instance);
     }
 }
 
@@ -258,12 +257,17 @@ void DrawList::DynamicBatch::AddDrawCall(CopyGroup& group) {
     instances.resize(instances.size() + group.copyCount);
 }
 
+void DrawList::DynamicBatch::AddInstanceToDrawCall(CopyGroup& group, const Instance& instance) {
+    instances[group.nextInstance] = instance;
+    ++group.nextInstance;
+}
+
 // Returns the vertices that each copy adds to the merged mesh, or null if the copies can't be merged, for
 // example because they have too many triangles in total.
 std::optional<DrawList::DynamicBatch::VertexRange> DrawList::DynamicBatch::FindMergeableVertices(
     const CopyGroup& group) {
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
-    if (!group.isMergeable) return std::nullopt;
+    if (!group.canJoinMergedMesh) return std::nullopt;
     const auto triangles = group.drawable.Indices();
     if (triangles.empty() || triangles.size() / 3 * group.copyCount > kMaxMerged) return std::nullopt;
     const auto [first, last] = std::ranges::minmax(triangles);
@@ -317,20 +321,8 @@ void DrawList::DynamicBatch::Clear() {
 
 // Asks all renderers on visible layers for what they show, and sorts that into few draw calls.
 void DrawList::Collect(const Camera& newCamera) {
-    const long frame = World::current->clock.frameNumber;
     const LayerMask visibleLayers = newCamera.VisibleLayers();
-    Clear();
-    SetCamera(newCamera);
-    sky = CurrentSky();
-    lighting = Lighting::Current();
-    staticBatch.Update(frame, lighting);
-    isViewModelPass = IsViewModelCamera(newCamera, frame);
-    // The view model, which is the player's own hands and weapon, is drawn over a finished world and keeps
-    // its light.
-    if (!isViewModelPass) {
-        FindStaticTriangles(visibleLayers);
-        PrepareWorldLight(visibleLayers, frame);
-    }
+    PrepareForCamera(newCamera, visibleLayers);
     for (const Renderer* renderer : ActiveList<Renderer>::All())
         if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddTo(*this);
 
@@ -340,12 +332,25 @@ void DrawList::Collect(const Camera& newCamera) {
     SortTransparent();
 }
 
-// Whether a camera adds the player's hands and weapon to the world that another camera has drawn in this
+// Replaces what the last camera has seen by the light and the static objects that this camera sees.
+void DrawList::PrepareForCamera(const Camera& newCamera, LayerMask visibleLayers) {
+    Clear();
+    SetCamera(newCamera);
+    sky = CurrentSky();
+    lighting = Lighting::Current();
+    staticBatch.Update(World::current->clock.frameNumber, lighting);
+    isViewModelPass = IsViewModelCamera();
+    if (isViewModelPass) return;  // drawn over a finished world, with the light that was prepared for it
+    FindStaticTriangles(visibleLayers);
+    PrepareWorldLight(visibleLayers);
+}
+
+// Whether the camera adds the player's hands and weapon to the world that another camera has drawn in this
 // frame. Returns false without a static batch, which is the mesh of all static objects. Each camera then
 // needs its own area of the shadow map, and can't use that of the first camera.
-bool DrawList::IsViewModelCamera(const Camera& newCamera, long frame) const {
-    const bool isWorldDrawn = lastWorldFrame_ == frame;
-    return isWorldDrawn && newCamera.clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
+bool DrawList::IsViewModelCamera() const {
+    const bool isWorldDrawn = lastWorldFrame_ == World::current->clock.frameNumber;
+    return isWorldDrawn && camera->clear == Camera::Clear::Depth && !staticBatch.IsEmpty();
 }
 
 void DrawList::FindStaticTriangles(LayerMask visibleLayers) {
@@ -356,10 +361,10 @@ void DrawList::FindStaticTriangles(LayerMask visibleLayers) {
 
 // Sets the area of the shadow map, the flashes, and where the viewer is. They also light the view model that
 // is drawn over this world.
-void DrawList::PrepareWorldLight(LayerMask visibleLayers, long frame) {
+void DrawList::PrepareWorldLight(LayerMask visibleLayers) {
     // A camera that doesn't clear everything only adds objects to an image, so no view model follows it.
     const bool showsWholeWorld = camera->clear == Camera::Clear::Everything;
-    lastWorldFrame_ = showsWholeWorld ? frame : kNoFrame;
+    lastWorldFrame_ = showsWholeWorld ? World::current->clock.frameNumber : kNoFrame;
     viewerPose = {eye, camera->Owner().WorldPose().rotation, {1, 1, 1}};
     FitShadowFrustum();
     FindFlashes(visibleLayers);
@@ -410,10 +415,10 @@ void DrawList::FitShadowFrustum() {
 // sun.
 void DrawList::FitShadowFrustumToView(const Light& sun) {
     // As fractions of the shadow distance. The square begins a little behind the camera.
-    constexpr float kSizeFraction = 1.1f, kCentreFraction = 0.45f;
+    constexpr float kStart = -0.1f, kEnd = 1;
     const float shadowDistance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = shadowDistance * kSizeFraction;
-    const glm::vec3 centre = eye + forward * shadowDistance * kCentreFraction;
+    const float size = shadowDistance * (kEnd - kStart);
+    const glm::vec3 centre = eye + forward * shadowDistance * ((kStart + kEnd) / 2);
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
     // Shadow edges would flicker if the centre followed the camera by less than a texel.
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
@@ -422,11 +427,12 @@ void DrawList::FitShadowFrustumToView(const Light& sun) {
     shadowFrustum = SquareSunView(snappedCentre, sunRotation, size);
 }
 
-// Returns where the flash of the player's own weapon lights the world. The weapon belongs to the view model,
-// so its real position isn't in the world.
-glm::vec3 DrawList::OwnFlashPosition() const {
-    constexpr float kDistance = 2;  // metres
-    return eye + forward * kDistance;
+// Returns where a flash lights the world. The player's own weapon is only shown by another camera, and isn't
+// in the world, so its flash is placed in front of the player.
+glm::vec3 DrawList::FlashPosition(const Light& light, LayerMask visibleLayers) const {
+    constexpr float kOwnFlashDistance = 2;  // metres
+    const bool isOnOwnWeapon = !ContainsLayer(visibleLayers, light.Owner().layer);
+    return isOnOwnWeapon ? eye + forward * kOwnFlashDistance : light.Owner().WorldPose().position;
 }
 
 // Finds the flashes, such as muzzle flashes and explosions, that light something in view.
@@ -437,9 +443,7 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
         if (light->kind != Light::Kind::Flash) continue;
         const float strength = light->CurrentStrength();
         if (strength <= 0) continue;
-        // This camera doesn't show the layer of the player's own weapon.
-        const bool isOwnFlash = !ContainsLayer(visibleLayers, light->Owner().layer);
-        const glm::vec3 position = isOwnFlash ? OwnFlashPosition() : light->Owner().WorldPose().position;
+        const glm::vec3 position = FlashPosition(*light, visibleLayers);
         if (!view.Intersects({position - light->range, position + light->range})) continue;
         const glm::vec3 colour(light->colour.r, light->colour.g, light->colour.b);
         flashes.push_back({position, colour * strength, light->range});
@@ -484,7 +488,8 @@ int DrawList::LodOf(const Aabb& box) const {
     return Quality::Instance().LodAt(glm::distance(box.Centre(), eye) * zoomDistanceFactor_ * 2);
 }
 
-// Adds a mesh to the objects in view, to the shadow casters, or to both.
+// Adds a mesh to the objects in view, to the shadow casters, or to both. The renderer's material with this
+// index decides how the mesh looks, and may hide it.
 void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                        const CachedTransform& transform, std::size_t materialIndex) {
     const bool isVisible = IsVisible(renderer, transform.worldBounds);
@@ -492,19 +497,16 @@ void DrawList::AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& me
     if (!isVisible && !castsShadow) return;
     const Material* const material = FindVisibleMaterial(renderer, materialIndex);
     if (!material) return;
-    MeshToDraw meshToDraw{.renderer = renderer,
-                          .material = *material,
-                          .mesh = mesh,
-                          .transform = transform,
-                          .instance = MakeInstance(*material),
-                          .isVisible = isVisible,
-                          .castsShadow = castsShadow};
-    meshToDraw.instance.meshToWorld = transform.meshToWorld;
-
-    const bool isTransparent = meshToDraw.instance.additive > 0 || material->colour.a < 1;
+    const MeshToDraw meshToDraw{.renderer = renderer,
+                                .material = *material,
+                                .mesh = mesh,
+                                .transform = transform,
+                                .instance = MakeInstance(*material, transform.meshToWorld),
+                                .isVisible = isVisible,
+                                .castsShadow = castsShadow};
     if (material->shader == kOutlineShader)
         AddOutline(meshToDraw);
-    else if (isTransparent)
+    else if (meshToDraw.IsTransparent())
         AddTransparentMesh(meshToDraw);
     else
         AddOpaqueMesh(meshToDraw);
@@ -598,21 +600,23 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
-// Adds the quads of one renderer, such as all particles of an effect.
+// Adds the quads of one renderer, such as all particles of an effect. Without a `texture`, they get that of
+// the material.
 void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                         const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
                         float depthFadeDistance) {
     const Material* const material = FindVisibleMaterial(renderer, /*index=*/0);
     if (!material || quadVertices.empty()) return;
-    Instance instance = MakeInstance(*material);
-    if (renderer.materials.empty()) instance.shading = Instance::kUnlit;  // the default material is lit
-    instance.depthFadeDistance = depthFadeDistance;
+    Instance instance = MakeInstance(*material, Instance::kAlreadyInWorld);
+    if (renderer.materials.empty()) instance.style.shading = Instance::kUnlit;  // the default material is lit
+    instance.style.depthFadeDistance = depthFadeDistance;
+    const std::size_t firstVertex = transparentVertices.size();
+    transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
     AddPendingDraw(renderer, *material,
                    {.drawable = {.mesh = nullptr, .texture = texture ? texture : material->texture},
-                    .firstVertex = transparentVertices.size(),
+                    .firstVertex = firstVertex,
                     .vertexCount = quadVertices.size()},
                    instance, sortPosition);
-    transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
 }
 
 // ---- smoke that is hidden by nearer smoke, and needn't be drawn ----
@@ -627,7 +631,7 @@ using SmokeGrid = std::array<float, kSmokeGridWidth * kSmokeGridHeight>;
 
 // Whether quads are smoke, which fades out in front of surfaces and hides what is behind it.
 bool IsSmoke(const DrawList::Instance& instance) {
-    return instance.depthFadeDistance > 0 && instance.additive <= 0;
+    return instance.style.depthFadeDistance > 0 && instance.style.additive <= 0;
 }
 
 // Returns the alpha of a pixel, from 0 to 1. In all texture formats, it is the pixel's last byte.
@@ -647,16 +651,15 @@ glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
     return (clipPosition + 1.0f) / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
-// Returns by how much a view scales widths and heights. Something that is one metre large and one metre away
-// has this size in clip space.
-glm::vec2 ProjectionScales(const Frustum& view) {
+// Returns the width and height in clip space of something that is one metre large and one metre away.
+glm::vec2 ClipSizeOfOneMetre(const Frustum& view) {
     const glm::mat4 rows = glm::transpose(view.ToClip());  // the first is for widths, the second for heights
     return {glm::length(glm::vec3(rows[0])), glm::length(glm::vec3(rows[1]))};
 }
 
 // Returns how many columns and rows of the grid something covers. `size` and `viewDepth` are in metres.
-glm::vec2 SizeInSmokeGrid(float size, float viewDepth, const glm::vec2& projectionScales) {
-    const glm::vec2 clipSize = projectionScales * size / viewDepth;
+glm::vec2 SizeInSmokeGrid(float size, float viewDepth, const glm::vec2& clipSizeOfOneMetre) {
+    const glm::vec2 clipSize = clipSizeOfOneMetre * size / viewDepth;
     return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
@@ -666,12 +669,12 @@ struct DrawList::SmokeParticle {
     float viewDepth;                         // metres in front of the camera
     glm::vec2 centreInGrid, halfSizeInGrid;  // in cells of the smoke grid
     std::size_t firstVertex;
-    RingOpacities ringOpacities;
+    RingOpacities opacitiesFromCentre;
 
     // Returns the lowest opacity at a distance from the centre, which is 1 at the edge.
     float MinOpacityAt(float radius) const {
         const std::size_t ring = RingAt(radius);
-        return ring < kRingCount ? ringOpacities[ring] : 0;
+        return ring < kRingCount ? opacitiesFromCentre[ring] : 0;
     }
     struct CellRange {
         glm::ivec2 first, end;
@@ -737,26 +740,27 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
 // Returns all smoke particles in front of the camera, to find out which of them are hidden.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
-    const glm::vec2 projectionScales = ProjectionScales(view);
+    const glm::vec2 clipSizeOfOneMetre = ClipSizeOfOneMetre(view);
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = unsortedInstances_[draw.firstInstance];
         if (!IsSmoke(instance)) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
-        for (std::size_t vertex = draw.firstVertex; vertex < endVertex; vertex += kVerticesPerQuad) {
+        for (std::size_t firstVertexOfQuad = draw.firstVertex; firstVertexOfQuad < endVertex;
+             firstVertexOfQuad += kVerticesPerQuad) {
             const auto particle =
-                MeasureSmokeParticle(/*firstVertex=*/vertex, draw.drawable.texture, projectionScales);
+                MeasureSmokeParticle(firstVertexOfQuad, draw.drawable.texture, clipSizeOfOneMetre);
             if (particle) smoke.push_back(*particle);
         }
     }
     return smoke;
 }
 
-// Returns which part of the screen a smoke particle covers, and how much it hides there. Returns null if the
-// particle isn't in front of the camera. Its quad starts at `firstVertex`.
+// Returns which part of the screen a smoke particle covers, and how much it hides there, from its centre to
+// its edge. Returns null if the particle isn't in front of the camera. Its quad starts at `firstVertex`.
 std::optional<DrawList::SmokeParticle> DrawList::MeasureSmokeParticle(
     std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-    const glm::vec2& projectionScales) {
+    const glm::vec2& clipSizeOfOneMetre) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
                        &oppositeCorner = transparentVertices[firstVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
@@ -766,9 +770,9 @@ std::optional<DrawList::SmokeParticle> DrawList::MeasureSmokeParticle(
     const float halfSize = HalfSideOfSquare(corner.position, oppositeCorner.position);
     return SmokeParticle{.viewDepth = viewDepth,
                          .centreInGrid = ClipSpaceToSmokeGrid(glm::vec2(clipCentre) / viewDepth),
-                         .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, projectionScales),
+                         .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, clipSizeOfOneMetre),
                          .firstVertex = firstVertex,
-                         .ringOpacities = ParticleOpacities(texture, corner.colour)};
+                         .opacitiesFromCentre = ParticleOpacities(texture, corner.colour)};
 }
 
 // Returns how much a smoke particle hides in each ring. The alpha of its colour makes the whole texture more
@@ -886,17 +890,17 @@ void DrawList::AppendTransparentVertices(const DrawCall& quads) {
     transparentVertices.insert(transparentVertices.end(), begin, end);
 }
 
-// Appends the next quads in the sorted order to `transparentDraws`. If they look like those of the last draw
-// call, they are merged with it, because each draw call costs time.
-void DrawList::AppendOrMergeQuads(const DrawCall& quads) {
+// Appends the next quads in the sorted order to `transparentDraws`, with copies of their vertices. If they
+// look like those of the last draw call, they are merged with it, because each draw call costs time.
+void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
     const std::size_t firstSortedVertex = transparentVertices.size();
-    AppendTransparentVertices(quads);
-    const Instance& instance = unsortedInstances_[quads.firstInstance];
-    if (LooksLikeLastDraw(quads, instance)) {
-        transparentDraws.back().vertexCount += quads.vertexCount;
+    AppendTransparentVertices(unsortedDraw);
+    const Instance& instance = unsortedInstances_[unsortedDraw.firstInstance];
+    if (LooksLikeLastDraw(unsortedDraw, instance)) {
+        transparentDraws.back().vertexCount += unsortedDraw.vertexCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDraws.emplace_back(quads);
+    DrawCall& sortedDraw = transparentDraws.emplace_back(unsortedDraw);
     sortedDraw.firstVertex = firstSortedVertex;
     sortedDraw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);

@@ -43,13 +43,19 @@ public:
         // A shadow catcher shows nothing but the shadows that fall on it.
         static constexpr float kUnlit = 0, kLit = 1, kShadowCatcher = 2;
 
-        std::array<glm::vec4, 3> meshToWorld{
-            {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};  // from mesh to world
-        std::uint32_t colour = 0xffffffff;                // 0xaabbggrr
+        // The matrix for vertices that are in the world's space already.
+        static constexpr std::array<glm::vec4, 3> kAlreadyInWorld{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+
+        std::array<glm::vec4, 3> meshToWorld = kAlreadyInWorld;  // row by row
+        std::uint32_t colour = 0xffffffff;                       // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
-        float shading = kLit;
-        float additive = 0;           // 1 adds the colour to the background, instead of hiding it
-        float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface
+        struct Style {                // one vector in the shader
+            float shading = kLit;
+            float additive = 0;           // 1 adds the colour to the background, instead of hiding it
+            float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface
+            bool operator==(const Style&) const = default;
+        };
+        Style style;
         bool operator==(const Instance&) const = default;
     };
     struct DrawCall {
@@ -80,7 +86,7 @@ public:
             const Texture* texture = nullptr;
             bool isMirrored = false;
             int lod = 0;
-            bool isMergeable = false;
+            bool canJoinMergedMesh = false;
             bool operator==(const Key&) const = default;
         };
         struct Hash {
@@ -91,16 +97,17 @@ public:
         };
         struct CopyGroup {  // copies of a mesh that are drawn together
             Drawable drawable;
-            bool isMergeable;  // see CanBeMerged()
+            bool canJoinMergedMesh;
             std::size_t copyCount = 0;
             // What each copy adds to the merged mesh; null if the group has a draw call of its own.
             std::optional<VertexRange> mergedVertices = {};
             std::size_t nextInstance = 0;  // where the next copy's instance belongs if it isn't merged
         };
-        static bool CanBeMerged(const Drawable& drawable, const Instance& instance);
-        std::size_t FindOrAddGroup(const Drawable& drawable, bool isMergeable);
+        static bool CanJoinMergedMesh(const Drawable& drawable, const Instance& instance);
+        std::size_t FindOrAddGroup(const Drawable& drawable, bool canJoinMergedMesh);
         static std::optional<VertexRange> FindMergeableVertices(const CopyGroup& group);
         void AddDrawCall(CopyGroup& group);
+        void AddInstanceToDrawCall(CopyGroup& group, const Instance& instance);
         void AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                 const Instance& instance);
         void AppendTransformedVertices(const Mesh& mesh, const VertexRange& sourceVertices,
@@ -149,7 +156,7 @@ public:
     void AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                  const CachedTransform& transform, std::size_t materialIndex);
     // Adds transparent quads of four vertices each. They are sorted by the distance of `sortPosition`. If
-    // `texture` is null, the quads get the material's texture. For `depthFadeDistance` see Instance.
+    // `texture` is null, the quads get the material's texture. For `depthFadeDistance` see Instance::Style.
     void AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
                   const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture = nullptr,
                   float depthFadeDistance = 0);
@@ -169,6 +176,8 @@ private:
         const CachedTransform& transform;
         Instance instance;
         bool isVisible, castsShadow;
+
+        bool IsTransparent() const { return instance.style.additive > 0 || material.colour.a < 1; }
     };
     struct SmokeParticle;
     // A smoke particle is round, and divided into rings around its centre. This is the lowest opacity in each
@@ -180,13 +189,14 @@ private:
     static std::size_t RingAt(float radius) { return static_cast<std::size_t>(radius * kRingCount); }
 
     void Clear();
+    void PrepareForCamera(const Camera& newCamera, LayerMask visibleLayers);
     void SetCamera(const Camera& newCamera);
-    bool IsViewModelCamera(const Camera& newCamera, long frame) const;
+    bool IsViewModelCamera() const;
     void FindStaticTriangles(LayerMask visibleLayers);
-    void PrepareWorldLight(LayerMask visibleLayers, long frame);
+    void PrepareWorldLight(LayerMask visibleLayers);
     void FitShadowFrustum();
     void FitShadowFrustumToView(const Light& sun);
-    glm::vec3 OwnFlashPosition() const;
+    glm::vec3 FlashPosition(const Light& light, LayerMask visibleLayers) const;
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
@@ -208,7 +218,7 @@ private:
     std::vector<SmokeParticle> CollectSmoke();
     std::optional<SmokeParticle> MeasureSmokeParticle(std::size_t firstVertex,
                                                       const std::shared_ptr<const Texture>& texture,
-                                                      const glm::vec2& projectionScales);
+                                                      const glm::vec2& clipSizeOfOneMetre);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
     RingOpacities ParticleOpacities(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
     const RingOpacities& TextureOpacities(const std::shared_ptr<const Texture>& texture);
@@ -220,7 +230,7 @@ private:
     bool LooksLikeLastDraw(const DrawCall& quads, const Instance& instance) const;
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
     void AppendTransparentVertices(const DrawCall& quads);
-    void AppendOrMergeQuads(const DrawCall& quads);
+    void AppendOrMergeQuads(const DrawCall& unsortedDraw);
 
     std::vector<PendingDraw> pendingDraws_;    // transparent draw calls, in the order of adding
     std::vector<Instance> unsortedInstances_;  // the instances that the draw calls in pendingDraws_ refer to

@@ -36,19 +36,23 @@ std::uint8_t AverageOfFour(const std::uint8_t* topLeft, int bytesToRight, int by
     return static_cast<std::uint8_t>((sum + 2) / 4);
 }
 
-// Scales an image down to half its size, for mipmaps. The new pixels replace the old ones from the start of
-// the same memory, which is faster than a new image. Returns the new size.
+// Scales an image down to half its size, for mipmaps, and returns the new size. An odd size above 1 loses
+// its last column or row.
 glm::ivec2 DownsampleByHalf(std::vector<std::uint8_t>& pixels, const glm::ivec2& size) {
     const glm::ivec2 halfSize = glm::max(size / 2, 1);
     // The only column or row of a narrow image is combined with itself.
     const int bytesToRight = size.x > 1 ? kBytesPerPixel : 0;
     const int bytesToBelow = size.y > 1 ? size.x * kBytesPerPixel : 0;
+    // The new pixels replace the old ones, which is faster than a new image. `target` never overtakes
+    // `source`, so each pixel is read before it is overwritten.
     std::uint8_t* target = pixels.data();
     for (int y = 0; y < halfSize.y; ++y) {
-        const std::uint8_t* source = pixels.data() + std::size_t(y) * 2 * size.x * kBytesPerPixel;
-        for (int x = 0; x < halfSize.x; ++x, source += 2 * kBytesPerPixel)
+        const std::uint8_t* const sourceRow = pixels.data() + std::size_t(y) * 2 * size.x * kBytesPerPixel;
+        for (int x = 0; x < halfSize.x; ++x) {
+            const std::uint8_t* const source = sourceRow + std::size_t(x) * 2 * kBytesPerPixel;
             for (int channel = 0; channel < kBytesPerPixel; ++channel)
                 *target++ = AverageOfFour(source + channel, bytesToRight, bytesToBelow);
+        }
     }
     pixels.resize(std::size_t(halfSize.x) * halfSize.y * kBytesPerPixel);
     return halfSize;
@@ -220,12 +224,12 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     GpuTexture& gpuTexture = textures_[texture.get()];
     if (!gpuTexture.texture) {
-        gpuTexture.original = texture;  // lets FreeUnused() notice when the texture is destroyed
+        gpuTexture.original = texture;  // for FreeCopiesOfDestroyedOriginals()
         glGenTextures(1, &gpuTexture.texture);
     }
     glBindTexture(GL_TEXTURE_2D, gpuTexture.texture);
-    if (gpuTexture.revision == texture->Revision()) return;
-    gpuTexture.revision = texture->Revision();
+    if (gpuTexture.uploadedRevision == texture->Revision()) return;
+    gpuTexture.uploadedRevision = texture->Revision();
     UploadTexture(*texture);
     texture->FreePixels();  // only if they can be decoded again from the texture's PNG file
 }
@@ -249,15 +253,15 @@ void GpuResources::SetVertexAttributes() {
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     GpuMesh& gpuMesh = meshes_[mesh.get()];
     if (!gpuMesh.vertexBuffer) {
-        gpuMesh.original = mesh;  // lets FreeUnused() notice when the mesh is destroyed
+        gpuMesh.original = mesh;  // for FreeCopiesOfDestroyedOriginals()
         glGenBuffers(1, &gpuMesh.vertexBuffer);
         glGenBuffers(1, &gpuMesh.indexBuffer);
     }
     glBindBuffer(GL_ARRAY_BUFFER, gpuMesh.vertexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, gpuMesh.indexBuffer);
     SetVertexAttributes();
-    if (gpuMesh.revision == mesh->Revision()) return;
-    gpuMesh.revision = mesh->Revision();
+    if (gpuMesh.uploadedRevision == mesh->Revision()) return;
+    gpuMesh.uploadedRevision = mesh->Revision();
     UploadToBoundBuffers(*mesh);
 }
 
@@ -287,22 +291,24 @@ void GpuResources::DrawQuads(std::size_t firstQuad, std::size_t quadCount) {
                    reinterpret_cast<const void*>(firstByte));
 }
 
+void GpuResources::GpuTexture::Free() const { glDeleteTextures(1, &texture); }
+
+void GpuResources::GpuMesh::Free() const {
+    const GLuint buffers[] = {vertexBuffer, indexBuffer};
+    glDeleteBuffers(2, buffers);
+}
+
 // Frees the copies of textures and meshes that have been destroyed. Called before each draw, so that a new
 // texture or mesh at the same address doesn't get an old copy.
-void GpuResources::FreeUnused() {
-    std::erase_if(textures_, [](const auto& entry) {
-        const GpuTexture& gpuTexture = entry.second;
-        if (!gpuTexture.original.expired()) return false;
-        glDeleteTextures(1, &gpuTexture.texture);
-        return true;
-    });
-    std::erase_if(meshes_, [](const auto& entry) {
-        const GpuMesh& gpuMesh = entry.second;
-        if (!gpuMesh.original.expired()) return false;
-        const GLuint buffers[] = {gpuMesh.vertexBuffer, gpuMesh.indexBuffer};
-        glDeleteBuffers(2, buffers);
-        return true;
-    });
+void GpuResources::FreeCopiesOfDestroyedOriginals() {
+    const auto freeIfOriginalIsDestroyed = [](const auto& addressAndCopy) {
+        const auto& copy = addressAndCopy.second;
+        const bool isOriginalDestroyed = copy.original.expired();
+        if (isOriginalDestroyed) copy.Free();
+        return isOriginalDestroyed;
+    };
+    std::erase_if(textures_, freeIfOriginalIsDestroyed);
+    std::erase_if(meshes_, freeIfOriginalIsDestroyed);
 }
 
 // ---- render targets ----
@@ -319,12 +325,24 @@ GLuint AttachRenderbuffer(GLenum attachment, GLenum format, const glm::ivec2& si
     return buffer;
 }
 
+// Adds colours that shaders can read to the bound framebuffer. Returns their texture.
+GLuint AttachColourTexture(const glm::ivec2& size) {
+    GLuint texture = 0;
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    // Windows on desktops store colours as BGRA, and copying to them is fastest from the same format.
+    const GLenum format = epoxy_is_desktop_gl() ? GL_BGRA : GL_RGBA;
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, format, GL_UNSIGNED_BYTE, nullptr);
+    SetTextureFilter(GL_LINEAR);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture, 0);
+    return texture;
+}
+
 }  // namespace
 
-// Creates the framebuffer again if its size or its number of samples changes. With a `sampleCount` of 0, its
-// colours are a texture. Several samples for each pixel smooth the edges of objects, but shaders can't read
-// them.
-void RenderTarget::Resize(const glm::ivec2& size, int sampleCount) {
+// Creates the framebuffer again if its size or its number of samples changes. Several samples for each pixel
+// smooth the edges of objects, but shaders can only read colours without multisampling.
+void RenderTarget::SetSizeAndSamples(const glm::ivec2& size, int sampleCount) {
     if (framebuffer_ && size == size_ && sampleCount == sampleCount_) return;
     Free();
     size_ = size;
@@ -334,22 +352,11 @@ void RenderTarget::Resize(const glm::ivec2& size, int sampleCount) {
     const int supportedSampleCount = std::min(sampleCount, maxSamples);
     glGenFramebuffers(1, &framebuffer_);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
-    if (sampleCount > 0)
+    if (sampleCount > kNoMultisampling)
         colourBuffer_ = AttachRenderbuffer(GL_COLOR_ATTACHMENT0, GL_RGBA8, size, supportedSampleCount);
     else
-        AttachTexture();
+        colourTexture_ = AttachColourTexture(size);
     depthBuffer_ = AttachRenderbuffer(GL_DEPTH_ATTACHMENT, GL_DEPTH_COMPONENT24, size, supportedSampleCount);
-}
-
-// Makes the colours of the framebuffer readable as a texture.
-void RenderTarget::AttachTexture() {
-    glGenTextures(1, &texture_);
-    glBindTexture(GL_TEXTURE_2D, texture_);
-    // Windows on desktops store colours as BGRA, and copying to them is fastest from the same format.
-    const GLenum format = epoxy_is_desktop_gl() ? GL_BGRA : GL_RGBA;
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size_.x, size_.y, 0, format, GL_UNSIGNED_BYTE, nullptr);
-    SetTextureFilter(GL_LINEAR);
-    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, texture_, 0);
 }
 
 void RenderTarget::UseWindow(const glm::ivec2& size) {
@@ -361,8 +368,8 @@ void RenderTarget::Free() {
     glDeleteFramebuffers(1, &framebuffer_);
     const GLuint buffers[] = {colourBuffer_, depthBuffer_};
     glDeleteRenderbuffers(2, buffers);
-    glDeleteTextures(1, &texture_);
-    framebuffer_ = texture_ = colourBuffer_ = depthBuffer_ = 0;
+    glDeleteTextures(1, &colourTexture_);
+    framebuffer_ = colourTexture_ = colourBuffer_ = depthBuffer_ = 0;
 }
 
 // Copies the colours into another framebuffer. The samples of each pixel are averaged.
@@ -376,8 +383,8 @@ void RenderTarget::CopyTo(GLuint framebuffer) const {
 // Copies the image from the graphics card into a texture in memory, for screenshots.
 std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
     // OpenGL can't read a multisampled image, so a copy with averaged samples is read.
-    if (sampleCount_ > 0) {
-        const RenderTarget singleSampled(size_, 0);
+    if (sampleCount_ > kNoMultisampling) {
+        const RenderTarget singleSampled(size_, kNoMultisampling);
         CopyTo(singleSampled.framebuffer_);
         return singleSampled.ReadPixels();
     }
@@ -388,9 +395,9 @@ std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
     auto texture = std::make_shared<Texture>(size_);
     const auto rowBytes = static_cast<std::size_t>(size_.x * 4);
     for (int y = 0; y < size_.y; ++y) {
+        const auto row = std::span(pixels).subspan(static_cast<std::size_t>(y) * rowBytes, rowBytes);
         const int textureRow = size_.y - 1 - y;  // OpenGL starts with the lowest row
-        texture->WritePixels({0, textureRow}, {size_.x, 1},
-                             std::span(pixels).subspan(static_cast<std::size_t>(y) * rowBytes, rowBytes));
+        texture->WritePixels({0, textureRow}, {size_.x, 1}, row);
     }
     return texture;
 }

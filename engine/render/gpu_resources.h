@@ -6,6 +6,7 @@
 #include <functional>
 #include <glm/mat4x4.hpp>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <unordered_map>
@@ -63,7 +64,7 @@ public:
     void BindQuadIndices(std::size_t count);
     // Draws quads with the indices that BindQuadIndices() has bound.
     static void DrawQuads(std::size_t firstQuad, std::size_t quadCount);
-    void FreeUnused();  // frees the copies of textures and meshes that don't exist any more
+    void FreeCopiesOfDestroyedOriginals();
 
     // Sets attributes 0 to 3 of the current vertex array to the Mesh::Vertex data in the bound buffer.
     static void SetVertexAttributes();
@@ -72,14 +73,14 @@ private:
     struct GpuTexture {
         std::weak_ptr<const Asset> original;  // expires when the texture is destroyed
         GLuint texture = 0;
-        // The original's Revision() when it was uploaded. The 0 of a new copy differs from every
-        // Revision(), so the first Bind() always uploads the original.
-        unsigned revision = 0;
+        std::optional<unsigned> uploadedRevision;  // the original's Revision() when it was uploaded
+        void Free() const;
     };
     struct GpuMesh {
         std::weak_ptr<const Asset> original;
         GLuint vertexBuffer = 0, indexBuffer = 0;
-        unsigned revision = 0;  // like GpuTexture::revision
+        std::optional<unsigned> uploadedRevision;
+        void Free() const;
     };
     std::unordered_map<const Asset*, GpuTexture> textures_;
     std::unordered_map<const Asset*, GpuMesh> meshes_;
@@ -92,29 +93,30 @@ private:
 class RenderTarget {
 public:
     RenderTarget() = default;
-    RenderTarget(const glm::ivec2& size, int sampleCount) { Resize(size, sampleCount); }
+    RenderTarget(const glm::ivec2& size, int sampleCount) { SetSizeAndSamples(size, sampleCount); }
     ~RenderTarget() { Free(); }
     RenderTarget(const RenderTarget&) = delete;
     RenderTarget& operator=(const RenderTarget&) = delete;
 
+    static constexpr int kNoMultisampling = 0;  // as the number of samples for each pixel
+
     // Loses the content if the size or the number of samples for each pixel changes.
-    void Resize(const glm::ivec2& size, int sampleCount);
+    void SetSizeAndSamples(const glm::ivec2& size, int sampleCount);
     // From now on, draws straight into the window instead of a framebuffer of its own.
     void UseWindow(const glm::ivec2& size);
     void CopyTo(GLuint framebuffer) const;  // into a framebuffer of the same size
     std::shared_ptr<Texture> ReadPixels() const;
 
     GLuint Framebuffer() const { return framebuffer_; }
-    GLuint TextureId() const { return texture_; }  // 0 with multisampling
+    GLuint TextureId() const { return colourTexture_; }  // 0 with multisampling
     const glm::ivec2& Size() const { return size_; }
 
 private:
-    void AttachTexture();
     void Free();
 
-    GLuint framebuffer_ = 0, texture_ = 0, colourBuffer_ = 0, depthBuffer_ = 0;
+    GLuint framebuffer_ = 0, colourTexture_ = 0, colourBuffer_ = 0, depthBuffer_ = 0;
     glm::ivec2 size_{0, 0};
-    int sampleCount_ = 0;
+    int sampleCount_ = kNoMultisampling;
 };
 
 }  // namespace engine

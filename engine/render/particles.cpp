@@ -298,14 +298,15 @@ float Particles::DepthFadeDistance(float largestHalfWidth) const {
     return isSmoke ? largestHalfWidth / 2 : 0;
 }
 
-// Draws each particle as a rectangle, from far to near because they are transparent.
+// Draws each particle as a rectangle, from far to near because they are transparent. Smoke fades out in front
+// of surfaces, the earlier the larger its particles are.
 void Particles::AddTo(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().WorldPose();
     std::vector<Mesh::Vertex> vertices;
-    vertices.reserve(particles_.size() * 4);
+    vertices.reserve(particles_.size() * kVerticesPerQuad);
     float largestHalfWidth = 0;
-    for (const auto& [negativeDistance, particle] : SortFarthestFirst(drawList)) {
+    for (const auto& [sortKey, particle] : SortFarthestFirst(drawList)) {
         const Billboard billboard = MakeBillboard(*particle, pose, drawList);
         largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
         const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));

@@ -74,14 +74,9 @@ std::array<glm::vec4, 3> RowsOf(const glm::mat4& matrix) {
 
 // Calculates the matrix and the bounding box again if the object has moved or the mesh has changed.
 void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
-    const unsigned objectMoveCount = object.MoveCount(), meshRevision = mesh.Revision();
-    const bool hasMoved = object_ != &object || objectMoveCount_ != objectMoveCount;
-    const bool hasNewShape = mesh_ != &mesh || meshRevision_ != meshRevision;
-    if (!hasMoved && !hasNewShape) return;
-    object_ = &object;
-    objectMoveCount_ = objectMoveCount;
-    mesh_ = &mesh;
-    meshRevision_ = meshRevision;
+    const Source source{&object, object.MoveCount(), &mesh, mesh.Revision()};
+    if (source == source_) return;
+    source_ = source;
 
     const Pose& pose = object.WorldPose();
     meshToWorld = RowsOf(pose.Matrix());

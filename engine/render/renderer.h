@@ -29,9 +29,14 @@ public:
     bool isMirrored = false;  // whether a negative scale reverses the order of the triangles' vertices
 
 private:
-    const SceneObject* object_ = nullptr;
-    const Mesh* mesh_ = nullptr;
-    unsigned objectMoveCount_ = 0, meshRevision_ = 0;  // MoveCount() and Revision() at the last update
+    struct Source {  // all that the matrix and the bounding box depend on
+        const SceneObject* object = nullptr;
+        unsigned moveCount = 0;
+        const Mesh* mesh = nullptr;
+        unsigned meshRevision = 0;
+        bool operator==(const Source&) const = default;
+    };
+    Source source_;  // at the last update
 };
 
 class Renderer : public Component {

@@ -93,7 +93,7 @@ void SetStaticVertexAttributes() {
 // Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
 bool HasFadingSmoke(const std::vector<DrawList::Instance>& instances) {
     return std::ranges::any_of(
-        instances, [](const DrawList::Instance& instance) { return instance.depthFadeDistance > 0; });
+        instances, [](const DrawList::Instance& instance) { return instance.style.depthFadeDistance > 0; });
 }
 
 void SetSkyUniforms(GLuint program, const Sky& sky, const Lighting& lighting) {
@@ -144,7 +144,7 @@ void SceneRenderer::BeginDraw(const DrawList& drawList, const RenderTarget& targ
     drawList_ = &drawList;
     canReadDepth_ = CanReadDepth(target);
     programsWithUniforms_.clear();
-    resources_.FreeUnused();
+    resources_.FreeCopiesOfDestroyedOriginals();
     SetOpaqueState();
     CreateDynamicVertexArrayOnce();
     UploadInstances(drawList.opaque.instances, drawList.shadowCasters.instances,
@@ -271,7 +271,7 @@ void SceneRenderer::DrawStaticBatch() {
     const StaticBatch::IndicesByKind& indicesByKind = drawList_->staticTriangles;
     if (CountIndices(indicesByKind) == 0) return;
     glBindVertexArray(staticVertexArray_);
-    glFrontFace(GL_CW);
+    glFrontFace(kMeshWinding);
     UploadLists(GL_ELEMENT_ARRAY_BUFFER, indicesByKind);
 
     const std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags = StaticBatchShaderFlags();
@@ -306,8 +306,8 @@ void SceneRenderer::DrawMesh(const DrawList::Drawable& drawable, std::size_t fir
                              std::size_t instanceCount) {
     glBindVertexArray(dynamicVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetInstanceAttributes(firstInstance);
-    glFrontFace(drawable.isMirrored ? GL_CCW : GL_CW);
+    StartNextDrawAtInstance(firstInstance);
+    glFrontFace(drawable.isMirrored ? GL_CCW : kMeshWinding);
     // In the index buffer, the triangles in low detail follow those in full detail.
     const std::size_t firstIndex = drawable.HasLowDetail() ? drawable.mesh->indices.size() : 0;
     glDrawElementsInstanced(GL_TRIANGLES, static_cast<GLsizei>(drawable.Indices().size()), GL_UNSIGNED_INT,
@@ -325,14 +325,14 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
     // The vertices have their final positions and colours, so this instance changes nothing. Without any
     // instance, some drivers would compile the shader again.
-    SetInstanceAttributes(kDefaultInstanceIndex);
-    glFrontFace(GL_CW);
+    StartNextDrawAtInstance(kDefaultInstanceIndex);
+    glFrontFace(kMeshWinding);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Lets the next draw call start with `firstInstance` in the instance buffer. OpenGL ES has no parameter for
-// that in the draw call itself.
-void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
+// Lets the next draw call start with this index in the instance buffer. OpenGL ES has no parameter for that
+// in the draw call itself.
+void SceneRenderer::StartNextDrawAtInstance(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
     // The inputs of kSurfaceVertexShader.
     constexpr GLuint kMatrixLocation = 4, kColourLocation = 7, kHighlightLocation = 8, kStyleLocation = 9;
@@ -351,8 +351,7 @@ void SceneRenderer::SetInstanceAttributes(std::size_t firstInstance) {
                      offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
     setAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
     setAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    // The style consists of shading, additive and depthFadeDistance, which follow each other in Instance.
-    setAttribute(kStyleLocation, 3, GL_FLOAT, offsetof(Instance, shading));
+    setAttribute(kStyleLocation, 3, GL_FLOAT, offsetof(Instance, style));
 }
 
 // ---- transparent objects ----
@@ -394,7 +393,7 @@ void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw, std::size_t instan
     resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, transparentVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    SetInstanceAttributes(instance);
+    StartNextDrawAtInstance(instance);
     glDisable(GL_CULL_FACE);
     GpuResources::DrawQuads(firstQuad, quadCount);
     glEnable(GL_CULL_FACE);
@@ -458,25 +457,31 @@ void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& centreTo
     glUniform2i(glGetUniformLocation(program, "gridSize"), gridSize.x, gridSize.y);
 }
 
-// Draws the sky as a grid of rectangles, whose colours are calculated at their corners. If the sun is in
-// view, another variant of the shader calculates its disc for each pixel.
+// Draws the sky as a grid of rectangles, whose colours are calculated at their corners.
 void SceneRenderer::DrawSky() {
-    const Lighting& lighting = drawList_->lighting;
     const glm::vec3 sunDirection = SunDirectionInViewSpace();
     const glm::vec2 halfViewSize = HalfViewSizeAtOneMetre();
-    const bool showsSun = lighting.sunLight && IsSunVisible(sunDirection, halfViewSize);
+    const GLuint program = UseSkyProgram(sunDirection, halfViewSize);
+
     const glm::ivec2 gridSize = ChooseSkyGrid(sunDirection);
     const glm::vec3 centreToRightEdge = drawList_->right * halfViewSize.x;
     const glm::vec3 centreToUpperEdge = drawList_->up * halfViewSize.y;
-
-    const GLuint program =
-        FindOrCompileShader(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : NoFlags);
-    glUseProgram(program);
     SetSkyGridUniforms(program, centreToRightEdge, centreToUpperEdge, gridSize);
-    SetSkyUniforms(program, *drawList_->sky, lighting);
     // The lowest rows are left out, because ClearView() has already filled the view with the haze's colour.
     const int hazeRowCount = CountHazeRows(centreToRightEdge, centreToUpperEdge, gridSize.y);
     DrawSkyRows(/*firstRow=*/hazeRowCount, gridSize);
+}
+
+// Uses the shader for the sky's colours. If the sun is in view, that is a variant that also calculates the
+// sun's disc, for each pixel.
+GLuint SceneRenderer::UseSkyProgram(const glm::vec3& sunDirection, const glm::vec2& halfViewSize) {
+    const Lighting& lighting = drawList_->lighting;
+    const bool showsSun = lighting.sunLight && IsSunVisible(sunDirection, halfViewSize);
+    const GLuint program =
+        FindOrCompileShader(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : NoFlags);
+    glUseProgram(program);
+    SetSkyUniforms(program, *drawList_->sky, lighting);
+    return program;
 }
 
 // Draws the sky's grid from one row upwards. The shader calculates the corners of the grid.
@@ -523,7 +528,7 @@ void SceneRenderer::DrawFlashLights() {
     SetUniform(program, "forward", drawList_->forward);
     SetUniform(program, "nearAndFarPlane", glm::vec2(camera.nearPlane, camera.farPlane));
     SetFlashBlending();
-    glBindVertexArray(emptyVertexArray_);
+    glBindVertexArray(emptyVertexArray_);  // the shader calculates the corners of the boxes
     for (const auto& flash : drawList_->flashes) {
         // The shader finds the surface of a pixel by its direction and distance from the camera, so the
         // flash's position is relative to the camera, too.
@@ -553,15 +558,15 @@ void SceneRenderer::ResetFlashBlending() {
     glDepthFunc(GL_LEQUAL);
 }
 
-// Returns the flags of the shader variant that does what is needed when the finished world is copied.
+// Returns the flags of the shader variant that copies the finished world, with the effects in the settings.
 unsigned SceneRenderer::PostProcessFlags(bool isScaled, bool appliesAntiAliasing) {
     const unsigned colourFlag = Quality::Instance().colourGrading ? ColourGrading : NoFlags;
     if (appliesAntiAliasing) return colourFlag | AntiAliasing;  // also works if the sizes differ
     return isScaled ? colourFlag | Scaled : colourFlag;
 }
 
-// Copies the finished world to the target, with anti-aliasing, scaling and colour grading as needed. The
-// OpenGL state isn't reset, because Draw() and the code that draws widgets set their own.
+// Copies the finished world to the target, with the effects that PostProcessFlags() chooses. The OpenGL state
+// isn't reset, because Draw() and the code that draws widgets set their own.
 void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target,
                                 bool appliesAntiAliasing) {
     const bool isScaled = source.Size() != target.Size();
@@ -606,9 +611,9 @@ void SceneRenderer::CreateDynamicVertexArrayOnce() {
     WarmUpDynamicVertexArray();
 }
 
-// Draws an invisible mesh 16 times, with buffers that DrawMesh() sets again each time. Once the buffers of a
-// vertex array have changed that often, some drivers compile all shaders again. At the start, that is only
-// one small shader. Later, a match would stutter. Leaves the framebuffer of the shadow map bound.
+// Makes some drivers compile their shaders again now, while there is only one small shader, and not in a
+// match, which would stutter. They do so once the buffers of a vertex array have changed 16 times, and each
+// DrawMesh() changes them. Leaves the framebuffer of the shadow map bound.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
     // DrawShadowMap() gives the map its real size later. Neither size is a power of two, because some drivers

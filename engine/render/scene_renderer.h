@@ -22,8 +22,8 @@ public:
     // Compiles one of the shaders that are needed for worlds, and for characters that are shown in menus.
     // Call it with a `pipelineIndex` of 0, 1, 2 and so on until it returns false: then all shaders are
     // compiled.
-    bool WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
-                      const RenderTarget& menuTarget);
+    bool WarmUpPipeline(std::size_t pipelineIndex, const RenderTarget& worldTarget,
+                        const RenderTarget& menuTarget);
 
     // Copies an image into a target of the same size or a larger one, with colour grading if the settings ask
     // for it.
@@ -77,6 +77,7 @@ private:
     void SetSkyGridUniforms(GLuint program, const glm::vec3& centreToRightEdge,
                             const glm::vec3& centreToUpperEdge, const glm::ivec2& gridSize) const;
     void DrawSky();
+    GLuint UseSkyProgram(const glm::vec3& sunDirection, const glm::vec2& halfViewSize);
     void DrawSkyRows(int firstRow, const glm::ivec2& gridSize) const;
     int CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
                       int rowCount) const;
@@ -102,10 +103,13 @@ private:
         return FirstShadowCasterInstance() + drawList_->shadowCasters.instances.size();
     }
 
+    // How the vertices of a mesh's triangles are ordered, seen from the front.
+    static constexpr GLenum kMeshWinding = GL_CW;
+
     void DrawMesh(const DrawList::Drawable& drawable, std::size_t firstInstance, std::size_t instanceCount);
     void DrawQuads(const DrawList::DrawCall& draw, std::size_t instance);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
-    void SetInstanceAttributes(std::size_t firstInstance);
+    void StartNextDrawAtInstance(std::size_t firstInstance);
     void CreateDynamicVertexArrayOnce();
     void WarmUpDynamicVertexArray();
     void CreateStaticBatchBuffersOnce();
@@ -118,7 +122,9 @@ private:
     bool UsesShadowMap() const { return ShadowFlags() & Shadows; }
     void DrawShadowMap();
     static void EnableShadowOffset();
+    static void DisableShadowOffset();
     void DrawMovingShadows();
+    void DrawMovingShadowCasters();
     void ResizeShadowMap();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
@@ -128,6 +134,7 @@ private:
     bool MustRedrawAllStaticShadows() const;
     std::vector<Rect> ChangedStaticShadowAreas() const;
     void RestoreStaticShadows();
+    static void DrawAreasInBatches(GLuint program, const std::vector<Rect>& uvAreas);
     void CopyStaticShadows(const std::vector<Rect>& uvAreas);
     void BindStaticShadowMap();
 
@@ -144,7 +151,7 @@ private:
     void SetGroundUniforms(GLuint program);
     void SetRimLightUniform(GLuint program);
     void SetSunlightUniforms(GLuint program);
-    void SetExtraAmbientLightUniform(GLuint program);
+    void SetLampUniforms(GLuint program);
     glm::quat LightRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
@@ -155,6 +162,7 @@ private:
     void SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program);
     void DrawInvisibleInstance();
     void DrawInvisibleStaticTriangle();
+    void DrawInvisibleTriangleWithoutBuffer();
     void DrawInvisibleTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;

@@ -22,8 +22,8 @@ glm::vec3 UnpackGroundLight(std::uint32_t pixel) {
 }
 
 struct RankedLight {
-    float distance;        // from the edge of the light's range to the camera, in metres; negative inside it
-    std::size_t index;     // in Lighting::pointLights
+    float distance;  // from the edge of the light's range to the camera, in metres; negative inside it
+    const PointLight* light;
     float fadeFactor = 1;  // below 1 while the light fades out
     auto operator<=>(const RankedLight&) const = default;
 };
@@ -31,10 +31,8 @@ struct RankedLight {
 // Lists all point lights, the nearest to the camera first.
 std::vector<RankedLight> SortPointLights(const Lighting& lighting, const glm::vec3& cameraPosition) {
     std::vector<RankedLight> nearestFirst;
-    for (std::size_t i = 0; i < lighting.pointLights.size(); ++i) {
-        const PointLight& light = lighting.pointLights[i];
-        nearestFirst.push_back({glm::distance(light.position, cameraPosition) - light.range, i});
-    }
+    for (const PointLight& light : lighting.pointLights)
+        nearestFirst.push_back({glm::distance(light.position, cameraPosition) - light.range, &light});
     std::ranges::sort(nearestFirst);
     return nearestFirst;
 }
@@ -106,6 +104,7 @@ GLuint SceneRenderer::UseSurfaceProgram(unsigned flags) {
     glUseProgram(program);
     if (std::ranges::find(programsWithUniforms_, program) == programsWithUniforms_.end()) {
         programsWithUniforms_.push_back(program);
+        BindLightTextures();
         SetSurfaceUniforms(program);
     }
     return program;
@@ -124,7 +123,6 @@ void SceneRenderer::BindLightTextures() {
 // Sets the shader's parameters that are the same for every object in this view.
 void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     const Camera& camera = *drawList_->camera;
-    BindLightTextures();
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "nearAndFarPlane", glm::vec2(camera.nearPlane, camera.farPlane));
@@ -135,9 +133,7 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     SetGroundUniforms(program);
     SetRimLightUniform(program);
     SetSunlightUniforms(program);
-    SetExtraAmbientLightUniform(program);
-    // The shader for the player's hands and weapon has no point lights, but gets them as ambient light.
-    if (!drawList_->isViewModelPass) SetPointLightUniforms(program);
+    SetLampUniforms(program);
 }
 
 // Sets which part of the world the shadow map covers, and where the player is in the shadow map. The player's
@@ -206,11 +202,15 @@ void SceneRenderer::SetSunlightUniforms(GLuint program) {
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
 }
 
-// Sets the light of lamps and flashes on the player's own hands and weapon, which get it as ambient light.
-// Other objects get this light from SetPointLightUniforms(), from baked light and from DrawFlashLights().
-void SceneRenderer::SetExtraAmbientLightUniform(GLuint program) {
-    const glm::vec3 noLight(0);
-    SetUniform(program, "extraAmbientLight", drawList_->isViewModelPass ? LightOnPlayer() : noLight);
+// Sets the light of lamps. The player's own hands and weapon get it as ambient light, together with that of
+// flashes, because their shader has no point lights.
+void SceneRenderer::SetLampUniforms(GLuint program) {
+    if (drawList_->isViewModelPass) {
+        SetUniform(program, "extraAmbientLight", LightOnPlayer());
+    } else {
+        SetUniform(program, "extraAmbientLight", glm::vec3(0));
+        SetPointLightUniforms(program);
+    }
 }
 
 // Returns the rotation by which the directions of the light are changed for the view model, the player's own
@@ -234,21 +234,22 @@ glm::vec3 SceneRenderer::LightOnPlayer() const {
     return light;
 }
 
-// Sets the point lights that are nearest to the camera, as many as the settings allow.
+// Sets the point lights that are nearest to the camera, as many as the settings allow. A light that is about
+// to be replaced fades out, so that it doesn't vanish suddenly.
 void SceneRenderer::SetPointLightUniforms(GLuint program) {
     constexpr std::size_t kMaxLights = 12;  // the length of the shader's list
-    const Lighting& lighting = drawList_->lighting;
     const std::size_t maxCount =
         std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
-    const std::vector<RankedLight> lights = ChoosePointLights(lighting, drawList_->eye, maxCount);
+    const std::vector<RankedLight> chosenLights =
+        ChoosePointLights(drawList_->lighting, drawList_->eye, maxCount);
 
     // The shader always adds up all lights of its list. Those that aren't needed stay black.
     std::array<glm::vec4, kMaxLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
     std::array<glm::vec3, kMaxLights> colours{};
-    for (std::size_t i = 0; i < lights.size(); ++i) {
-        const PointLight& light = lighting.pointLights[lights[i].index];
-        positionsAndInverseRanges[i] = {light.position, 1 / light.range};
-        colours[i] = light.colour * lights[i].fadeFactor;
+    for (std::size_t i = 0; i < chosenLights.size(); ++i) {
+        const auto& [distance, light, fadeFactor] = chosenLights[i];
+        positionsAndInverseRanges[i] = {light->position, 1 / light->range};
+        colours[i] = light->colour * fadeFactor;
     }
     glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &positionsAndInverseRanges[0].x);
     glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
@@ -332,17 +333,17 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
 }
 
 // Makes the driver compile one shader in advance, so that a match doesn't stutter. Drivers only finish a
-// shader when something is drawn with it, so an invisible triangle is drawn as in a match. Returns false
-// after the last shader.
-bool SceneRenderer::WarmUpShader(std::size_t pipelineIndex, const RenderTarget& worldTarget,
-                                 const RenderTarget& menuTarget) {
+// shader when something is drawn with it, so an invisible triangle is drawn as in a match. Returns false if
+// there is no pipeline with this index.
+bool SceneRenderer::WarmUpPipeline(std::size_t pipelineIndex, const RenderTarget& worldTarget,
+                                   const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
     CreateMissingTextures(worldTarget);
     SetWarmUpState(pipeline);
     CreateDynamicVertexArrayOnce();
-    BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // last, because creating textures binds others
+    BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // the functions above have bound other targets
 
     const GLuint program =
         FindOrCompileShader(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
@@ -390,8 +391,8 @@ void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
     glDepthMask(pipeline.pass == Pipeline::OpaquePass || pipeline.IsInShadowMap());
     glDisable(GL_BLEND);
     if (pipeline.pass == Pipeline::CopyShadowsPass) glDepthFunc(GL_ALWAYS);
-    if (pipeline.pass == Pipeline::TransparentPass) SetTransparentState(false);
-    if (pipeline.pass == Pipeline::DepthOnlyPass) SetTransparentState(true);
+    if (pipeline.pass == Pipeline::TransparentPass) SetTransparentState(/*depthOnly=*/false);
+    if (pipeline.pass == Pipeline::DepthOnlyPass) SetTransparentState(/*depthOnly=*/true);
     if (pipeline.pass == Pipeline::FlashPass) SetFlashBlending();
 }
 
@@ -413,9 +414,14 @@ void SceneRenderer::DrawInvisibleStaticTriangle() {
     glDrawElements(GL_TRIANGLES, 3, GL_UNSIGNED_INT, nullptr);
 }
 
-// Draws an invisible triangle to warm up the current shader, because drivers compile a shader when they first
-// draw with it. The vertices must have the same format as in a match, otherwise the driver compiles the
-// shader again there.
+// Draws an invisible triangle whose vertices the shader calculates.
+void SceneRenderer::DrawInvisibleTriangleWithoutBuffer() {
+    glBindVertexArray(emptyVertexArray_);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+}
+
+// Draws a triangle, which SetWarmUpState() hides, so that the driver compiles the current shader. The
+// vertices must have the same format as in a match, otherwise the driver compiles the shader again there.
 void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
     switch (pipeline.shader.vertexSource) {
         case Pipeline::InstancedMesh:
@@ -425,8 +431,7 @@ void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
             DrawInvisibleStaticTriangle();
             break;
         case Pipeline::NoBuffer:
-            glBindVertexArray(emptyVertexArray_);
-            glDrawArrays(GL_TRIANGLES, 0, 3);  // hidden by SetWarmUpState()
+            DrawInvisibleTriangleWithoutBuffer();
             break;
     }
 }

@@ -75,6 +75,7 @@ void SceneRenderer::DrawShadowMap() {
     else
         RestoreStaticShadows();
     DrawMovingShadows();
+    lastMovingShadowAreas_ = drawList_->movingShadowAreas;  // the next frame removes these shadows
 }
 
 // Moves all that is drawn away from the sun, so that surfaces don't cast shadows on themselves.
@@ -83,9 +84,10 @@ void SceneRenderer::EnableShadowOffset() {
     glPolygonOffset(1.5f, 2);
 }
 
+void SceneRenderer::DisableShadowOffset() { glDisable(GL_POLYGON_OFFSET_FILL); }
+
 // Draws the depth of all shadow casters that aren't in the static batch into the shadow map.
 void SceneRenderer::DrawMovingShadows() {
-    lastMovingShadowAreas_ = drawList_->movingShadowAreas;
     EnableShadowOffset();
     // The border of one pixel stays empty. Surfaces outside the map read their shadow from the border, so
     // they have none.
@@ -94,11 +96,16 @@ void SceneRenderer::DrawMovingShadows() {
     const GLuint program = FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
+    DrawMovingShadowCasters();
+    glDisable(GL_SCISSOR_TEST);
+    DisableShadowOffset();
+}
+
+// Draws the small shadow casters, which are merged into a single mesh, and then all others.
+void SceneRenderer::DrawMovingShadowCasters() {
     DrawMergedMesh(drawList_->shadowCasters);
     for (const auto& draw : drawList_->shadowCasters.draws)
         DrawMesh(draw.drawable, FirstShadowCasterInstance() + draw.firstInstance, draw.instanceCount);
-    glDisable(GL_SCISSOR_TEST);
-    glDisable(GL_POLYGON_OFFSET_FILL);
 }
 
 // Removes all shadows from the shadow map, in worlds without a static batch.
@@ -125,7 +132,7 @@ void SceneRenderer::RedrawStaticShadows(const std::vector<Rect>& uvAreas) {
     glEnable(GL_SCISSOR_TEST);
     for (const Rect& area : uvAreas) RedrawStaticShadowArea(area);
     glDisable(GL_SCISSOR_TEST);
-    glDisable(GL_POLYGON_OFFSET_FILL);
+    DisableShadowOffset();
     staticShadowsVersion_ = drawList_->staticBatch.Version();
     appliedShadowChangeCount_ = drawList_->staticBatch.ShadowChanges().size();
 }
@@ -150,7 +157,7 @@ void SceneRenderer::DrawStaticShadowCasters(const Rect& uvArea) {
     const GLuint program = FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, InStaticBatch);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
-    glFrontFace(GL_CW);
+    glFrontFace(kMeshWinding);
     glBindVertexArray(staticVertexArray_);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
                  indices.data(), GL_STREAM_DRAW);
@@ -187,17 +194,29 @@ void SceneRenderer::RestoreStaticShadows() {
         CopyStaticShadows(wholeMap);
         return;
     }
-    std::vector<Rect> outdatedAreas = ChangedStaticShadowAreas();
-    if (!outdatedAreas.empty()) RedrawStaticShadows(outdatedAreas);
+    std::vector<Rect> changedAreas = ChangedStaticShadowAreas();
+    if (!changedAreas.empty()) RedrawStaticShadows(changedAreas);
     // The shadow map still has the moving shadows of the last frame.
-    outdatedAreas.insert(outdatedAreas.end(), lastMovingShadowAreas_.begin(), lastMovingShadowAreas_.end());
-    CopyStaticShadows(outdatedAreas);
+    std::vector<Rect> areasToCopy = std::move(changedAreas);
+    areasToCopy.insert(areasToCopy.end(), lastMovingShadowAreas_.begin(), lastMovingShadowAreas_.end());
+    CopyStaticShadows(areasToCopy);
 }
 
-// Copies areas of the static shadow map into the shadow map. Their coordinates are from 0 to 1.
-void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
+// Draws areas of the shadow map with the shader that copies static shadows.
+void SceneRenderer::DrawAreasInBatches(GLuint program, const std::vector<Rect>& uvAreas) {
     constexpr std::size_t kMaxAreasPerDraw = 32;  // the length of the shader's list
     constexpr GLsizei kVerticesPerArea = 6;       // two triangles
+    for (std::size_t first = 0; first < uvAreas.size(); first += kMaxAreasPerDraw) {
+        const auto count = static_cast<GLsizei>(std::min(uvAreas.size() - first, kMaxAreasPerDraw));
+        static_assert(sizeof(Rect) == sizeof(glm::vec4));  // the shader reads each area as one vector
+        glUniform4fv(glGetUniformLocation(program, "areas"), count, &uvAreas[first].min.x);
+        glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
+    }
+}
+
+// Removes the shadows of moving objects from areas of the shadow map, by copying the static shadows there.
+// The coordinates of the areas are from 0 to 1.
+void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // replaces the depths of moving objects, even if the copied ones are farther
@@ -206,13 +225,8 @@ void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
     glUseProgram(program);
     BindStaticShadowMap();
     SetUniform(program, "mapSize", glm::vec2(shadowMap_.size));
-    glBindVertexArray(emptyVertexArray_);
-    for (std::size_t first = 0; first < uvAreas.size(); first += kMaxAreasPerDraw) {
-        const auto count = static_cast<GLsizei>(std::min(uvAreas.size() - first, kMaxAreasPerDraw));
-        static_assert(sizeof(Rect) == sizeof(glm::vec4));  // the shader reads each area as one vector
-        glUniform4fv(glGetUniformLocation(program, "areas"), count, &uvAreas[first].min.x);
-        glDrawArrays(GL_TRIANGLES, 0, count * kVerticesPerArea);
-    }
+    glBindVertexArray(emptyVertexArray_);  // the shader calculates the corners of the areas
+    DrawAreasInBatches(program, uvAreas);
     glDepthFunc(GL_LEQUAL);
     glEnable(GL_CULL_FACE);
 }

@@ -55,12 +55,12 @@ bool IsInsideBox(const glm::vec3& localPosition, const glm::vec3& halfSize) {
 
 // Occluders are treated as smaller by this many metres, so that objects that can just be seen beside them
 // aren't left out.
-constexpr float kOccluderShrinkage = 0.05f;
+constexpr float kOccluderSafetyMargin = 0.05f;
 
 // Whether an occluder hides enough to be worth a test for each object.
 bool IsLargeOccluder(const glm::vec3& halfSize) {
     constexpr float kMinHalfSize = 1.2f;  // metres, after shrinking
-    const glm::vec3 shrunkHalfSize = halfSize - kOccluderShrinkage;
+    const glm::vec3 shrunkHalfSize = halfSize - kOccluderSafetyMargin;
     return shrunkHalfSize.y >= kMinHalfSize && std::max(shrunkHalfSize.x, shrunkHalfSize.z) >= kMinHalfSize;
 }
 
@@ -79,8 +79,8 @@ void StaticBatch::Clear() {
     ++version_;
 }
 
-// Keeps the batch up to date with the scene. A new batch is baked on another thread, once the scene has been
-// at rest for some frames.
+// Keeps the batch up to date with the scene. Changed objects leave the batch, and are drawn on their own. A
+// new batch is baked on another thread, once the scene has been at rest for some frames.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (frame == lastFrame_) return;  // already called for another camera
     lastFrame_ = frame;
@@ -88,12 +88,12 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
     RemoveChangedObjectsFromBatch();
     if (IsBaking()) return;
     if (!NeedsNewBatch(lighting)) {
-        framesWithoutChange_ = 0;
+        framesWaitedForBaking_ = 0;
         return;
     }
-    CountFramesWithoutChange(lighting);
-    constexpr int kMinFramesWithoutChange = 4;  // with fewer, the scene may still be loading
-    if (framesWithoutChange_ >= kMinFramesWithoutChange) StartBaking();
+    CountFramesWaitedForBaking(lighting);
+    constexpr int kMinFramesAtRest = 4;  // with fewer, the scene may still be loading
+    if (framesWaitedForBaking_ >= kMinFramesAtRest) StartBaking();
 }
 
 bool StaticBatch::IsBakingFinished() const {
@@ -157,14 +157,15 @@ bool StaticBatch::HasSceneChanged(const Lighting& lighting) const {
            candidatesForNextBatch_.size() != ActiveList<MeshRenderer>::All().size();
 }
 
-// Counts for how many frames the scene has been at rest. A change starts the count again.
-void StaticBatch::CountFramesWithoutChange(const Lighting& lighting) {
-    const bool isFirstFrame = framesWithoutChange_ == 0;
+// Counts for how many frames the scene has been at rest while a new batch is needed. Any change of the scene
+// starts the count again.
+void StaticBatch::CountFramesWaitedForBaking(const Lighting& lighting) {
+    const bool isFirstFrame = framesWaitedForBaking_ == 0;
     if (isFirstFrame || HasSceneChanged(lighting)) {
         RememberScene(lighting);
-        framesWithoutChange_ = 1;
+        framesWaitedForBaking_ = 1;
     } else {
-        ++framesWithoutChange_;
+        ++framesWaitedForBaking_;
     }
 }
 
@@ -224,7 +225,7 @@ StaticGeometry::StaticObject StaticBatch::CopyForBaking(const MeshRenderer& rend
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
 void StaticBatch::StartBaking() {
-    framesWithoutChange_ = 0;  // the next batch has to wait until the scene has been at rest again
+    framesWaitedForBaking_ = 0;  // the next batch has to wait until the scene has been at rest again
     bakingRenderers_ = FindStaticRenderers();
     if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
@@ -290,8 +291,8 @@ bool StaticBatch::IsGroupVisible(const CullingGroup& group, const Frustum& view,
     return !group.box || (view.Intersects(*group.box) && !IsOccluded(*group.box));
 }
 
-// Fills objectsInView_, whose objects may still be hidden behind others.
-void StaticBatch::ListObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers) {
+// Fills objectsInView_, the nearest first. These objects may still be hidden behind others.
+void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers) {
     objectsInView_.clear();
     for (const StaticObject& object : objects_) {
         const bool isVisible = object.isShown && ContainsLayer(visibleLayers, object.layer);
@@ -306,7 +307,7 @@ void StaticBatch::ListObjectsInView(const Frustum& view, const glm::vec3& eye, s
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float viewportHeight, IndicesByKind& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
-    ListObjectsInView(view, eye, visibleLayers);
+    FindObjectsInView(view, eye, visibleLayers);  // sorted by their distance
     BuildOcclusionVolumes(eye);
 
     const float projectionScale = ProjectionScale(view);
@@ -402,7 +403,7 @@ void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::
 // `localEye` is in the box's own space.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& occluder,
                                                                const glm::vec3& localEye) {
-    const glm::vec3 halfSize = occluder.halfSize - kOccluderShrinkage;
+    const glm::vec3 halfSize = occluder.halfSize - kOccluderSafetyMargin;
     OcclusionVolume volume;
     const auto addPlane = [&](const LocalPlane& plane) {
         volume.AddPlane(occluder.pose.rotation * plane.normal, occluder.pose.FromLocal(plane.point));
@@ -410,9 +411,10 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& o
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.Faces(localEye, halfSize)) continue;
         addPlane(PlaneOfSide(side, halfSize));
-        for (const OccluderSide& neighbour : kOccluderSides) {
-            const bool isSilhouetteEdge = neighbour.axis != side.axis && !neighbour.Faces(localEye, halfSize);
-            if (isSilhouetteEdge) addPlane(PlaneThroughEdge(side, neighbour, halfSize, localEye));
+        for (const OccluderSide& other : kOccluderSides) {
+            const bool isNeighbour = other.axis != side.axis;
+            const bool isSilhouetteEdge = isNeighbour && !other.Faces(localEye, halfSize);
+            if (isSilhouetteEdge) addPlane(PlaneThroughEdge(side, other, halfSize, localEye));
         }
     }
     return volume;

@@ -29,7 +29,7 @@ public:
     // nothing.
     void Update(long frame, const Lighting& lighting);
 
-    bool IsBuilding() const { return IsBaking() || framesWithoutChange_ > 0; }
+    bool IsBuilding() const { return IsBaking() || framesWaitedForBaking_ > 0; }
     // Waits until light is baked. The next Update() then replaces the batch by the new one. Needed before
     // changing the mesh of a static object, because the baking thread reads meshes.
     void WaitForBuild() const {
@@ -84,7 +84,7 @@ private:
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;
     bool HasSceneChanged(const Lighting& lighting) const;
-    void CountFramesWithoutChange(const Lighting& lighting);
+    void CountFramesWaitedForBaking(const Lighting& lighting);
     void RememberScene(const Lighting& lighting);
     std::vector<Ref<MeshRenderer>> FindStaticRenderers() const;
     void AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& staticRenderers) const;
@@ -93,7 +93,7 @@ private:
     void StartBaking();
     void ReplaceByBakedBatch();
 
-    void ListObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
+    void FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
     void BuildOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume BuildOcclusionVolume(const Occluder& occluder, const glm::vec3& localEye);
     void AppendIndices(const CullingGroup& group, std::vector<std::uint32_t>& vertexIndices) const;
@@ -107,8 +107,8 @@ private:
     // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the
     // scene started to settle.
     std::vector<std::pair<MeshRenderer*, unsigned>> candidatesForNextBatch_;
-    // For how many frames the scene hasn't changed while a new batch is needed; 0 if none is needed.
-    int framesWithoutChange_ = 0;
+    // For how many frames a new batch has been needed while the scene was at rest; 0 if none is needed.
+    int framesWaitedForBaking_ = 0;
     Lighting lightingForNextBatch_;
     std::future<StaticGeometry> bakingResult_;
     std::vector<Ref<MeshRenderer>> bakingRenderers_;  // for each object that is being baked

@@ -16,8 +16,9 @@ constexpr float kRegionMargin = 25;     // metres by which the main region reach
 constexpr float kOccluderCellSize = 8;  // metres; the width of a cell in the grid of occluders
 
 // Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
-// sphere that is farthest from the surface is 2 * kOcclusionRadius away, so no occluder beyond that counts.
-constexpr float kOcclusionRadius = 1.3f, kMaxOccluderDistance = 2 * kOcclusionRadius;  // metres
+// sphere that is farthest from the surface is 2 * kOcclusionRadius away. Occluders beyond that don't darken
+// the surface.
+constexpr float kOcclusionRadius = 1.3f, kMaxDarkeningDistance = 2 * kOcclusionRadius;  // metres
 // The largest fraction of the ambient light that occluders can keep away from a surface.
 constexpr float kMaxOcclusion = 0.8f;
 constexpr int kGroundLightBits = 10;  // for each colour channel of the ground's light map
@@ -52,23 +53,23 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
 bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     // The distance from the box along each axis, negative between its sides.
     const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
-    return std::max({distances.x, distances.y, distances.z}) < kMaxOccluderDistance;
+    return std::max({distances.x, distances.y, distances.z}) < kMaxDarkeningDistance;
 }
 
 // Returns the fraction of the ambient light that reaches a point of a surface. `freeFraction` is the
 // fraction of the space around the point that is free of occluders. Even without free space, some light
 // remains.
-float FreeSpaceToAmbientLight(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
+float AmbientLightFraction(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
 struct GroundLightMapGrid {
     Rect area;  // x and z in the world
-    glm::ivec2 size;
+    glm::ivec2 sizeInPixels;
     float height;  // the ground's y in the world
-    glm::vec2 pixelSize = area.Size() / glm::vec2(size);
+    glm::vec2 pixelSize = area.Size() / glm::vec2(sizeInPixels);
 
-    std::size_t PixelCount() const { return static_cast<std::size_t>(size.x * size.y); }
-    std::size_t Index(int x, int y) const { return static_cast<std::size_t>(y * size.x + x); }
+    std::size_t PixelCount() const { return static_cast<std::size_t>(sizeInPixels.x * sizeInPixels.y); }
+    std::size_t Index(int x, int y) const { return static_cast<std::size_t>(y * sizeInPixels.x + x); }
     glm::vec3 WorldPosition(int x, int y) const {
         const glm::vec2 xz = area.min + (glm::vec2(x, y) + 0.5f) * pixelSize;
         return {xz.x, height, xz.y};
@@ -80,7 +81,7 @@ struct GroundLightMapGrid {
     template <class Function>
     void ForEachPixelTouching(const Aabb& box, const Function& function) const {
         const glm::ivec2 first = glm::max(PixelAt(box.min), 0);
-        const glm::ivec2 end = glm::min(PixelAt(box.max) + 1, size);
+        const glm::ivec2 end = glm::min(PixelAt(box.max) + 1, sizeInPixels);
         for (int y = first.y; y < end.y; ++y)
             for (int x = first.x; x < end.x; ++x) function(x, y);
     }
@@ -88,7 +89,7 @@ struct GroundLightMapGrid {
 
 // Whether an occluder is at a height at which it can darken the ground.
 bool CanDarkenGround(const Aabb& occluderBox, float groundHeight) {
-    const bool isHighAbove = occluderBox.min.y > groundHeight + kMaxOccluderDistance;
+    const bool isHighAbove = occluderBox.min.y > groundHeight + kMaxDarkeningDistance;
     const bool isBelow = occluderBox.max.y < groundHeight + 0.1f;  // such as the ground itself
     return !isHighAbove && !isBelow;
 }
@@ -100,7 +101,7 @@ std::vector<float> FreeSphereFractions(const GroundLightMapGrid& grid,
     std::vector<float> freeFractions(grid.PixelCount(), 1);
     for (const auto& [pose, halfSize, bounds] : occluders) {
         if (!CanDarkenGround(bounds, grid.height)) continue;
-        const Aabb affectedBox{bounds.min - kMaxOccluderDistance, bounds.max + kMaxOccluderDistance};
+        const Aabb affectedBox{bounds.min - kMaxDarkeningDistance, bounds.max + kMaxDarkeningDistance};
         grid.ForEachPixelTouching(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
@@ -115,7 +116,7 @@ std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, c
                                                const std::vector<StaticGeometry::Occluder>& occluders) {
     if (!lighting.ambientOcclusion) return std::vector<float>(grid.PixelCount(), 1);
     std::vector<float> fractions = FreeSphereFractions(grid, occluders);
-    for (float& fraction : fractions) fraction = FreeSpaceToAmbientLight(fraction);
+    for (float& fraction : fractions) fraction = AmbientLightFraction(fraction);
     return fractions;
 }
 
@@ -134,7 +135,7 @@ void AddPointLights(const GroundLightMapGrid& grid, const std::vector<PointLight
 // which a lamp or a wall mustn't change.
 void SetBorderLight(const GroundLightMapGrid& grid, const glm::vec3& borderLight,
                     std::vector<glm::vec3>& light) {
-    const int right = grid.size.x - 1, top = grid.size.y - 1;
+    const int right = grid.sizeInPixels.x - 1, top = grid.sizeInPixels.y - 1;
     for (int x = 0; x <= right; ++x) light[grid.Index(x, 0)] = light[grid.Index(x, top)] = borderLight;
     for (int y = 0; y <= top; ++y) light[grid.Index(0, y)] = light[grid.Index(right, y)] = borderLight;
 }
@@ -355,9 +356,9 @@ void StaticGeometry::AddToOccluderGrid(std::uint32_t occluderIndex) {
     const Aabb& box = occluders_[occluderIndex].worldBounds;
     const glm::ivec2 gridSize = OccluderGridSize(), lastCell = gridSize - 1;
     const glm::ivec2 minCell =
-        glm::clamp(OccluderGridCell(box.min - kMaxOccluderDistance), glm::ivec2(0), lastCell);
+        glm::clamp(OccluderGridCell(box.min - kMaxDarkeningDistance), glm::ivec2(0), lastCell);
     const glm::ivec2 maxCell =
-        glm::clamp(OccluderGridCell(box.max + kMaxOccluderDistance), glm::ivec2(0), lastCell);
+        glm::clamp(OccluderGridCell(box.max + kMaxDarkeningDistance), glm::ivec2(0), lastCell);
     for (int row = minCell.y; row <= maxCell.y; ++row)
         for (int column = minCell.x; column <= maxCell.x; ++column)
             occluderGrid_[static_cast<std::size_t>(row * gridSize.x + column)].push_back(occluderIndex);
@@ -371,22 +372,26 @@ const std::vector<std::uint32_t>& StaticGeometry::SmallOccludersNear(const glm::
     return isInGrid ? occluderGrid_[static_cast<std::size_t>(cell.y * gridSize.x + cell.x)] : none;
 }
 
+// Returns how much of a sphere that rests on the object's surface an occluder leaves free.
+float StaticGeometry::FreeSphereFraction(std::uint32_t occluderIndex, const StaticObject& object,
+                                         const glm::vec3& sphereCentre) const {
+    // The object's own occluders are right under its surface, and would darken all of it.
+    if (object.occluders.Contains(occluderIndex)) return 1;
+    const auto& [pose, halfSize, bounds] = occluders_[occluderIndex];
+    return IsNear(bounds, sphereCentre) ? 1 - OccludedFraction(pose, halfSize, sphereCentre) : 1;
+}
+
 // Returns which fraction of the ambient light reaches a point. The more other objects fill of a sphere that
 // rests on the surface at this point, the less light is left.
 float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
-    float freeFraction = 1;  // how much of the sphere no occluder fills
-    for (const auto* occluderIndices : {&largeOccluders_, &SmallOccludersNear(sphereCentre)})
-        for (const std::uint32_t i : *occluderIndices) {
-            // The object's own occluders are right under its surface, and would darken all of it.
-            if (object.occluders.Contains(i)) continue;
-            const auto& [pose, halfSize, bounds] = occluders_[i];
-            if (!IsNear(bounds, sphereCentre)) continue;
-            // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-            freeFraction *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
-        }
-    return FreeSpaceToAmbientLight(freeFraction);
+    // Multiplied, because occluders that overlap can't fill more than the whole sphere.
+    float freeFraction = 1;
+    for (const std::uint32_t i : largeOccluders_) freeFraction *= FreeSphereFraction(i, object, sphereCentre);
+    for (const std::uint32_t i : SmallOccludersNear(sphereCentre))
+        freeFraction *= FreeSphereFraction(i, object, sphereCentre);
+    return AmbientLightFraction(freeFraction);
 }
 
 // ---- baked light ----

@@ -124,7 +124,7 @@ private:
     };
     struct MeshFace {
         std::span<const std::uint32_t> indices;  // of a triangle, or of two that form a rectangle
-        float width;                             // of the first triangle, in metres
+        float width;  // of the first triangle, in metres; the sides of details are narrow
         CullingKey cullingKey;
 
         bool IsRectangle() const { return indices.size() == 6; }
@@ -137,12 +137,12 @@ private:
         std::vector<std::uint32_t> decorationIndices;
     };
     struct Surface {  // the baked triangles of an object
-        std::map<CullingKey, Triangles, std::greater<>> trianglesByKey;
+        std::map<CullingKey, Triangles, std::greater<>> trianglesByCullingKey;
         float maxDetailHeight = 0;  // metres; 0 without details
     };
     struct GroupLists {  // the same groups with and without the triangles of decorations
         std::vector<CullingGroup> withDecorations, withoutDecorations;
-        void Add(CullingGroup group, const Triangles& triangles);
+        void Add(CullingGroup group, std::size_t decorationIndexCount);
     };
 
     // Only ground, water and long walls are large.
@@ -158,6 +158,8 @@ private:
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
     const std::vector<std::uint32_t>& SmallOccludersNear(const glm::vec3& position) const;
+    float FreeSphereFraction(std::uint32_t occluderIndex, const StaticObject& object,
+                             const glm::vec3& sphereCentre) const;
     float AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const;
     glm::vec3 LightInShadow(const SurfacePoint& point, float ambientLightFraction) const;
     glm::vec3 SunContribution(const SurfacePoint& point) const;
@@ -189,14 +191,15 @@ private:
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
 
     GroupLists BuildGroups(const StaticObject& object, bool isLowLod);
-    void SortOutermostFirst(const StaticObject& object, const CullingKey& key, Triangles& triangles) const;
+    void SortOccludingTrianglesFirst(const StaticObject& object, const CullingKey& key,
+                                     Triangles& triangles) const;
     void SortByHeight(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
     void AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
                          GroupLists& groups);
     void AddSurfaceGroups(const StaticObject& object, const CullingKey& key, const Triangles& triangles,
                           GroupLists& groups);
     void AddGroupPerCell(CullingGroup group, const Triangles& triangles, GroupLists& groups);
-    void SetVisibleSide(const glm::vec3& normal, const Triangles& triangles, CullingGroup& group) const;
+    void CullFromBehind(const glm::vec3& normal, const Triangles& triangles, CullingGroup& group) const;
     float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;

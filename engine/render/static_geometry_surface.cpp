@@ -127,7 +127,7 @@ StaticGeometry::Surface StaticGeometry::BakeSurface(const StaticObject& object, 
 void StaticGeometry::BakeBody(const StaticObject& object, std::span<const std::uint32_t> indices,
                               Subdivider& subdivider, Surface& surface) {
     for (const MeshFace& face : FindVisibleFaces(indices, subdivider.points, object.pose.rotation))
-        BakeFace(object, face, subdivider, surface.trianglesByKey[face.cullingKey].bodyIndices);
+        BakeFace(object, face, subdivider, surface.trianglesByCullingKey[face.cullingKey].bodyIndices);
 }
 
 // Bakes the decorations of an object, and finds out which of them are details.
@@ -139,12 +139,12 @@ void StaticGeometry::BakeDecorations(const StaticObject& object, std::span<const
         // The narrow side of a detail is as wide as the detail is high.
         if (face.cullingKey.detailPart == DetailSide)
             surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.width);
-        BakeFace(object, face, subdivider, surface.trianglesByKey[face.cullingKey].decorationIndices);
+        BakeFace(object, face, subdivider, surface.trianglesByCullingKey[face.cullingKey].decorationIndices);
     }
 }
 
-// Returns the indices of the first face. Ambient occlusion darkens the edges of a rectangle, so both of its
-// triangles stay together in one face.
+// Returns the indices of the first face: of a whole rectangle if ambient occlusion darkens its edges, and
+// otherwise of a single triangle.
 std::span<const std::uint32_t> StaticGeometry::FirstFaceIndices(std::span<const std::uint32_t> indices,
                                                                 SurfaceKind kind) const {
     const bool hasDarkEdges = lighting_.ambientOcclusion && !IsGround(kind);
@@ -157,15 +157,17 @@ std::vector<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFaces(
     std::span<const std::uint32_t> indices, const std::vector<SurfacePoint>& points,
     const glm::quat& objectRotation) const {
     std::vector<MeshFace> faces;
-    while (!indices.empty()) {
-        const SurfacePoint &a = points[indices[0]], &b = points[indices[1]], &c = points[indices[2]];
+    std::span<const std::uint32_t> remainingIndices = indices;
+    while (!remainingIndices.empty()) {
+        const SurfacePoint &a = points[remainingIndices[0]], &b = points[remainingIndices[1]],
+                           &c = points[remainingIndices[2]];
         const SurfaceKind kind = FindSurfaceKind(a, b, c);
         const MeshFace face{
-            .indices = FirstFaceIndices(indices, kind),
+            .indices = FirstFaceIndices(remainingIndices, kind),
             .width = TriangleWidth(a.position, b.position, c.position),
             .cullingKey = {.surfaceKind = kind, .boxSide = BoxSideOf(a.normal, objectRotation)}};
         if (!IsUndersideOnGround(a)) faces.push_back(face);
-        indices = indices.subspan(face.indices.size());
+        remainingIndices = remainingIndices.subspan(face.indices.size());
     }
     return faces;
 }
@@ -251,23 +253,22 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
 StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& object, bool isLowLod) {
     Surface surface = BakeSurface(object, isLowLod);
     GroupLists groups;
-    for (auto& [key, triangles] : surface.trianglesByKey) {
-        SortOutermostFirst(object, key, triangles);
-        // A detail is a flat decoration, such as a rib on a wall. From far away, it isn't drawn. If it has no
-        // sides, its height isn't known, and it is always drawn like any other surface.
-        const bool isDetail = key.detailPart != NoDetail && surface.maxDetailHeight > 0;
-        if (isDetail)
-            AddDetailGroups(key, triangles, surface.maxDetailHeight, groups);
+    for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
+        SortOccludingTrianglesFirst(object, cullingKey, triangles);
+        // Details without sides have no known height, and are drawn like any other surface.
+        const bool isDetailWithHeight = cullingKey.detailPart != NoDetail && surface.maxDetailHeight > 0;
+        if (isDetailWithHeight)
+            AddDetailGroups(cullingKey, triangles, surface.maxDetailHeight, groups);
         else
-            AddSurfaceGroups(object, key, triangles, groups);
+            AddSurfaceGroups(object, cullingKey, triangles, groups);
     }
     return groups;
 }
 
 // Sorts triangles on the same side of an object. The outermost ones hide the others, and come first, so that
 // the graphics card can skip the hidden ones.
-void StaticGeometry::SortOutermostFirst(const StaticObject& object, const CullingKey& key,
-                                        Triangles& triangles) const {
+void StaticGeometry::SortOccludingTrianglesFirst(const StaticObject& object, const CullingKey& key,
+                                                 Triangles& triangles) const {
     const bool canHideEachOther = key.boxSide != kNoBoxSide && !IsGround(key.surfaceKind);
     if (!canHideEachOther) return;
     const glm::vec3 normal = NormalOf(key.boxSide, object.pose.rotation);
@@ -287,8 +288,8 @@ void StaticGeometry::SortByHeight(const glm::vec3& normal, std::vector<std::uint
         end = std::copy_n(unsorted.begin() + static_cast<long>(i), 3, end);
 }
 
-// Adds culling groups for details, such as ribs on a wall, which aren't drawn while they look too low. Each
-// side of a detail is a group, because it depends on the side how high the detail looks.
+// Adds culling groups for details, such as ribs on a wall, which aren't drawn while they are too small on the
+// screen. Sides of nearby details that face the same way share a group, because they look equally high.
 void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
                                      GroupLists& groups) {
     const auto cellAndNormalOf = [&](std::uint32_t firstVertexIndex) {
@@ -314,13 +315,13 @@ void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingK
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
     CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = {}};
     if (key.boxSide != kNoBoxSide)
-        SetVisibleSide(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
+        CullFromBehind(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
     const bool isDivided = std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
     if (isDivided) {
         AddGroupPerCell(group, triangles, groups);
     } else {
         group.triangles = StoreTriangles(triangles);
-        groups.Add(group, triangles);
+        groups.Add(group, triangles.decorationIndices.size());
     }
 }
 
@@ -334,22 +335,20 @@ void StaticGeometry::AddGroupPerCell(CullingGroup group, const Triangles& triang
         // The vertices of painted lines lie on the centre of the line, and the line is wider.
         const Aabb box = BoundsOf(group.triangles);
         group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
-        groups.Add(group, cellTriangles);
+        groups.Add(group, cellTriangles.decorationIndices.size());
     }
 }
 
-// Adds a group of these triangles to both lists.
-void StaticGeometry::GroupLists::Add(CullingGroup group, const Triangles& triangles) {
+// Adds a group to both lists. Its triangles begin with those of decorations, see StoreTriangles().
+void StaticGeometry::GroupLists::Add(CullingGroup group, std::size_t decorationIndexCount) {
     withDecorations.push_back(group);
-    // StoreTriangles() has stored the decorations first.
-    const auto decorationIndexCount = static_cast<std::uint32_t>(triangles.decorationIndices.size());
-    group.triangles.first += decorationIndexCount;
-    group.triangles.count -= decorationIndexCount;
+    group.triangles.first += static_cast<std::uint32_t>(decorationIndexCount);
+    group.triangles.count -= static_cast<std::uint32_t>(decorationIndexCount);
     if (group.triangles.count > 0) withoutDecorations.push_back(group);
 }
 
 // Lets a group of triangles with the same normal be culled while the camera is behind all of them.
-void StaticGeometry::SetVisibleSide(const glm::vec3& normal, const Triangles& triangles,
+void StaticGeometry::CullFromBehind(const glm::vec3& normal, const Triangles& triangles,
                                     CullingGroup& group) const {
     group.normal = normal;
     group.minEyePosition = InnermostPosition(normal, triangles);

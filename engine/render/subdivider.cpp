@@ -101,7 +101,6 @@ std::uint32_t Subdivider::FindOrAddMidpoint(std::uint32_t from, std::uint32_t to
 
 // Adds a triangle to `parts`. If light or haze change too unevenly along an edge, the triangle is first
 // divided in the middle of the longest such edge, and both halves are handled in the same way.
-// FindOrAddMidpoint() gives the triangle on the other side of the edge the same new corner.
 void Subdivider::SubdivideInto(std::vector<Triangle>& parts, const Triangle& triangle, int depth) {
     constexpr int kMaxDepth = 14;  // limits the parts of a huge triangle
     const auto edge = depth < kMaxDepth ? FindEdgeToDivide(triangle) : std::nullopt;
