@@ -521,19 +521,16 @@ void TextInput::UpdateLabel(bool isFocused) {
     label->alpha = letters.empty() ? kEmptyFieldAlpha : 1;
     const float availableWidth = AvailableWidth();
     const bool showsPlaceholder = letters.empty() && !placeholder.empty();
-    if (showsPlaceholder) {
-        ShowTextWithoutCaret(placeholder, availableWidth);
-        if (isFocused) label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
-    } else if (isFocused) {
-        ShowTextAroundCaret(availableWidth);
-    } else {
-        ShowTextWithoutCaret(ToText(letters), availableWidth);
-    }
+    if (isFocused && !showsPlaceholder) return ShowTextAroundCaret(availableWidth);
+    ShowUnscrolledText(showsPlaceholder ? placeholder : ToText(letters), availableWidth);
+    if (isFocused)
+        label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
+    else
+        label->caret.reset();
 }
 
-// Shows the start of a text.
-void TextInput::ShowTextWithoutCaret(std::string shownText, float availableWidth) {
-    label->caret.reset();
+// Shows the start of a text, and leaves the caret as it is.
+void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth) {
     label->maxWidth = availableWidth;
     label->text = std::move(shownText);
     firstVisibleLetter_ = 0;

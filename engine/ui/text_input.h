@@ -111,7 +111,7 @@ private:
     std::size_t DisplayedToTextPosition(std::size_t displayedPosition) const;
     float AvailableWidth() const;
     void UpdateLabel(bool isFocused);
-    void ShowTextWithoutCaret(std::string shownText, float availableWidth);
+    void ShowUnscrolledText(std::string shownText, float availableWidth);
     void ShowTextAroundCaret(float availableWidth);
     struct LetterRange {
         std::size_t first, end;

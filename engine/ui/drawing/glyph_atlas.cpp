@@ -253,7 +253,7 @@ Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std
     if (isEmpty || isTooLarge) return {};
     const glm::ivec2 topLeft = ReserveSpace(size);
     CopyToTexture(image->bitmap, *texture_, topLeft);
-    return {.textureRect = {topLeft, topLeft + size}, .bearing = {image->left, image->top}};
+    return {.textureRect = {topLeft, topLeft + size}, .penToTopLeft = {image->left, image->top}};
 }
 
 // Makes the texture higher than `height` pixels. Returns false if it can't become that high. The glyphs stay

@@ -111,7 +111,8 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layerMask,
     if (button) objectState.ApplyPressedOffset(*button);
 
     const bool isLayerVisible = IsLayerInMask(object.layer, layerMask);
-    const InheritedState childState = CollectOwnWidgets(object, isLayerVisible, button, objectState, visible);
+    const InheritedState childState =
+        AddOwnWidgetsAndMakeChildState(object, isLayerVisible, button, objectState, visible);
     if (childState.alpha <= 0) return;  // what is invisible can't be touched either
     const bool isTouchable = area && area->IsRunning() && isLayerVisible;
     if (isTouchable) visible.push_back(objectState.MakeTouchAreaEntry(*area, childState, visible.size()));
@@ -122,10 +123,9 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layerMask,
 // Updates the layout of the object's own widgets, and adds the running ones to `visible` if their layer is
 // visible. Returns what the object's children inherit from the first running widget, and from the button on
 // the object, which can be null.
-VisibleWidget::InheritedState VisibleWidget::CollectOwnWidgets(SceneObject& object, bool isLayerVisible,
-                                                               const Button* button,
-                                                               const InheritedState& objectState,
-                                                               std::vector<VisibleWidget>& visible) {
+VisibleWidget::InheritedState VisibleWidget::AddOwnWidgetsAndMakeChildState(
+    SceneObject& object, bool isLayerVisible, const Button* button, const InheritedState& objectState,
+    std::vector<VisibleWidget>& visible) {
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     InheritedState childState = objectState;
