@@ -256,8 +256,7 @@ private:
         }
         if (now - record.stuckTimerStart <= kStuckTime) return;
         result_.stuckPositions.push_back(record.lastMovePosition);
-        const double timeUntilRepeat = kStuckTime - kRepeatTime;
-        record.stuckTimerStart = now - timeUntilRepeat;
+        record.stuckTimerStart = now - (kStuckTime - kRepeatTime);  // the next time is after kRepeatTime
     }
 
     // Drops the log, because it would list all models and sounds that are missing here.
