@@ -117,7 +117,7 @@ namespace {
 
 constexpr std::uint32_t kMissingGlyph = 0;  // what all fonts have for letters that they lack
 
-// Whether the letter would be visible if the font had a glyph for it.
+// Whether the font has no glyph for a letter that should be visible.
 bool LacksVisibleLetter(std::uint32_t glyphIndex, char32_t letter) {
     const bool isBlankOrControlCharacter = letter <= U' ';
     return glyphIndex == kMissingGlyph && !isBlankOrControlCharacter;

@@ -121,8 +121,8 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layerMask,
 }
 
 // Updates the layout of the object's own widgets, and adds the running ones to `visible` if their layer is
-// visible. Returns what the object's children inherit from the first running widget, and from the button on
-// the object, which can be null.
+// visible. Returns what the object's children inherit: the first widget is their nearest one, and the first
+// running one determines their depth, transparency and clipping. `button` is the object's button, or null.
 VisibleWidget::InheritedState VisibleWidget::AddOwnWidgetsAndMakeChildState(
     SceneObject& object, bool isLayerVisible, const Button* button, const InheritedState& objectState,
     std::vector<VisibleWidget>& visible) {
