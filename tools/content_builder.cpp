@@ -349,7 +349,8 @@ void ContentBuilder::LoadAllAssets() const {
     std::ranges::for_each(openBundles, loadAssets);
 }
 
-// Adds a message that the engine has logged to the report: to the missing assets, or to the errors.
+// Adds a message that the engine has logged to the report: to the warnings if an asset is missing, otherwise
+// to the errors.
 void ContentBuilder::ReportLogMessage(const std::string& message) {
     // The packer doesn't know the layers, which the game defines, so this message is no error in the content.
     if (message.ends_with("no such layer")) return;
