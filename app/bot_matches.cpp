@@ -245,8 +245,8 @@ private:
     // anywhere. Adds the position again in each second in which the bot is still stuck.
     void RecordIfStuck(const Bot& bot, double now) {
         constexpr float kMinMovement = 1.5f;
-        BotRecord& record = records_[bot.playerIndex];
         constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
+        BotRecord& record = records_[bot.playerIndex];
         const bool triesToWalk = bot.AIController && bot.AIController->IsMoving();
         const bool hasMoved = glm::distance(record.lastMovePosition, bot.GetPos()) > kMinMovement;
         if (!triesToWalk || hasMoved) {
@@ -343,7 +343,7 @@ void PlayMatches(const fs::path& packedContent, const std::string& map, int matc
 
 }  // namespace
 
-// Lets bots play on each map, see the start of this file.
+// Lets bots play MATCHES matches on each map, prints the results, and saves pictures of where they died.
 int main(int argc, char** argv) {
     if (argc < 5) {
         std::fprintf(stderr, "bot_matches CONTENT PICTURES MATCHES MAP...\n");
@@ -353,8 +353,8 @@ int main(int argc, char** argv) {
         const fs::path packedContent = PackContentForTools(argv[1]);
         const fs::path pictureFolder = argv[2];
         const int matchesPerMap = std::atoi(argv[3]);
-        constexpr int kFirstMap = 4;
-        for (int i = kFirstMap; i < argc; ++i)
+        constexpr int kFirstMapArgument = 4;
+        for (int i = kFirstMapArgument; i < argc; ++i)
             PlayMatches(packedContent, /*map=*/argv[i], matchesPerMap, pictureFolder);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

@@ -278,8 +278,8 @@ private:
         smoke->endColour = {0.9f, 0.86f, 0.8f, 0};
     }
 
-    // Adds sparks, which fly fast and fall. Where two numbers are given, each particle gets a random value
-    // between them.
+    // Adds sparks near a container. Where two numbers are given, each particle gets a random value between
+    // them.
     void AddSparks(const std::shared_ptr<Texture>& particleTexture) {
         const auto sparksObject = Create("sparks");
         // The sparks fly steeply upwards, and away from the container.
@@ -375,8 +375,7 @@ void RunDemoFor(Program& program, double seconds) {
     while (program.world.clock.gameTime < end) program.RunFrame();
 }
 
-// Moves the camera to a position, and points it at another one.
-void PlaceDemoCamera(Camera& camera, const glm::vec3& position, const glm::vec3& target) {
+void LookFromTo(Camera& camera, const glm::vec3& position, const glm::vec3& target) {
     camera.Owner().SetPosition(position);
     camera.LookAt(target);
 }
@@ -388,11 +387,11 @@ void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::
     RunDemoFor(program, 3);  // until the smoke and the trail have appeared
     Save(screenshotFolder / "yard.png", *program.Screenshot());
 
-    PlaceDemoCamera(*scene.camera, {-11, 5.5f, -2}, {2, 0.5f, 9});
+    LookFromTo(*scene.camera, {-11, 5.5f, -2}, {2, 0.5f, 9});
     RunDemoFor(program, 0.5);  // draws frames with the moved camera: Screenshot() returns the last one
     Save(screenshotFolder / "above.png", *program.Screenshot());
 
-    PlaceDemoCamera(*scene.camera, {0.2f, 1.5f, 2.6f}, {1.7f, 1.15f, 5.2f});
+    LookFromTo(*scene.camera, {0.2f, 1.5f, 2.6f}, {1.7f, 1.15f, 5.2f});
     // Draws a new picture with this camera only, so that it lacks the weapon and the texts.
     const auto characterPicture = scene.camera->RenderToTexture();
     Save(screenshotFolder / "captured.png", *characterPicture);

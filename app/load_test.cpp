@@ -149,11 +149,11 @@ struct Client : Object {
         const auto storeAnswer = [answer](HubProxy&, const HubMessage&, const std::string& text) {
             *answer = FromJson<Answer>(text);
         };
-        const auto logError = [](HubProxy&, const HubMessage&, const std::string& error) {
+        const auto throwError = [](HubProxy&, const HubMessage&, const std::string& error) {
             throw std::runtime_error(error);  // the hub catches and logs it
         };
         const auto trySend = [&] {  // returns false while the hub isn't connected
-            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, storeAnswer}, {this, logError});
+            return hub.Call(MethodName<Answer>(), {ToJson(message)}, {this, storeAnswer}, {this, throwError});
         };
         test.WaitUntil(trySend);
         test.WaitUntil([&] { return answer->has_value(); });
@@ -298,7 +298,8 @@ private:
 };
 
 // Lets all clients send and receive positions. Prints how much memory the servers use meanwhile.
-void ExchangePositions(LoadTest& test, const Clients& clients, double playSeconds, pid_t serverProcess) {
+void ExchangePositionsAndPrintMemory(LoadTest& test, const Clients& clients, double playSeconds,
+                                     pid_t serverProcess) {
     constexpr double kPrintInterval = 10;  // seconds
     const double playStart = SecondsSinceStart();
     double nextPrint = playStart + kPrintInterval;
@@ -356,7 +357,7 @@ void RunLoadTest(const std::string& address, pid_t serverProcess, int playerCoun
 
     const double playStart = SecondsSinceStart();
     const ProcessUsage before = MeasureProcess(serverProcess);
-    ExchangePositions(test, clients, playSeconds, serverProcess);
+    ExchangePositionsAndPrintMemory(test, clients, playSeconds, serverProcess);
     const ProcessUsage after = MeasureProcess(serverProcess);
     const double measuredSeconds = SecondsSinceStart() - playStart;
 

@@ -1,8 +1,9 @@
-// Packs content/ for the content server: pack CONTENT OUT
+// Packs the game's content for the content server: pack CONTENT OUT
 #include "tools/pack.h"
 
 #include <cstdio>
 
+// Packs the folder CONTENT into the folder OUT. Returns 1 if the content has errors.
 int main(int argc, char** argv) {
     if (argc != 3) {
         std::fprintf(stderr, "pack CONTENT OUT\n");
@@ -10,7 +11,7 @@ int main(int argc, char** argv) {
     }
     try {
         const tools::PackReport report = tools::Pack(argv[1], argv[2]);
-        for (const auto& warning : report.missing) std::fprintf(stderr, "%s\n", warning.c_str());
+        for (const auto& warning : report.warnings) std::fprintf(stderr, "%s\n", warning.c_str());
         for (const auto& error : report.errors) std::fprintf(stderr, "%s\n", error.c_str());
         return report.errors.empty() ? 0 : 1;
     } catch (const std::exception& error) {

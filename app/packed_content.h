@@ -16,7 +16,7 @@
 inline std::filesystem::path PackContentForTools(const std::filesystem::path& content) {
     auto packedContent = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "packed";
     const tools::PackReport report = tools::Pack(content, packedContent);
-    for (const auto* lines : {&report.missing, &report.errors})
+    for (const auto* lines : {&report.warnings, &report.errors})
         for (const std::string& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
     if (!report.errors.empty()) throw std::runtime_error("the content can't be packed");
     return packedContent;

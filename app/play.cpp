@@ -86,7 +86,7 @@ void CheckDiskSpace(const fs::path& dataFolder, bool isFirstStart) {
 }
 
 void PrintProblems(const tools::PackReport& report) {
-    for (const auto* lines : {&report.missing, &report.errors})
+    for (const auto* lines : {&report.warnings, &report.errors})
         for (const std::string& line : *lines) std::fprintf(stderr, "%s\n", line.c_str());
 }
 
@@ -231,7 +231,7 @@ bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
 }
 
 // Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
-// screenshots. Returns the exit code.
+// screenshots. Other players can take part, each in a process of its own. Returns the exit code.
 int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
     const fs::path sourceContent = options.Path("content");
     const fs::path dataFolder = tourFolder / "data";
@@ -248,14 +248,14 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
 
-// Adds the action "stall" to a tour, with which the game freezes for some seconds, like on a slow machine.
-// With it, tours test what happens if a match ends while a player still loads it.
-class SimulatedFreeze {
+// The action "stall" of a tour, which freezes the game for some seconds, like on a slow machine. With it,
+// tours test what happens if a match ends while a player still loads it.
+class FreezeAction {
 public:
-    explicit SimulatedFreeze(tools::Tour& tour) {
+    explicit FreezeAction(tools::Tour& tour) {
         tour.actions["stall"] = [this] { isRequested_ = true; };
     }
-    SimulatedFreeze(const SimulatedFreeze&) = delete;
+    FreezeAction(const FreezeAction&) = delete;
 
     // Call this before each frame. The action itself only requests the freeze, because the main process waits
     // for the end of each action. So the tour goes on in the main process while this game is frozen.
@@ -279,10 +279,10 @@ void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
     // The game runs as long as this object exists.
     const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
-    SimulatedFreeze freeze(tour);
+    FreezeAction freezeAction(tour);
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrameWhileWaiting = [&] {
-        freeze.FreezeIfRequested();
+        freezeAction.FreezeIfRequested();
         tour.RunFrame();
     };
     tools::OtherPlayerProcess::PlayStepsFromInput(playStep, runFrameWhileWaiting);
@@ -320,24 +320,29 @@ void AnnounceAndAwaitClosing(host::Host& servers, sigset_t terminationSignals) {
     sigtimedwait(&terminationSignals, nullptr, &kNotice);
 }
 
+// Starts the servers, which run as long as the returned object exists. Throws if they run already.
+std::unique_ptr<Servers> StartPermanentServers(const fs::path& packedContent, const fs::path& dataFolder) {
+    auto servers = std::make_unique<Servers>(packedContent, dataFolder, Servers::Permanent);
+    if (!servers->AreInThisProcess())
+        throw std::runtime_error("The servers run already, at " + servers->address);
+    return servers;
+}
+
 // Runs the servers until a signal ends them. If players are online, the first signal only announces the end,
 // and the servers close 20 seconds later or with the second signal.
 void RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     // Otherwise SIGPIPE would end the servers when the program that reads their output, like `tee`, ends.
     std::signal(SIGPIPE, SIG_IGN);
     const sigset_t terminationSignals = BlockTerminationSignals();  // before the servers start their threads
-    // Runs the servers as long as this object exists, or finds the address of those that run already.
-    const Servers servers(packedContent, dataFolder, Servers::Permanent);
-    if (!servers.AreInThisProcess())
-        throw std::runtime_error("The servers run already, at " + servers.address);
-    const std::string hubAddress = servers.address + "hub";
-    std::printf("content %s\nhub %s\n", servers.address.c_str(), hubAddress.c_str());
+    const auto servers = StartPermanentServers(packedContent, dataFolder);
+    const std::string hubAddress = servers->address + "hub";
+    std::printf("content %s\nhub %s\n", servers->address.c_str(), hubAddress.c_str());
     std::fflush(stdout);
 
     int signal = 0;
     sigwait(&terminationSignals, &signal);
-    if (servers.localServers->PlayerCount() > 0)
-        AnnounceAndAwaitClosing(*servers.localServers, terminationSignals);
+    if (servers->localServers->PlayerCount() > 0)
+        AnnounceAndAwaitClosing(*servers->localServers, terminationSignals);
 }
 
 // ---- the game in a window ----
@@ -351,12 +356,15 @@ void HandleTerminationSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
-// If this program runs the servers, keeps them running until the last of the other games has ended.
+// If this program runs the servers, which have threads of their own, waits until the last of the other games
+// has ended.
 void KeepServingOtherGames(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
-    SDL_QuitSubSystem(SDL_INIT_VIDEO);   // otherwise the display keeps sending events that nobody reads
-    constexpr int kInterval = 50;        // ms
-    constexpr int kMessageDelay = 2000;  // ms; until then, the servers may still count this player
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
+    constexpr int kInterval = 50;       // ms
+    // Milliseconds after which the servers have surely noticed that this player has left. Before, they may
+    // count this player as another game.
+    constexpr int kMessageDelay = 2000;
     for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
         if (waited == kMessageDelay)
             std::fprintf(stderr,
@@ -404,7 +412,7 @@ int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, c
 // playthrough, instead.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
-// runs them until the last game has ended. If the first game is killed, another one takes over.
+// runs them until the last game has ended.
 int Play(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
     const fs::path profileFolder = dataFolder / "players" / ProfileName(options);
     std::optional<Servers> servers;
@@ -413,8 +421,8 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     std::unique_ptr<GameSession> game = StartGameInWindow(packedContent, profileFolder, serverUrl);
     if (!game) return PlayTourInstead(options, packedContent, dataFolder, servers);
 
-    RunGameLoop(*game, servers);
-    game.reset();  // closes the window, and disconnects the player
+    RunGameLoop(*game, servers);  // also takes over the servers if the game that runs them is killed
+    game.reset();                 // closes the window, and disconnects the player
     if (servers) KeepServingOtherGames(*servers);
     return 0;
 }
@@ -444,14 +452,13 @@ void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFold
 
 // Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
 // other players in a tour.
-int RunSelectedMode(const CommandLine& options, const fs::path& dataFolder, const fs::path& packedContent) {
+int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
     if (IsOtherPlayerOfTour(options)) {
         RunOtherPlayer(options, packedContent);
         return 0;
     }
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
-    // Only tours read the original content again. The game and its servers give up the right to read all
-    // files, which DropRootToFolderOwner() has kept.
+    // Only tours read the original content again, which may need an administrator's right to read all files.
     DropReadPrivilege();
     if (options.Has("host")) {
         RunServers(packedContent, dataFolder);
@@ -473,12 +480,12 @@ int Run(const CommandLine& options) {
 
     const fs::path sourceContent = options.Path("content");
     PrepareWindowSystem(sourceContent, dataFolder, hasWindow);
-    std::optional<ShaderWarmup> shaderWarmup;  // PackContent() waits some seconds for it
-    // Its process has to start before PackContent() opens the loading window. Otherwise the process would
-    // inherit the window's pipe, and keep the window open.
+    std::optional<ShaderWarmup> shaderWarmup;
+    // Starts a process that compiles shaders while the content is packed. If it started after the loading
+    // window has opened, it would inherit the window's pipe, and keep the window open.
     if (isFirstStart && hasWindow) shaderWarmup.emplace();
     if (!PackContent(sourceContent, packedContent, hasWindow, shaderWarmup)) return 1;
-    return RunSelectedMode(options, dataFolder, packedContent);
+    return RunSelectedMode(options, packedContent, dataFolder);
 }
 
 // Makes the allocator return the memory of a match to the system when the match ends. By default it would

@@ -708,8 +708,8 @@ private:
                 .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
     }
 
-    // Chooses where a player goes: away from a monster, to a needed pickup, or to a monster that is too far
-    // away to shoot at.
+    // Chooses where a player goes: away from a monster, to a needed pickup, or towards the nearest monster
+    // until the player can shoot at one.
     Movement ChooseMovement(const SimulatedPlayer& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         const std::optional<glm::vec3> pickupPosition = FindNeededPickup(player);
@@ -797,7 +797,7 @@ private:
         for (int i = 0; i < kDirectionCount; ++i) {
             const float angle = kTwoPi * static_cast<float>(i) / kDirectionCount;
             const std::optional<glm::vec3> candidate = FindRetreatInDirection(playerPosition, angle);
-            if (!candidate) continue;
+            if (!candidate) continue;  // the player can't walk there
             // FindNearestMonster() never returns null here, because the player flees from a monster.
             const MonsterRef monster = FindNearestMonster(*candidate);
             const float monsterDistance = glm::distance(monster->GetPos(), *candidate);

@@ -135,7 +135,7 @@ std::array<glm::vec4, 3> TransformRows(const glm::vec3& position, const glm::qua
 }
 
 // Sets the transforms of all boxes, and then those of all parts of characters. Only the parts are rotated.
-void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instance>& instances) {
+void PlaceInstances(const glm::quat& bodyPartRotation, std::vector<DrawList::Instance>& instances) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     instances.resize(kBoxCount + kBodyPartCount);
     for (int i = 0; i < kBoxCount; ++i)
@@ -143,15 +143,16 @@ void PlaceInstances(const glm::quat& partRotation, std::vector<DrawList::Instanc
     for (int i = 0; i < kBodyPartCount; ++i) {
         const glm::vec3 position = CharacterPosition(i / kPartsPerBody) + PartPosition(i % kPartsPerBody);
         instances[static_cast<std::size_t>(kBoxCount + i)].meshToWorld =
-            TransformRows(position, partRotation);
+            TransformRows(position, bodyPartRotation);
     }
 }
 
 // Replaces the meshes in the renderer's list with all boxes and all parts of characters, which also cast
 // shadows.
-void ReplaceMeshes(const TestScene& scene, const glm::quat& partRotation, DrawList& drawList) {
+void FillWithBoxesAndCharacters(const TestScene& scene, const glm::quat& bodyPartRotation,
+                                DrawList& drawList) {
     auto& instances = drawList.opaque.instances;
-    PlaceInstances(partRotation, instances);
+    PlaceInstances(bodyPartRotation, instances);
     drawList.opaque.draws = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
                               .firstInstance = 0,
                               .instanceCount = kBoxCount},
@@ -174,8 +175,8 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
     drawList.Collect(*scene.camera);  // finds only the camera and the light
     float degrees = 0;
     for (auto _ : state) {
-        const glm::quat partRotation = AxisAngle({0, 1, 0}, ++degrees);
-        ReplaceMeshes(scene, partRotation, drawList);
+        const glm::quat bodyPartRotation = AxisAngle({0, 1, 0}, ++degrees);
+        FillWithBoxesAndCharacters(scene, bodyPartRotation, drawList);
         renderer.Draw(drawList, target);
         glFinish();  // so that the GPU's time is measured, too
     }

@@ -133,7 +133,7 @@ private:
             viewpoints_.push_back(
                 {.position = pose.position + glm::vec3(0, height, 0), .yaw = ToEuler(pose.rotation).y});
         };
-        // Names of objects in the maps' scenes. Each map has some of them.
+        // A selection of objects in the maps' scenes. Each map has some of them.
         for (const char* spawnPoint : {"d0", "d2", "d4", "d6", "d9", "d11", "a0", "a3"})
             addViewpoint(spawnPoint, kEyeHeight);
         for (const char* cameraPoint : {"eye 2a", "eye 3a", "eye 4a", "eye 4c"}) addViewpoint(cameraPoint, 0);

@@ -31,7 +31,7 @@ struct Box {
 };
 
 // Returns the ground and boxes of different sizes on it, which are the same each time.
-std::vector<Box> MakeMap() {
+std::vector<Box> MakeTestMapBoxes() {
     Random random(3);
     std::vector<Box> boxes{{{0, -0.5f, 0}, {kMapSize, 1, kMapSize}, {1, 0, 0, 0}}};
     while (boxes.size() < kBoxCount) {
@@ -65,7 +65,7 @@ struct TestMap {
     double time = 0;
 
     TestMap() {
-        for (const auto& [position, size, rotation] : MakeMap()) {
+        for (const auto& [position, size, rotation] : MakeTestMapBoxes()) {
             const auto object = Create("box");
             object->layer = kLayer;
             object->SetLocalPose({position, rotation});
@@ -83,7 +83,7 @@ struct TestMap {
 
 btVector3 ToBulletPhysics(const glm::vec3& v) { return {v.x, v.y, v.z}; }
 
-// The map of TestMap in the Bullet physics library, without our engine. The engine's casts are measured
+// The boxes of TestMap in the Bullet physics library, without our engine. The engine's casts are measured
 // against casts in this map.
 struct BulletPhysicsMap {
     // Shapes and objects come before the world, because members are destroyed in reverse order, and the
@@ -96,7 +96,7 @@ struct BulletPhysicsMap {
     btCollisionWorld world{&dispatcher, &broadphase, &configuration};
 
     BulletPhysicsMap() {
-        for (const auto& [position, size, rotation] : MakeMap()) {
+        for (const auto& [position, size, rotation] : MakeTestMapBoxes()) {
             shapes.push_back(std::make_unique<btBoxShape>(ToBulletPhysics(size / 2.0f)));
             objects.push_back(std::make_unique<btCollisionObject>());
             btCollisionObject& object = *objects.back();
@@ -192,9 +192,9 @@ std::vector<Walk> MakeWalks() {
 // Adds players to the current world, each at the start of a different walk. They are as large as in the game.
 std::vector<Ref<CharacterController>> AddPlayersToWorld(const std::vector<Walk>& walks) {
     std::vector<Ref<CharacterController>> players;
-    for (std::size_t i = 0; i < kPlayerCount; ++i) {
+    for (const Walk& walk : std::span(walks).first(kPlayerCount)) {
         const auto object = Create("player");
-        object->SetPosition(walks[i].start);
+        object->SetPosition(walk.start);
         const auto player = object->Add<CharacterController>();
         player->centre = {0, kPlayerCentreHeight, 0};
         player->height = kPlayerHeight;

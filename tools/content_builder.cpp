@@ -147,7 +147,7 @@ void ContentBuilder::RunAndCollectErrors(const std::string& file, const std::fun
 
 void ContentBuilder::ReportMissing(const std::string& file, int line, const std::string& text) {
     const bool isNew = reportedMissing_.insert(text).second;
-    if (isNew) report.missing.push_back(SourceError(file, line, text).what());
+    if (isNew) report.warnings.push_back(SourceError(file, line, text).what());
 }
 
 // ---- cache ----
@@ -230,10 +230,10 @@ const ContentBuilder::Asset& ContentBuilder::FindAsset(const std::string& lowerC
                               [](const Asset& asset) { return ToLower(asset.name); });
 }
 
-// Returns the assets with these names, and all assets that they need, directly or through others. Skips names
-// without an asset, because `Asset::mentionedNames` also has texts that name no asset. Upper and lower
-// case don't matter in the names of assets.
-std::vector<ContentBuilder::Asset> ContentBuilder::FindWithDependencies(std::set<std::string> names) const {
+// Returns copies of the assets with these names, and of all assets that they need, directly or through
+// others. Skips names without an asset, because `Asset::mentionedNames` also has texts that name no asset.
+// Upper and lower case don't matter in the names of assets.
+std::vector<ContentBuilder::Asset> ContentBuilder::CopyWithDependencies(std::set<std::string> names) const {
     std::vector<Asset> result;
     std::set<std::string> pending = std::move(names), visited;
     while (!pending.empty()) {
@@ -264,7 +264,7 @@ void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
         builtInNames.insert(ToLower(asset.name));
         neededNames.insert(asset.mentionedNames.begin(), asset.mentionedNames.end());
     }
-    for (Asset& asset : FindWithDependencies(std::move(neededNames)))
+    for (Asset& asset : CopyWithDependencies(std::move(neededNames)))
         if (!builtInNames.contains(ToLower(asset.name))) builtIn.push_back(std::move(asset));
 }
 
@@ -349,12 +349,13 @@ void ContentBuilder::LoadAllAssets() const {
     std::ranges::for_each(openBundles, loadAssets);
 }
 
-// Adds a message that the engine has logged to the report: to the missing assets, or to the errors.
+// Adds a message that the engine has logged to the report: to the warnings if an asset is missing, otherwise
+// to the errors.
 void ContentBuilder::ReportLogMessage(const std::string& message) {
     // The packer doesn't know the layers, which the game defines, so this message is no error in the content.
     if (message.ends_with("no such layer")) return;
     const bool isMissingAsset = message.find("no such asset") != message.npos;
-    (isMissingAsset ? report.missing : report.errors).push_back(AddLineNumber(message));
+    (isMissingAsset ? report.warnings : report.errors).push_back(AddLineNumber(message));
 }
 
 // Loads all assets, because the engine then logs errors that the packer doesn't look for, like a button whose

@@ -76,8 +76,8 @@ public:
     bool HasAsset(const std::string& name) const;
     bool HasBundle(const std::string& name) const { return bundles_.contains(name); }
 
-    // Returns the assets with these names, and all assets that they refer to.
-    std::vector<Asset> FindWithDependencies(std::set<std::string> names) const;
+    // Returns copies of the assets with these names, and of all assets that they refer to.
+    std::vector<Asset> CopyWithDependencies(std::set<std::string> names) const;
 
     struct TextReference {
         std::string file;

@@ -33,8 +33,8 @@ void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
     triangles.indices.insert(triangles.indices.end(), {a, c, d, a, b, c});
 }
 
-// Adds the six faces of a horizontal slice of a box, which is too low for a player to stand in. The slice's
-// bottom and top are heights in the box, from -1 to 1.
+// Adds the six faces of a horizontal slice of a box, see AddBox(). The slice's bottom and top are heights in
+// the box, from -1 to 1.
 void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
     // The bits of a corner's number. Corner 0 is at the left, at the bottom and at the back.
     constexpr std::uint32_t kRight = 1, kTop = 2, kFront = 4;

@@ -198,17 +198,13 @@ private:
 
 constexpr double kShortFrameTime = 0.02;  // seconds
 
-// Runs a world for some seconds, so that its animations have got as far as the screenshot needs. Returns the
-// time on the world's clock.
-double RunAnimations(World& world, double seconds) {
+void RunNextFrame(World& world, double frameTime) { world.RunFrame(world.clock.realTime + frameTime); }
+
+// Runs a new world for some seconds, so that its animations have got as far as the screenshot needs.
+void RunAnimations(World& world, double seconds) {
     constexpr double kAnimationFrame = 0.05;  // seconds
-    double time = kShortFrameTime;
-    world.RunFrame(time);
-    while (time < seconds) {
-        time += kAnimationFrame;
-        world.RunFrame(time);
-    }
-    return time;
+    RunNextFrame(world, kShortFrameTime);
+    while (world.clock.realTime < seconds) RunNextFrame(world, kAnimationFrame);
 }
 
 // Returns the camera's pose that the settings ask for, or else a pose from which the whole scene is visible.
@@ -267,6 +263,12 @@ std::optional<Vector> ReadVectorIfPresent(const std::string& file, const JsonNod
     return vector;
 }
 
+template <class Vector>
+Vector ReadVectorOr(const Vector& fallback, const std::string& file, const JsonNode& source,
+                    const char* key) {
+    return ReadVectorIfPresent<Vector>(file, source, key).value_or(fallback);
+}
+
 template <class Number>
 Number ReadClamped(const JsonNode& source, const char* key, Number fallback, double min, double max) {
     return static_cast<Number>(std::clamp<double>(source.Number(key, fallback), min, max));
@@ -275,18 +277,17 @@ Number ReadClamped(const JsonNode& source, const char* key, Number fallback, dou
 }  // namespace
 
 // Reads the settings that a screenshot's JSON object has, and uses defaults for the others.
-ScreenshotSettings ScreenshotSettings::Read(const std::string& fileInErrors, const JsonNode& json) {
+ScreenshotSettings ScreenshotSettings::Read(const std::string& nameInErrors, const JsonNode& json) {
     ScreenshotSettings settings;
-    settings.size = ReadVectorIfPresent<glm::ivec2>(fileInErrors, json, "size").value_or(settings.size);
-    settings.cameraPitchAndYaw =
-        ReadVectorIfPresent<glm::vec2>(fileInErrors, json, "turn").value_or(settings.cameraPitchAndYaw);
-    settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(fileInErrors, json, "eye");
+    settings.size = ReadVectorOr(settings.size, nameInErrors, json, "size");
+    settings.cameraPitchAndYaw = ReadVectorOr(settings.cameraPitchAndYaw, nameInErrors, json, "turn");
+    settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(nameInErrors, json, "eye");
     settings.fieldOfView = ReadClamped(json, "lens", settings.fieldOfView, 1, 150);
     settings.zoom = ReadClamped(json, "fill", settings.zoom, 0.05, 10);
     settings.fadedBottomFraction = ReadClamped(json, "fades", settings.fadedBottomFraction, 0, 1);
     settings.secondsBeforeScreenshot = ReadClamped(json, "seconds", settings.secondsBeforeScreenshot, 0, 10);
-    settings.silhouetteColour = ReadSilhouetteColour(fileInErrors, json);
-    CheckScreenshotSize(fileInErrors, json, settings.size);
+    settings.silhouetteColour = ReadSilhouetteColour(nameInErrors, json);
+    CheckScreenshotSize(nameInErrors, json, settings.size);
     return settings;
 }
 
@@ -314,14 +315,13 @@ int ChooseSupersamplingFactor(const ScreenshotSettings& settings) {
 
 void AddSceneToCurrentWorld(const std::string& sceneBytes) { Template::Read(sceneBytes)->Copy(); }
 
-// Renders a world from a camera pose, after adding a camera, and a sun if the scene has no light. `time` is
-// the time on the world's clock.
+// Renders a world from a camera pose, after adding a camera, and a sun if the scene has no light.
 std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const ScreenshotSettings& settings,
-                                      const Pose& cameraPose, const glm::ivec2& imageSize, double time) {
+                                      const Pose& cameraPose, const glm::ivec2& imageSize) {
     const RenderSettingsScope settingsScope(imageSize);
     const auto camera = AddScreenshotCamera(settings, cameraPose);
     if (!world.Find<Light>()) AddSun(cameraPose.rotation);
-    world.RunFrame(time + kShortFrameTime);  // a frame makes the camera and the sun take effect
+    RunNextFrame(world, kShortFrameTime);  // makes the camera and the sun take effect
     return window.Capture(*camera);
 }
 
@@ -336,15 +336,14 @@ std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& set
     };
     World world(collectError);  // becomes the current world
     AddSceneToCurrentWorld(sceneBytes);
-    const double animationEndTime = RunAnimations(world, settings.secondsBeforeScreenshot);
+    RunAnimations(world, settings.secondsBeforeScreenshot);
     if (!errors.empty()) throw std::runtime_error(errors);
 
     const Pose cameraPose = ChooseCameraPose(settings, world.Scene());
     const int supersamplingFactor = ChooseSupersamplingFactor(settings);
     const glm::ivec2 imageSize = settings.size * supersamplingFactor;
     Window& invisibleWindow = OpenWindow(imageSize);
-    const auto image =
-        CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize, animationEndTime);
+    const auto image = CaptureImage(world, invisibleWindow, settings, cameraPose, imageSize);
     return ScaleDownAndPostProcess(image, settings, supersamplingFactor);
 }
 

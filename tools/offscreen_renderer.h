@@ -23,7 +23,7 @@ struct ScreenshotSettings {
     double secondsBeforeScreenshot = 0;  // "seconds" that the models move before the screenshot is taken
 
     // Throws a SourceError for values that make no sense.
-    static ScreenshotSettings Read(const std::string& fileInErrors, const JsonNode& json);
+    static ScreenshotSettings Read(const std::string& nameInErrors, const JsonNode& json);
 };
 
 class OffscreenRenderer {

@@ -102,7 +102,7 @@ PackReport Pack(const fs::path& contentFolder, const fs::path& outputFolder) {
     // The hash is only stored if nothing is wrong or missing. Otherwise the next run packs again, and so
     // repeats the messages.
     const PackReport& report = builder.report;
-    if (report.errors.empty() && report.missing.empty())
+    if (report.errors.empty() && report.warnings.empty())
         engine::WriteFile(hashFile, HashOfSourcesAndPackedFiles(contentFolder, outputFolder));
     return std::move(builder.report);
 }

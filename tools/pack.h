@@ -14,9 +14,9 @@
 namespace tools {
 
 struct PackReport {
-    std::vector<std::string> errors;   // if there are any, the old files stay as they are
-    std::vector<std::string> missing;  // warnings about assets and texts that don't exist yet
-    bool hasPacked = false;            // false if all files were up to date
+    std::vector<std::string> errors;    // if there are any, the old files stay as they are
+    std::vector<std::string> warnings;  // about assets and texts that don't exist yet
+    bool hasPacked = false;             // false if all files were up to date
 };
 
 // Turns the sources in `contentFolder` into the files that clients and servers read. If nothing has changed

@@ -242,7 +242,8 @@ private:
     }
 
     // A SkinnedRenderer in a source can name a figure, which is a character's model made of shapes. The game
-    // can't read shapes, so this function puts a mesh for each bone in the figure's place.
+    // can't read shapes, so this function puts a mesh for each bone in the figure's place. Also adds the
+    // default material if the source has none.
     void ReplaceFigureByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
         constexpr const char *kFigureKey = "figure", *kColoursKey = "colours", *kPartsKey = "parts";
         const JsonNode* figureName = skinnedRenderer.Find(kFigureKey);
@@ -378,14 +379,17 @@ private:
         const std::string navMeshName = mapName + "_ground";
         const bool isMentionedInScene = scene.mentionedNames.contains(navMeshName);
         if (!isMentionedInScene) return;
-        constexpr const char* kCacheVersion = "ground 2";  // raise the number whenever BuildNavMesh() changes
-        const std::string cacheKey = kCacheVersion + scene.bytes;
-        const std::string bytes = builder_.BuildCached(cacheKey, [&] { return BuildNavMesh(scene.bytes); });
         constexpr const char* kNavMeshKind = "ground";  // what the game calls a navigation mesh
-        ContentBuilder::Asset navMesh{{.name = navMeshName, .kind = kNavMeshKind, .bytes = bytes},
-                                      sceneFile.nameInErrors};
+        ContentBuilder::Asset navMesh{
+            {.name = navMeshName, .kind = kNavMeshKind, .bytes = BuildNavMeshCached(scene.bytes)},
+            sceneFile.nameInErrors};
         navMesh.isInAssetTable = false;             // clients only load the mesh with the map's scene
         builder_.Add(mapName, std::move(navMesh));  // the scene's bundle has the map's name
+    }
+
+    std::string BuildNavMeshCached(const std::string& sceneBytes) {
+        constexpr const char* kCacheVersion = "ground 2";  // raise the number whenever BuildNavMesh() changes
+        return builder_.BuildCached(kCacheVersion + sceneBytes, [&] { return BuildNavMesh(sceneBytes); });
     }
 
     // Returns the JSON of an object that includes the layout of a model.
@@ -420,7 +424,7 @@ private:
     std::string MakeBundleOfDependencies(const Layout& layout) const {
         std::set<std::string> names;
         CollectNamesWithIncludes(layout, names);
-        const auto assets = builder_.FindWithDependencies(std::move(names));
+        const auto assets = builder_.CopyWithDependencies(std::move(names));
         return Bundle::Write(ToStoredAssets(assets));
     }
 

@@ -21,17 +21,18 @@ JsonNode SpokenSound(const std::string& name, const std::string& speaker, const 
     return sound;
 }
 
-// Adds a sound for each text that a speaker says. A source lists these texts under the key "lines", grouped
-// by their speaker. So this group
+// Returns a sound for each text that a speaker says. A sound file lists these texts under the key "lines",
+// grouped by their speaker. So this group
 //
 //     { "by": "soldier", "level": -17, "say": { "voice_a_00": "Enemy down!" } }
 //
 // becomes the sound
 //
 //     { "level": -17, "names": ["voice_a_00"], "play": [{ "instrument": "soldier", "say": "Enemy down!" }] }
-void AddSoundsForSpokenLines(const JsonNode& source, std::vector<JsonNode>& sounds) {
-    const JsonNode* speakerGroups = source.Find("lines");
-    if (!speakerGroups) return;
+std::vector<JsonNode> MakeSpokenSounds(const JsonNode& soundFile) {
+    std::vector<JsonNode> sounds;
+    const JsonNode* speakerGroups = soundFile.Find("lines");
+    if (!speakerGroups) return sounds;
     for (const JsonNode& speakerGroup : speakerGroups->items) {
         const JsonNode* textsByName = speakerGroup.Find("say");
         if (!textsByName) continue;
@@ -42,6 +43,7 @@ void AddSoundsForSpokenLines(const JsonNode& source, std::vector<JsonNode>& soun
         for (const auto& [name, text] : textsByName->members)
             sounds.push_back(SpokenSound(name, speaker, text, settings));
     }
+    return sounds;
 }
 
 const JsonNode* FindByName(const JsonNode& list, const std::string& name) {
@@ -92,11 +94,11 @@ JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
 
 // Appends one definition for each name of each sound in a file. The name is the seed of the random details, so
 // a sound with several names, like footsteps, gets several variants.
-void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& source,
+void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& fileContent,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
-    std::vector<JsonNode> sounds = FindListOrEmpty(source, "sounds").items;
-    AddSoundsForSpokenLines(source, sounds);
-    const JsonNode instrumentsOfSameFile = FindListOrEmpty(source, "instruments");
+    std::vector<JsonNode> sounds = FindListOrEmpty(fileContent, "sounds").items;
+    std::ranges::move(MakeSpokenSounds(fileContent), std::back_inserter(sounds));
+    const JsonNode instrumentsOfSameFile = FindListOrEmpty(fileContent, "instruments");
     for (const JsonNode& sound : sounds) {
         const JsonNode usedInstruments =
             FindUsedInstruments(sound, instrumentsOfSameFile, instrumentsOfAllFiles);

@@ -154,23 +154,24 @@ JsonNode& FindNodeToSplit(JsonNode& row) {
     return row;
 }
 
+JsonNode KeepOnlyItem(JsonNode row, const JsonNode& item) {
+    FindNodeToSplit(row).items = {item};
+    return row;
+}
+
+JsonNode KeepOnlyMember(JsonNode row, const JsonNode::Member& member) {
+    FindNodeToSplit(row).members = {member};
+    return row;
+}
+
 // Splits a row into rows that each have only one of its columns, so that each can be checked alone. If the
 // row has a single column, splits the column's value in the same way. Returns no rows if there is nothing to
 // split.
-std::vector<JsonNode> SplitRow(const JsonNode& row) {
-    JsonNode rowWithOneChild = row;
-    JsonNode& parent = FindNodeToSplit(rowWithOneChild);
-    const std::vector<JsonNode> items = std::exchange(parent.items, {});              // of a list
-    const std::vector<JsonNode::Member> members = std::exchange(parent.members, {});  // of an object
+std::vector<JsonNode> SplitRow(JsonNode row) {
+    const JsonNode& nodeToSplit = FindNodeToSplit(row);  // a list or an object
     std::vector<JsonNode> rows;
-    for (const JsonNode& item : items) {
-        parent.items = {item};
-        rows.push_back(rowWithOneChild);
-    }
-    for (const JsonNode::Member& member : members) {
-        parent.members = {member};
-        rows.push_back(rowWithOneChild);
-    }
+    for (const JsonNode& item : nodeToSplit.items) rows.push_back(KeepOnlyItem(row, item));
+    for (const JsonNode::Member& member : nodeToSplit.members) rows.push_back(KeepOnlyMember(row, member));
     return rows;
 }
 
@@ -250,13 +251,12 @@ std::vector<JsonNode> ListOfRows(const JsonNode& source) {
     return source.kind == JsonNode::Kind::List ? source.items : std::vector<JsonNode>{source};
 }
 
-// Appends the rows that a file has for a table. New rows can copy columns from all rows before them.
+// Appends the rows that a file has for a table. New rows can inherit columns from all rows before them.
 void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, const JsonNode& source,
                 std::vector<Row>& rows) {
     for (const JsonNode& rowSource : ListOfRows(source)) {
         if (rowSource.kind != JsonNode::Kind::Object)
             throw SourceError(file, rowSource.line, "a row has to be an object, in curly brackets");
-        // A source that lists several keys stands for one row each.
         std::vector<Row> newRows = MakeRowForEachKey(table, {file, rowSource});
         for (Row& row : newRows) {
             // Only the row's own columns are checked. Errors in inherited ones have been reported already.
@@ -782,8 +782,8 @@ private:
 
     // Adds the points where players spawn to the servers' table StartPoints. There is a group of points for
     // each team, for attackers and defenders, and for matches without teams. Returns the positions of all
-    // points, because AddReachableArea() needs one from which players can walk.
-    std::vector<glm::vec3> AddSpawnPoints(int mapId, const std::string& file, const JsonNode& scene) {
+    // points.
+    std::vector<glm::vec3> AddSpawnPoints(int mapId, const std::string& sceneFile, const JsonNode& scene) {
         std::vector<glm::vec3> positions;
         const JsonNode* mapSettings = FindMapSettings(scene);
         if (!mapSettings) return positions;  // CheckMapScene() reports this
@@ -791,7 +791,7 @@ private:
             const JsonNode* objectNames = mapSettings->Find(kSpawnPointKeys[spawnGroup]);
             if (!objectNames) continue;
             for (const JsonNode& name : objectNames->items) {
-                const JsonNode& object = FindObjectWithPosition(file, scene, name);
+                const JsonNode& object = FindObjectWithPosition(sceneFile, scene, name);
                 AddSpawnPoint(mapId, spawnGroup, object);
                 positions.push_back(SpawnPosition(object));
             }
@@ -820,7 +820,7 @@ private:
     // a while.
     void AddWalls(int mapId, const std::string& sceneName) {
         constexpr int kFindWallsVersion = 5;  // raise this whenever FindWalls() changes
-        for (const ContentBuilder::Asset& needed : builder_.FindWithDependencies({sceneName})) {
+        for (const ContentBuilder::Asset& needed : builder_.CopyWithDependencies({sceneName})) {
             if (needed.kind != "scene") continue;  // a mesh or the like
             const std::string& sceneBytes = needed.bytes;
             const std::string cacheKey = Format("walls {0} {1} ", kFindWallsVersion, mapId) + sceneBytes;
@@ -842,7 +842,7 @@ private:
     // which is called "yard_ground" for the map "yard", says where players can walk.
     void AddReachableArea(int mapId, const std::string& sceneName, const glm::vec3& start) {
         // Finds nothing if the map has no navigation mesh.
-        for (const ContentBuilder::Asset& asset : builder_.FindWithDependencies({sceneName + "_ground"})) {
+        for (const ContentBuilder::Asset& asset : builder_.CopyWithDependencies({sceneName + "_ground"})) {
             const std::string& navMesh = asset.bytes;
             const std::string cacheKey =
                 Format("{0}reach {1} {2} {3} ", mapId, start.x, start.y, start.z) + navMesh;
@@ -968,6 +968,13 @@ void CheckTable(ContentBuilder& builder, const Table& table, const std::vector<R
     for (const Row& row : rows) CheckReferences(builder, table.name, row, textPacker, itemIds);
 }
 
+void CheckTables(ContentBuilder& builder, RowsByTable& rowsByTable, const TextPacker& textPacker) {
+    CheckCostumeAndCharacterItems(builder, rowsByTable);
+    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
+    for (const Table& table : kTables)
+        CheckTable(builder, table, rowsByTable[table.name], textPacker, itemIds);
+}
+
 // Returns the JSON of an object. Each text in `members` is the JSON of one or more members, like "ID":7.
 std::string MakeJsonObject(const std::vector<std::string>& members) {
     std::string json;
@@ -993,6 +1000,15 @@ void AddClientTable(ContentBuilder& builder, const Table& table, const std::stri
     if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
 }
 
+// Packs a table for the clients, if they need it. Returns the table for the servers, as a member of a JSON
+// object.
+std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows) {
+    SortColumns(table, rows);
+    const std::string json = TableToJson(table, rows);
+    AddClientTable(builder, table, json);
+    return JsonMember(table.name, json);
+}
+
 }  // namespace
 
 // Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
@@ -1004,20 +1020,13 @@ void PackTables(ContentBuilder& builder) {
     AddSoundNamesAndWeaponRatings(rowsByTable);
 
     CheckTextsInLayouts(builder, textPacker);
-    CheckCostumeAndCharacterItems(builder, rowsByTable);
-    const std::set<std::string> itemIds = FindIds(rowsByTable["ItemInfoTable"]);
-    for (const Table& table : kTables)
-        CheckTable(builder, table, rowsByTable[table.name], textPacker, itemIds);
+    CheckTables(builder, rowsByTable, textPacker);
 
     textPacker.AddClientTables();
-    std::vector<std::string> serverJsonMembers{textPacker.ServerTablesAsJsonMembers()};
-    for (const Table& table : kTables) {
-        std::vector<Row>& rows = rowsByTable[table.name];
-        SortColumns(table, rows);
-        const std::string json = TableToJson(table, rows);
-        AddClientTable(builder, table, json);
-        serverJsonMembers.push_back(JsonMember(table.name, json));
-    }
+    std::vector<std::string> serverJsonMembers;
+    serverJsonMembers.push_back(textPacker.ServerTablesAsJsonMembers());
+    for (const Table& table : kTables)
+        serverJsonMembers.push_back(PackTable(builder, table, rowsByTable[table.name]));
     serverJsonMembers.push_back(CheckMapsAndMakeServerTables(builder, rowsByTable));
     builder.AddLocalFile("host.json", MakeJsonObject(serverJsonMembers));
 }

@@ -118,7 +118,7 @@ Shape ReadLimb(const std::string& file, const JsonNode& shapeSource, Shape shape
     return shape;
 }
 
-// A key that says what kind of shape a source describes. Its value is the shape's size.
+// A key like "box", which says what kind of shape a source describes. The key's value is the shape's size.
 struct KindKey {
     const char* name;
     Shape::Kind kind;
@@ -145,7 +145,8 @@ Shape ReadShape(const std::string& file, const JsonNode& source, const Colour& c
     shape.pose = ReadPose(file, source);
 
     const KindKey* kindKey = FindKindKey(source);
-    if (!kindKey) return ReadLimb(file, source, shape);
+    const bool isLimb = !kindKey;
+    if (isLimb) return ReadLimb(file, source, shape);
     shape.kind = kindKey->kind;
     shape.size = ReadVector(file, source.Find(kindKey->name), {1, 1, 1});
     return shape;
@@ -268,7 +269,7 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
     const Group& group = FindGroup(file, groupReference);
     const Pose firstPose = ReadPose(file, groupReference);
     const std::vector<Pose> copyPoses = ReadPosesOfCopies(file, groupReference, firstPose);
-    if (copyPoses.empty()) return;
+    if (copyPoses.empty()) return;  // the source has "times": 0
     const JsonNode* shapes = FindShapesForUsage(group, inherited.usage);
     if (!shapes)
         throw SourceError(file, groupReference.line,
@@ -311,9 +312,13 @@ public:
     // Faces inside these boxes are left out, because nobody sees them.
     std::vector<Mesh::Occluder> hidingBoxes;
 
+    std::vector<std::uint32_t>& IndicesOf(LevelOfDetail detail) {
+        return detail == LevelOfDetail::Low ? mesh.lowDetailIndices : mesh.indices;
+    }
+
     // Begins a shape, which gives the next faces their pose and colour.
     void BeginShape(const Shape& shape, LevelOfDetail detail) {
-        triangles_ = detail == LevelOfDetail::Low ? &mesh.lowDetailIndices : &mesh.indices;
+        triangles_ = &IndicesOf(detail);
         shape_ = &shape;
         colour_ = PackColour(shape.colour);
     }
@@ -610,15 +615,11 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     constexpr float kMinUprightFraction = 0.3f;
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
     const bool omitsUprightPart = halfUprightHeight < halfHeight * kMinUprightFraction;
-    std::vector<Polygon> rectangles{bottom};
-    if (omitsUprightPart) {
-        rectangles.push_back(rectangleAt(0, 0));
-    } else {
-        rectangles.push_back(rectangleAt(-halfUprightHeight, 0));
-        rectangles.push_back(rectangleAt(halfUprightHeight, 0));
-    }
-    rectangles.push_back(top);
-    builder.AddFacesBetween(rectangles);
+    if (omitsUprightPart)
+        builder.AddFacesBetween({bottom, rectangleAt(0, 0), top});
+    else
+        builder.AddFacesBetween(
+            {bottom, rectangleAt(-halfUprightHeight, 0), rectangleAt(halfUprightHeight, 0), top});
 }
 
 // Adds a box as it is drawn from afar, with only those bevels that players notice from there.
@@ -714,6 +715,17 @@ bool IsDecoration(const Shape& shape, const std::vector<Shape>& allShapes) {
     });
 }
 
+struct MeshParts {
+    std::vector<Shape> body, decorations;
+};
+
+MeshParts SplitOffDecorations(const std::vector<Shape>& shapes) {
+    MeshParts parts;
+    for (const Shape& shape : shapes)
+        (IsDecoration(shape, shapes) ? parts.decorations : parts.body).push_back(shape);
+    return parts;
+}
+
 // Returns the solid inside of each box: a slightly smaller box, without the corners that the bevels cut off.
 // Faces inside or behind a solid box can't be seen, so they don't have to be drawn.
 std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
@@ -756,25 +768,23 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 // farther away are drawn without decorations, which are small details on larger boxes, like handles. So the
 // decorations come last in both lists of indices, where the renderer can leave them out.
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
-    std::vector<Shape> decorations, body;
-    std::ranges::partition_copy(shapes, std::back_inserter(decorations), std::back_inserter(body),
-                                [&](const Shape& shape) { return IsDecoration(shape, shapes); });
+    const MeshParts parts = SplitOffDecorations(shapes);
     // Decorations don't hide faces of the body, because these faces would be missing when the decorations
     // aren't drawn.
-    const auto boxesHidingBodyFaces = FindSolidBoxes(body), solidBoxes = FindSolidBoxes(shapes);
+    const auto boxesHidingBodyFaces = FindSolidBoxes(parts.body), solidBoxes = FindSolidBoxes(shapes);
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
     // Returns how many of the indices belong to the body.
-    const auto addBodyThenDecorations = [&](LevelOfDetail detail, const std::vector<std::uint32_t>& indices) {
-        AddShapes(builder, body, boxesHidingBodyFaces, detail);
-        const auto bodyIndexCount = static_cast<std::uint32_t>(indices.size());
-        AddShapes(builder, decorations, solidBoxes, detail);
+    const auto addBodyThenDecorations = [&](LevelOfDetail detail) {
+        AddShapes(builder, parts.body, boxesHidingBodyFaces, detail);
+        const auto bodyIndexCount = static_cast<std::uint32_t>(builder.IndicesOf(detail).size());
+        AddShapes(builder, parts.decorations, solidBoxes, detail);
         return bodyIndexCount;
     };
-    const std::uint32_t bodyIndexCount = addBodyThenDecorations(LevelOfDetail::Full, mesh.indices);
+    const std::uint32_t bodyIndexCount = addBodyThenDecorations(LevelOfDetail::Full);
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size()) - bodyIndexCount;
-    mesh.lowDetailBodyIndexCount = addBodyThenDecorations(LevelOfDetail::Low, mesh.lowDetailIndices);
+    mesh.lowDetailBodyIndexCount = addBodyThenDecorations(LevelOfDetail::Low);
 
     // Occluders are boxes that hide other objects, which then needn't be drawn. They include decorations,
     // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.

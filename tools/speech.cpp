@@ -43,22 +43,34 @@ std::string ReadAll(int pipe) {
     }
 }
 
-// Runs a program, and returns what it writes to its standard output. Returns null if the program fails.
-// Throws if the system has no more pipes.
-std::optional<std::string> RunAndReadOutput(const std::vector<std::string>& command) {
+struct OutputPipe {
+    int readEnd, writeEnd;
+};
+
+// Creates a pipe for the output of a program. When the program starts, both ends are closed there, and only
+// the copy that StartProcess() makes stays open. Throws a JsonError, to which MakeSounds() adds the sound's
+// name.
+OutputPipe CreateOutputPipe(const std::string& program) {
     int pipeEnds[2];
-    // When the new program starts, O_CLOEXEC closes both ends of the pipe there. The copy of the write end
-    // that StartProcess() makes stays open, as the program's standard output.
-    // A JsonError, so that MakeSounds() adds the sound's name.
-    if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + command[0]);
-    const int readEnd = pipeEnds[0], writeEnd = pipeEnds[1];
+    if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + program);
+    return {.readEnd = pipeEnds[0], .writeEnd = pipeEnds[1]};
+}
+
+// Waits until a process has ended, and returns whether it has succeeded. The id is -1 if the process couldn't
+// be started.
+bool WaitForSuccess(pid_t process) {
+    int status = 0;
+    return process >= 0 && waitpid(process, &status, 0) == process && status == 0;
+}
+
+// Runs a program, and returns what it writes to its standard output. Returns null if the program fails.
+std::optional<std::string> RunAndReadOutput(const std::vector<std::string>& command) {
+    const auto [readEnd, writeEnd] = CreateOutputPipe(command[0]);
     const pid_t process = StartProcess(command, writeEnd);
     close(writeEnd);  // otherwise, reading would never reach the end of the output
     std::string output = ReadAll(readEnd);
     close(readEnd);
-    int status = 0;
-    const bool hasSucceeded = process >= 0 && waitpid(process, &status, 0) == process && status == 0;
-    return hasSucceeded ? std::optional(std::move(output)) : std::nullopt;
+    return WaitForSuccess(process) ? std::optional(std::move(output)) : std::nullopt;
 }
 
 // Lets espeak-ng speak the text, and returns the WAV file. Each text gets a new process, because in the same

@@ -387,6 +387,7 @@ private:
         // A higher pitch than kMaxPhaseStep allows would be heard as a wrong, lower one.
         const float phaseStep = std::min(currentHertz_ * kSampleDuration, kMaxPhaseStep);
         phase_ = FractionalPart(phase_ + phaseStep);
+        // Waves that jump use the step to smooth their jumps. Strings and sine waves advance other phases by it.
         switch (layer_.wave) {
             case Layer::Wave::Noise:
                 return random_.Between(-1, 1);
@@ -572,19 +573,19 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
     }
 }
 
-// Returns the note that a layer plays in one of its repetitions of a note. The first repetition has the
-// number 0. Start, pitch and volume vary a little, so that the repetitions sound natural.
+// A layer can play each note several times. Returns what it plays the first time, if `repetition` is 0, or
+// later. Start, pitch and volume vary a little, so that the repetitions sound natural.
 Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
     // Calls in another order would change all sounds, because each call takes the next random number.
     const auto nextRandomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
-    const float earliestStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
+    const float undelayedStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
     const float delay = layer.delay * nextRandomFactor();
     const float repetitionDelay =
         static_cast<float>(repetition) * layer.repetitionInterval * nextRandomFactor();
     const bool hasOwnPitch = layer.startHertz > 0;
     const float hertz = hasOwnPitch ? layer.startHertz : note.hertz * layer.pitchRatio;
     Note repeatedNote;
-    repeatedNote.start = earliestStart + delay + repetitionDelay;
+    repeatedNote.start = undelayedStart + delay + repetitionDelay;
     repeatedNote.hertz = hertz * nextRandomFactor();
     repeatedNote.seconds = NoteLength(layer, note);
     repeatedNote.volume = note.volume * layer.volume * nextRandomFactor();
@@ -639,11 +640,11 @@ int SemitonesAboveA4(std::string_view note) {
     return (octave[0] - '4') * kSemitonesPerOctave + *letterSemitones + accidental - kSemitonesOfA;
 }
 
-// Returns the pitch of a note. Drums have no pitch, and play the note "x".
-float NoteToHertz(std::string_view note) {
+// Returns the frequency of a pitch like "A4". Drums have no pitch, and play the note "x".
+float PitchToHertz(std::string_view pitch) {
     constexpr float kHertzOfA4 = 440;
-    if (note == "x") return kDefaultHertz;
-    return kHertzOfA4 * SemitonesToRatio(static_cast<float>(SemitonesAboveA4(note)));
+    if (pitch == "x") return kDefaultHertz;
+    return kHertzOfA4 * SemitonesToRatio(static_cast<float>(SemitonesAboveA4(pitch)));
 }
 
 // Returns the parts of a text between the separators, without empty parts.
@@ -671,15 +672,16 @@ void RenderSpeech(const MusicPart& part, std::vector<Layer> layers, float start,
         RenderLayer(layer, {.start = start, .seconds = seconds, .volume = part.volume}, random, mix);
 }
 
-// A note's text like "C4:ao", divided into the pitch and the vowels to sing it with. Most notes have no
-// vowels.
 struct ParsedNote {
     std::string_view pitch, vowels;
-
-    explicit ParsedNote(std::string_view text) : pitch(text.substr(0, text.find(':'))) {
-        if (pitch.size() < text.size()) vowels = text.substr(pitch.size() + 1);
-    }
 };
+
+// Divides a note like "C4:ao" into the pitch and the vowels to sing it with. Most notes have no vowels.
+ParsedNote ParseNote(std::string_view text) {
+    const std::size_t colon = text.find(':');
+    if (colon == text.npos) return {.pitch = text, .vowels = {}};
+    return {.pitch = text.substr(0, colon), .vowels = text.substr(colon + 1)};
+}
 
 // Adds notes like "C4+E4" to the mix, all at once. "-" is a rest. In a note like "C4:ao", the vowels after
 // the colon replace the vowels of layers that sing. `noteWithoutPitch` has the start, length and volume of
@@ -689,12 +691,12 @@ void RenderChord(std::string_view chord, const Instrument& instrument, const Not
     for (const std::string_view noteText : Split(chord, '+')) {
         const bool isRest = noteText == "-";
         if (isRest) continue;
-        const auto [pitch, vowels] = ParsedNote(noteText);
+        const auto [pitch, vowels] = ParseNote(noteText);
         for (Layer layer : instrument.layers) {
             const bool isSinging = !layer.vowels.empty();
             if (isSinging && !vowels.empty()) layer.vowels = vowels;
             Note note = noteWithoutPitch;
-            note.hertz = NoteToHertz(pitch);
+            note.hertz = PitchToHertz(pitch);
             RenderLayer(layer, note, random, mix);
         }
     }
@@ -938,13 +940,14 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delaysInSeconds) {
 struct DelayLine {
     std::vector<float> samples;  // a ring buffer
     std::size_t position = 0;    // index of the oldest sample, which comes out next
-    float output = 0;            // the last sample that came out, without high frequencies
+    float lastOutput = 0;        // the result of the last ReadOldestSample()
     float feedback = 0;          // what is left of a sound's volume after each round through the line
 
-    // Sets `output` to the oldest sample, and softens its high frequencies.
-    void ReadOldestSample() {
+    // Returns the oldest sample, with softer high frequencies.
+    float ReadOldestSample() {
         constexpr float kBrightness = 0.55f;  // 1: no high frequencies are lost
-        output += kBrightness * (samples[position] - output);
+        lastOutput += kBrightness * (samples[position] - lastOutput);
+        return lastOutput;
     }
     // Replaces the oldest sample by a new one.
     void Write(float sample) {
@@ -971,13 +974,21 @@ std::array<DelayLine, kDelayLineCount> MakeDelayLines(float reverbSeconds) {
     return delayLines;
 }
 
+using DelayLineOutputs = std::array<float, kDelayLineCount>;
+
+DelayLineOutputs ReadOldestSamples(std::array<DelayLine, kDelayLineCount>& delayLines) {
+    DelayLineOutputs outputs;
+    std::ranges::transform(delayLines, outputs.begin(), &DelayLine::ReadOldestSample);
+    return outputs;
+}
+
 struct StereoSample {
     float left = 0, right = 0;
 };
 
 // Mixes the outputs of the delay lines to a stereo signal. The even lines go to the left channel, and the odd
 // ones to the right.
-StereoSample MixToStereo(const std::array<DelayLine, kDelayLineCount>& delayLines) {
+StereoSample MixToStereo(const DelayLineOutputs& outputs) {
     // Half of each channel's lines are inverted, so that a sound that all lines repeat at once cancels out.
     constexpr std::array<bool, kDelayLineCount> kIsInverted{false, false, true, true,
                                                             false, false, true, true};
@@ -985,7 +996,7 @@ StereoSample MixToStereo(const std::array<DelayLine, kDelayLineCount>& delayLine
     for (std::size_t i = 0; i < kDelayLineCount; ++i) {
         const bool isRight = i % 2 == 1;
         float& channel = isRight ? mixed.right : mixed.left;
-        channel += kIsInverted[i] ? -delayLines[i].output : delayLines[i].output;
+        channel += kIsInverted[i] ? -outputs[i] : outputs[i];
     }
     return mixed;
 }
@@ -993,13 +1004,14 @@ StereoSample MixToStereo(const std::array<DelayLine, kDelayLineCount>& delayLine
 // Writes the next sample of the input into all delay lines, together with what comes out of them. Each line
 // gets a mixture of all outputs, so that every echo causes eight new ones, and the echoes soon are as dense
 // as in a room.
-void FeedDelayLines(std::array<DelayLine, kDelayLineCount>& delayLines, float input) {
+void FeedDelayLines(std::array<DelayLine, kDelayLineCount>& delayLines, const DelayLineOutputs& outputs,
+                    float input) {
     float outputSum = 0;
-    for (const DelayLine& line : delayLines) outputSum += line.output;
-    for (DelayLine& line : delayLines) {
+    for (const float output : outputs) outputSum += output;
+    for (std::size_t i = 0; i < kDelayLineCount; ++i) {
         // This mixture (a Householder matrix) keeps the total energy, so that the reverb fades evenly.
-        const float mixedOutput = line.output - 2 * outputSum / kDelayLineCount;
-        line.Write(input + mixedOutput * line.feedback);
+        const float mixedOutput = outputs[i] - 2 * outputSum / kDelayLineCount;
+        delayLines[i].Write(input + mixedOutput * delayLines[i].feedback);
     }
 }
 
@@ -1017,9 +1029,9 @@ void AddReverb(const SoundDescription& description, StereoBuffer& mix) {
     bassCut.Set(kBassHertz, kFlatResonance);
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
         const float input = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
-        for (DelayLine& line : delayLines) line.ReadOldestSample();
-        FeedDelayLines(delayLines, input);
-        const StereoSample reverb = MixToStereo(delayLines);
+        const DelayLineOutputs outputs = ReadOldestSamples(delayLines);
+        FeedDelayLines(delayLines, outputs, input);
+        const StereoSample reverb = MixToStereo(outputs);
         mix.left[i] += description.reverbVolume * reverb.left;
         mix.right[i] += description.reverbVolume * reverb.right;
     }

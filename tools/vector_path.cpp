@@ -41,11 +41,13 @@ class SvgPathReader {
 public:
     explicit SvgPathReader(std::string_view text) : text_(text) {}
 
+    // Reads one command after the other. Some depend on the previous command: a repeated letter can be left
+    // out, and a smooth curve continues the previous curve.
     std::vector<SubPath> Read() {
         char previousCommand = 0;
         SkipSeparators();
         while (position_ < text_.size()) {
-            const char command = ReadCommand(previousCommand);
+            const char command = ReadOrRepeatCommand(previousCommand);
             AddSegment(command, previousCommand);
             previousCommand = command;
             SkipSeparators();
@@ -56,7 +58,7 @@ public:
 private:
     // Reads the letter of the next command. In SVG, the letter can be left out if the command is the same as
     // the one before: "L5 5 9 9" has two lines.
-    char ReadCommand(char previousCommand) {
+    char ReadOrRepeatCommand(char previousCommand) {
         const char next = text_[position_];
         if (!std::isalpha(static_cast<unsigned char>(next))) return ImpliedCommand(previousCommand, next);
         ++position_;
@@ -273,15 +275,15 @@ private:
                        float ellipseRotationDegrees, bool isLongerArc, bool isClockwise) {
         // The origin is halfway between start and end, so their coordinates only differ in the sign.
         const glm::vec2 origin = (start + end) / 2.0f, startFromOrigin = (start - end) / 2.0f;
-        const CircleSpace givenSpace = MakeCircleSpace(origin, radii, ellipseRotationDegrees);
-        const glm::vec2 givenStart = givenSpace.ToCircle(startFromOrigin);
-        const float enlargement = EnlargementToReachEnds(givenStart);  // 1 unless the radii are too small
-        const CircleSpace circleSpace = MakeCircleSpace(origin, radii * enlargement, ellipseRotationDegrees);
-        const glm::vec2 circleStart = givenStart / enlargement, circleEnd = -circleStart;
-        const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLongerArc, isClockwise);
+        CircleSpace circleSpace = MakeCircleSpace(origin, radii, ellipseRotationDegrees);
+        glm::vec2 circleStart = circleSpace.ToCircle(startFromOrigin);
+        const float enlargement = EnlargementToReachEnds(circleStart);  // 1 unless the radii are too small
+        circleSpace.radii *= enlargement;
+        circleStart /= enlargement;
 
+        const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLongerArc, isClockwise);
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
-        const float endAngle = AngleFromXAxis(circleEnd - circleCentre);
+        const float endAngle = AngleFromXAxis(-circleStart - circleCentre);
         return {circleSpace, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
     }
 

@@ -370,8 +370,7 @@ private:
         const JsonNode* iconKinds = defaults_.Find("pictures");
         const bool hasModel = Find("model") != nullptr;
         if (!hasModel || !iconKinds) return;
-        const JsonNode model =
-            IsDualWielded() ? DualWieldIconModel() : AssetNameWithPrefix(kThirdPersonPrefix);
+        const JsonNode model = IconModel();
         JsonNode iconFile;
         for (const auto& [kind, settings] : iconKinds->members) {
             JsonNode& icon = iconFile["pictures"][kind + "_" + weapon_.name];
@@ -379,6 +378,11 @@ private:
             icon["show"] = model;
         }
         AddGeneratedFile("photos/" + weapon_.name, std::move(iconFile));
+    }
+
+    // Returns the 3D model that the icons show.
+    JsonNode IconModel() const {
+        return IsDualWielded() ? DualWieldIconModel() : AssetNameWithPrefix(kThirdPersonPrefix);
     }
 
     // Returns the model for the icons of a dual-wielded weapon, of which the player has one in each hand. The
@@ -444,15 +448,16 @@ private:
         const double decibels = gunSound.Number(kShotDecibelsKey, DefaultShotDecibels(power));
         sound["level"] = JsonNode::MakeNumber(decibels);
         AddReverbAndEchoes(power, sound);
-        AddLayersAndMusic(gunSound, sound);
-        sound["shot"] = ShotDescription(gunSound);                 // without the layers, music and echoes
-        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);  // for the notes of the music
+        AddLayersAndNotes(gunSound, sound);
+        sound["shot"] = ShotDescription(gunSound);                 // without the layers, notes and echoes
+        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);  // for the notes
         return sound;
     }
 
-    // Adds the layers and music ("play") that the weapon's file has for the whole sound. The file can also
-    // replace the echoes, so this comes after AddReverbAndEchoes().
-    static void AddLayersAndMusic(const JsonNode& gunSound, JsonNode& sound) {
+    // Adds the layers and notes that the weapon's file has for the whole sound. The notes ("play") are noises
+    // of the gun after the shot, like that of a pump. The file can also replace the echoes, so this comes
+    // after AddReverbAndEchoes().
+    static void AddLayersAndNotes(const JsonNode& gunSound, JsonNode& sound) {
         for (const char* key : kWholeSoundKeys)
             if (const JsonNode* value = gunSound.Find(key)) sound[key] = *value;
     }

@@ -244,7 +244,7 @@ bool TextInput::InsertAcceptedLetters(EditState& edited, std::u32string_view typ
 // stays. The letters of a word that are typed one by one share one undo step.
 void TextInput::Type(std::string_view typedText) {
     // An input method passes the composed letters to this function when they are confirmed.
-    imeText_.clear();
+    composedLetters_.clear();
     EditState edited = WithoutSelection();
     const bool replacesSelection = caret_ != selectionAnchor_;
     const std::u32string typedLetters = ToLetters(typedText);
@@ -270,14 +270,17 @@ void TextInput::Erase(std::size_t position) {
     ApplyEdit(std::move(edited));
 }
 
-// Copies the selected letters to the clipboard. Returns false if no letters are selected, or if they belong
-// to a password.
-bool TextInput::CopySelection() {
+void TextInput::CopySelection() {
+    if (!CanCopySelection()) return;
     const std::u32string letters = Letters();
     const auto [first, end] = std::minmax({caret_, selectionAnchor_});
-    if (first == end || isPassword) return false;
     Application::Instance().SetClipboard(ToText(letters.substr(first, end - first)));
-    return true;
+}
+
+void TextInput::CutSelection() {
+    if (!CanCopySelection()) return;
+    CopySelection();
+    EraseSelection();
 }
 
 // Handles a key that moves the caret, erases letters or is a shortcut. Letters come through Type() instead.
@@ -296,11 +299,9 @@ void TextInput::HandleShortcut(int key, bool shift) {
         case 'a':
             return SelectAll();
         case 'c':
-            CopySelection();
-            return;
+            return CopySelection();
         case 'x':
-            if (CopySelection()) EraseSelection();
-            return;
+            return CutSelection();
         case 'v':
             return Type(Application::Instance().Clipboard());
         case 'z':
@@ -313,12 +314,12 @@ void TextInput::HandleShortcut(int key, bool shift) {
 }
 
 void TextInput::SetComposition(std::string_view letters) {
-    imeText_ = ToLetters(letters);
+    composedLetters_ = ToLetters(letters);
     caretMoveTime_ = World::current->clock.realTime;
 }
 
 void TextInput::CommitComposition() {
-    if (IsComposing()) Type(ToText(imeText_));
+    if (IsComposing()) Type(ToText(composedLetters_));
 }
 
 // ---- the caret ----
@@ -346,7 +347,6 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys&
     // the caret moves by a word, and with Shift the selection is extended.
     const bool collapsesSelection = selectionStart != selectionEnd && !held.shift && !held.control;
     const bool byWord = held.control;
-    const bool staysInLine = IsMultiLine() && !held.control;  // for Home and End
     switch (key) {
         case keys::Left:
             return collapsesSelection ? selectionStart : PreviousPosition(letters, byWord);
@@ -357,9 +357,9 @@ std::optional<std::size_t> TextInput::CaretAfterKey(int key, const ModifierKeys&
         case keys::Down:
             return IsMultiLine() ? std::optional(PositionBelow()) : std::nullopt;
         case keys::Home:
-            return staysInLine ? LineStart() : 0;
+            return held.control ? 0 : LineStart();
         case keys::End:
-            return staysInLine ? LineEnd() : letters.size();
+            return held.control ? letters.size() : LineEnd();
         default:
             return std::nullopt;
     }
@@ -402,11 +402,13 @@ constexpr float kLongerThanAnyLine = 1e6f;  // UI units
 
 // Returns the start of the caret's line, because that is the position nearest to a point far to the left.
 std::size_t TextInput::LineStart() {
+    if (!IsMultiLine()) return 0;
     return PositionAtOffsetFromCaret(/*unitsRight=*/-kLongerThanAnyLine, /*linesBelow=*/0);
 }
 
 // Returns the end of the caret's line, because that is the position nearest to a point far to the right.
 std::size_t TextInput::LineEnd() {
+    if (!IsMultiLine()) return Letters().size();
     return PositionAtOffsetFromCaret(/*unitsRight=*/kLongerThanAnyLine, /*linesBelow=*/0);
 }
 
@@ -488,18 +490,18 @@ void TextInput::SelectWord() {
 TextInput::DisplayedText TextInput::MakeDisplayedText() {
     DisplayedText displayed{Letters(), caret_, selectionAnchor_};
     if (isPassword) displayed.letters.assign(displayed.letters.size(), U'•');
-    if (imeText_.empty()) return displayed;
+    if (composedLetters_.empty()) return displayed;
     const auto [first, end] = std::minmax({caret_, selectionAnchor_});
-    displayed.letters.replace(first, end - first, imeText_);
-    displayed.caret = displayed.selectionAnchor = first + imeText_.size();
+    displayed.letters.replace(first, end - first, composedLetters_);
+    displayed.caret = displayed.selectionAnchor = first + composedLetters_.size();
     return displayed;
 }
 
 // Converts a position in the displayed text to one in `text`, which doesn't contain the composed letters.
 std::size_t TextInput::DisplayedToTextPosition(std::size_t displayedPosition) const {
     const auto [first, end] = std::minmax({caret_, selectionAnchor_});
-    if (imeText_.empty() || displayedPosition <= first) return displayedPosition;
-    const std::size_t composedEnd = first + imeText_.size();
+    if (composedLetters_.empty() || displayedPosition <= first) return displayedPosition;
+    const std::size_t composedEnd = first + composedLetters_.size();
     return displayedPosition <= composedEnd ? end : end + displayedPosition - composedEnd;
 }
 
@@ -519,26 +521,23 @@ void TextInput::UpdateLabel(bool isFocused) {
     label->alpha = letters.empty() ? kEmptyFieldAlpha : 1;
     const float availableWidth = AvailableWidth();
     const bool showsPlaceholder = letters.empty() && !placeholder.empty();
-    if (showsPlaceholder) {
-        ShowUnscrolledText(placeholder, availableWidth);
-        if (isFocused) label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
-    } else if (isFocused) {
-        ShowEditedText(availableWidth);
-    } else {
-        ShowUnscrolledText(ToText(letters), availableWidth);
-    }
+    if (isFocused && !showsPlaceholder) return ShowTextAroundCaret(availableWidth);
+    ShowUnscrolledText(showsPlaceholder ? placeholder : ToText(letters), availableWidth);
+    if (isFocused)
+        label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
+    else
+        label->caret.reset();
 }
 
-// Shows the start of a text that isn't edited, without a caret.
+// Shows the start of a text, and leaves the caret as it is.
 void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth) {
-    label->caret.reset();
     label->maxWidth = availableWidth;
     label->text = std::move(shownText);
     firstVisibleLetter_ = 0;
 }
 
 // Shows the part of the text that contains the caret and fits into the available width.
-void TextInput::ShowEditedText(float availableWidth) {
+void TextInput::ShowTextAroundCaret(float availableWidth) {
     const auto [letters, caret, selectionAnchor] = MakeDisplayedText();
     const LetterRange visible = FindVisibleRange(letters, caret, availableWidth);
     firstVisibleLetter_ = visible.first;  // from which FindVisibleRange() scrolls on in the next frame
@@ -547,7 +546,7 @@ void TextInput::ShowEditedText(float availableWidth) {
     // The label only gets the visible letters, so that its positions are counted from the first of them.
     label->caret = Label::Caret{.position = caret - visible.first,
                                 .selectionAnchor = visibleAnchor - visible.first,
-                                .imeLetterCount = imeText_.size(),  // underlined before the caret
+                                .composedLetterCount = composedLetters_.size(),
                                 .isVisible = IsBlinkingCaretOn(caretMoveTime_)};
     label->maxWidth = 0;  // no limit, because the visible part fits already
     label->text = ToText(letters.substr(visible.first, visible.end - visible.first));

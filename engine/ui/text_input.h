@@ -52,7 +52,7 @@ public:
     // Shows letters that an input method is still composing, for example to write Chinese. They become part
     // of the text when the input method confirms them with Type(), or when the player leaves the field.
     void SetComposition(std::string_view letters);
-    bool IsComposing() const { return !imeText_.empty(); }
+    bool IsComposing() const { return !composedLetters_.empty(); }
 
 private:
     // A state of the text that can be restored with undo and redo.
@@ -80,7 +80,10 @@ private:
     bool InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const;
     void Erase(std::size_t position);
     void EraseSelection() { Erase(caret_); }
-    bool CopySelection();
+    // Passwords can't be copied.
+    bool CanCopySelection() const { return caret_ != selectionAnchor_ && !isPassword; }
+    void CopySelection();
+    void CutSelection();
     void HandleShortcut(int key, bool shift);
     void CommitComposition();
     char32_t FilterLetter(const std::u32string& letters, std::size_t position, char32_t letter) const;
@@ -109,7 +112,7 @@ private:
     float AvailableWidth() const;
     void UpdateLabel(bool isFocused);
     void ShowUnscrolledText(std::string shownText, float availableWidth);
-    void ShowEditedText(float availableWidth);
+    void ShowTextAroundCaret(float availableWidth);
     struct LetterRange {
         std::size_t first, end;
     };
@@ -122,7 +125,7 @@ private:
     std::size_t caret_ = 0;
     std::size_t selectionAnchor_ = 0;     // the letters between the anchor and the caret are selected
     std::size_t firstVisibleLetter_ = 0;  // a long text is scrolled horizontally
-    std::u32string imeText_;              // letters that an input method still composes, see SetComposition
+    std::u32string composedLetters_;      // letters that an input method still composes, see SetComposition
     std::string knownText_;               // the last known value of `text`, which other code can change
     std::vector<EditState> undoStack_, redoStack_;
     bool isTypingWord_ = false;    // the player is typing a word, whose letters share one undo step

@@ -15,8 +15,8 @@ std::vector<UiEvent>& EventStack() {
 
 }  // namespace
 
-// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers don't get the
-// event as an argument, because a layout can bind any method to an event, and writes its arguments itself.
+// Returns the event whose handlers are running or, outside of handlers, an empty one. Handlers can't get the
+// event as an argument, because the layout's file chooses the method and its arguments.
 const UiEvent& UiEvent::Current() { return EventStack().back(); }
 
 UiEvent::CurrentEventScope::CurrentEventScope(const UiEvent& event) { EventStack().push_back(event); }

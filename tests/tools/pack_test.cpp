@@ -120,7 +120,7 @@ TEST_F(Packer, MakesTableRowsAndModelsFromAWeaponFile) {
                                R"({"children": [{"name": "weapon_root"}, {"name": "gunfire"}]})"}});
     EXPECT_EQ(report.errors, std::vector<std::string>());
     const std::string missingName = "weapons/axe.json:1: axe has no \"name\" in the language \"br\"";
-    EXPECT_EQ(std::ranges::count(report.missing, missingName), 1);
+    EXPECT_EQ(std::ranges::count(report.warnings, missingName), 1);
     const std::string tables = engine::ReadFile(out / "host.json").value_or("");
     for (
         const char* row :
@@ -138,7 +138,7 @@ TEST_F(Packer, ReportsMissingReferencesOnce) {
     });
     EXPECT_TRUE(report.errors.empty());
     EXPECT_EQ(
-        report.missing,
+        report.warnings,
         (std::vector<std::string>{
             "layouts/ui/a.json:3: there is no icon \"icon_freinds\"",
             "layouts/ui/a.json:2: there is no text 8", "tables/a.json:1: there is no text 7",

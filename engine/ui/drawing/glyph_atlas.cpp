@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "engine/core/process_state.h"
 #include FT_FREETYPE_H
@@ -73,6 +72,7 @@ void GlyphAtlas::StartNewTexture() {
     glyphs_.clear();
     texture_ =
         std::make_shared<Texture>(glm::ivec2(kTextureWidth, kMinTextureHeight), Texture::Format::Alpha);
+    // Plain rectangles, like the caret of a text input, are drawn with these pixels.
     const std::vector<std::uint8_t> whitePixels(kWhiteSquareSize * kWhiteSquareSize, 255);
     texture_->WritePixels({0, 0}, {kWhiteSquareSize, kWhiteSquareSize}, whitePixels);
     nextPosition_ = {kWhiteSquareSize + 1, 0};  // with a pixel between the square and the first glyph
@@ -100,11 +100,10 @@ Face& GlyphAtlas::FindOrOpenFace(const std::shared_ptr<const Font>& font, bool b
 // Opens a font for regular or bold letters. If the font has no data for bold letters, the regular ones are
 // thickened.
 std::unique_ptr<Face> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) const {
-    const std::string &regularData = font->regularData, &boldData = font->boldData;
-    const bool hasBoldData = !boldData.empty();
-    const std::string& fontData = bold && hasBoldData ? boldData : regularData;
+    const bool usesBoldData = bold && !font->boldData.empty();
+    const std::string& fontData = usesBoldData ? font->boldData : font->regularData;
     std::unique_ptr<Face> face(new Face{font});  // keeps the font, because FreeType goes on reading its data
-    face->thicken = bold && !hasBoldData;
+    face->thicken = bold && !usesBoldData;
     const FT_Error error =
         FT_New_Memory_Face(freeType_->library, reinterpret_cast<const FT_Byte*>(fontData.data()),
                            static_cast<FT_Long>(fontData.size()), 0, &face->ftFace);
@@ -116,18 +115,22 @@ std::unique_ptr<Face> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& fo
 
 namespace {
 
-// Returns a question mark, which replaces a letter that no font has, such as in a player's name. Returns null
-// if the font has no question mark either.
-std::optional<GlyphAtlas::ShapedGlyph> ReplacementGlyph(const Face& face, std::size_t letterIndex) {
-    const std::uint32_t glyphIndex = FT_Get_Char_Index(face.ftFace, '?');
-    if (!glyphIndex) return std::nullopt;
-    const float advance = FromFixedPoint(hb_font_get_glyph_h_advance(face.hbFont, glyphIndex));
-    return GlyphAtlas::ShapedGlyph{glyphIndex, letterIndex, advance, glm::vec2(0)};
+constexpr std::uint32_t kMissingGlyph = 0;  // what all fonts have for letters that they lack
+
+// Whether the font has no glyph for a letter that should be visible.
+bool LacksVisibleLetter(std::uint32_t glyphIndex, char32_t letter) {
+    const bool isBlankOrControlCharacter = letter <= U' ';
+    return glyphIndex == kMissingGlyph && !isBlankOrControlCharacter;
 }
 
-// Whether the font lacks a letter. Fonts use glyph 0 for letters that they lack. Blanks and control
-// characters don't count, because they are invisible anyway.
-bool IsMissing(std::uint32_t glyphIndex, char32_t letter) { return glyphIndex == 0 && letter > U' '; }
+// Turns a glyph into a question mark, if the font has one.
+void ReplaceByQuestionMark(const Face& face, GlyphAtlas::ShapedGlyph& glyph) {
+    const std::uint32_t questionMark = FT_Get_Char_Index(face.ftFace, '?');
+    if (questionMark == kMissingGlyph) return;
+    glyph.index = questionMark;
+    glyph.advance = FromFixedPoint(hb_font_get_glyph_h_advance(face.hbFont, questionMark));
+    glyph.offset = {0, 0};
+}
 
 // Converts a glyph from HarfBuzz's format.
 GlyphAtlas::ShapedGlyph ConvertGlyph(const hb_glyph_info_t& info, const hb_glyph_position_t& position) {
@@ -169,8 +172,7 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontS
     std::vector<ShapedGlyph> glyphs;
     for (unsigned i = 0; i < glyphCount; ++i) {
         ShapedGlyph glyph = ConvertGlyph(infos[i], positions[i]);
-        if (IsMissing(glyph.index, text[glyph.letterIndex]))
-            glyph = ReplacementGlyph(face, glyph.letterIndex).value_or(glyph);
+        if (LacksVisibleLetter(glyph.index, text[glyph.letterIndex])) ReplaceByQuestionMark(face, glyph);
         glyphs.push_back(glyph);
     }
     return glyphs;
@@ -251,7 +253,7 @@ Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std
     if (isEmpty || isTooLarge) return {};
     const glm::ivec2 topLeft = ReserveSpace(size);
     CopyToTexture(image->bitmap, *texture_, topLeft);
-    return {.textureRect = {topLeft, topLeft + size}, .bearing = {image->left, image->top}};
+    return {.textureRect = {topLeft, topLeft + size}, .penToTopLeft = {image->left, image->top}};
 }
 
 // Makes the texture higher than `height` pixels. Returns false if it can't become that high. The glyphs stay

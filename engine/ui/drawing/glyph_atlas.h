@@ -18,8 +18,8 @@ namespace engine {
 struct Face;
 
 struct Glyph {
-    Rect textureRect;          // in the texture; empty for a blank
-    glm::ivec2 bearing{0, 0};  // from the pen's position to the upper left pixel, y upwards
+    Rect textureRect;               // in the texture; empty for a blank
+    glm::ivec2 penToTopLeft{0, 0};  // in pixels, y upwards
 };
 
 class GlyphAtlas {

@@ -27,7 +27,7 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
 
 // What the widgets of an object inherit from its parent objects.
 struct VisibleWidget::InheritedState {
-    Widget* parentWidget = nullptr;
+    Widget* nearestWidget = nullptr;  // of the parent or, if that has none, of the nearest object around it
     int depth = 0;
     float alpha = 1;
     glm::vec2 buttonOffset{0, 0};
@@ -66,6 +66,18 @@ struct VisibleWidget::InheritedState {
                 .buttonOffset = buttonOffset,
                 .clip = clip};
     }
+
+    // Returns the entry of a touch area, which is in front of the widgets on its own object. `childState` is
+    // what the object's children inherit. The area isn't clipped by a panel on its own object.
+    VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
+                                     std::size_t index) const {
+        return {.widget = childState.nearestWidget,
+                .touchArea = &area,
+                .drawOrder = {childState.depth, index},
+                .tint = {},
+                .buttonOffset = buttonOffset,
+                .clip = clip};
+    }
 };
 
 namespace {
@@ -99,50 +111,39 @@ void VisibleWidget::CollectVisible(SceneObject& object, std::uint32_t layerMask,
     if (button) objectState.ApplyPressedOffset(*button);
 
     const bool isLayerVisible = IsLayerInMask(object.layer, layerMask);
-    const InheritedState childState = CollectOwnWidgets(object, isLayerVisible, button, objectState, visible);
+    const InheritedState childState =
+        AddOwnWidgetsAndMakeChildState(object, isLayerVisible, button, objectState, visible);
     if (childState.alpha <= 0) return;  // what is invisible can't be touched either
     const bool isTouchable = area && area->IsRunning() && isLayerVisible;
-    if (isTouchable)
-        visible.push_back(
-            {.widget = childState.parentWidget,
-             .touchArea = area,
-             .drawOrder = {childState.depth, visible.size()},  // in front of the object's own widget
-             .tint = {},
-             .buttonOffset = objectState.buttonOffset,
-             .clip = objectState.clip});  // a panel only clips the children
+    if (isTouchable) visible.push_back(objectState.MakeTouchAreaEntry(*area, childState, visible.size()));
     for (std::size_t i = 0; i < object.ChildCount(); ++i)
         CollectVisible(*object.Child(i), layerMask, childState, visible);
 }
 
 // Updates the layout of the object's own widgets, and adds the running ones to `visible` if their layer is
-// visible. Returns what the object's children inherit: the first widget is their parent, and the first
-// running one determines their depth, transparency and clipping.
-VisibleWidget::InheritedState VisibleWidget::CollectOwnWidgets(SceneObject& object, bool isLayerVisible,
-                                                               const Button* button,
-                                                               const InheritedState& objectState,
-                                                               std::vector<VisibleWidget>& visible) {
+// visible. Returns what the object's children inherit: the first widget is their nearest one, and the first
+// running one determines their depth, transparency and clipping. `button` is the object's button, or null.
+VisibleWidget::InheritedState VisibleWidget::AddOwnWidgetsAndMakeChildState(
+    SceneObject& object, bool isLayerVisible, const Button* button, const InheritedState& objectState,
+    std::vector<VisibleWidget>& visible) {
     constexpr Colour kNoTint;
     const Colour buttonTint = button ? button->Tint() : kNoTint;
     InheritedState childState = objectState;
     if (button) childState.ApplyButtonAlpha(*button);
-    const Widget* firstWidget = nullptr;
-    const Widget* firstRunningWidget = nullptr;
+    Widget* firstWidget = nullptr;
+    bool hasRunningWidget = false;
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
-        widget->UpdateLayout(objectState.parentWidget);
-        if (!firstWidget) {
-            firstWidget = widget;
-            childState.parentWidget = widget;
-        }
+        widget->UpdateLayout(objectState.nearestWidget);
+        if (!firstWidget) firstWidget = widget;
         if (!widget->IsRunning()) continue;
-        if (!firstRunningWidget) {
-            firstRunningWidget = widget;
-            childState.InheritFrom(*widget);
-        }
+        if (!hasRunningWidget) childState.InheritFrom(*widget);
+        hasRunningWidget = true;
         if (isLayerVisible)
             visible.push_back(objectState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
     }
+    if (firstWidget) childState.nearestWidget = firstWidget;
     return childState;
 }
 

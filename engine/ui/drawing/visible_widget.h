@@ -34,9 +34,10 @@ private:
     struct InheritedState;
     static void CollectVisible(SceneObject& object, std::uint32_t layerMask,
                                const InheritedState& parentState, std::vector<VisibleWidget>& visible);
-    static InheritedState CollectOwnWidgets(SceneObject& object, bool isLayerVisible, const Button* button,
-                                            const InheritedState& objectState,
-                                            std::vector<VisibleWidget>& visible);
+    static InheritedState AddOwnWidgetsAndMakeChildState(SceneObject& object, bool isLayerVisible,
+                                                         const Button* button,
+                                                         const InheritedState& objectState,
+                                                         std::vector<VisibleWidget>& visible);
     CachedDrawing::Inputs DrawingInputs() const;
     CachedDrawing Redraw(Canvas& canvas, const CachedDrawing::Inputs& inputs) const;
 };
