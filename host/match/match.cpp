@@ -241,15 +241,14 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
     const auto& points = realm_.tables.SpawnPoints(MapId(), spawnPointKind);
     const std::size_t first = nextSpawnPoint_[spawnPointKind];
     std::size_t best = first;
-    float bestDistance = -1;
+    float greatestSafety = -1;
     for (std::size_t i = 0; i < points.size(); ++i) {
         const std::size_t candidate = (first + i) % points.size();
-        const float distance = DistanceToNearestEnemy(fighter, points[candidate]);
-        if (distance > bestDistance) {
+        const float safety = std::min(DistanceToNearestEnemy(fighter, points[candidate]), kSafeDistance);
+        if (safety > greatestSafety) {
             best = candidate;
-            bestDistance = distance;
+            greatestSafety = safety;
         }
-        if (distance >= kSafeDistance) break;  // the first safe point in turn is taken
     }
     nextSpawnPoint_[spawnPointKind] = (best + 1) % points.size();
     return points[best];
@@ -347,9 +346,9 @@ MatchResults Match::CreateResults() {
              .hasAnybodyScored = hasAnybodyScored,
              .loserRewardFraction = LoserRewardFraction(),
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
-             .victoryStatistics = VictoryStatistics(),
+             .victoryStatisticIndices = VictoryStatisticIndices(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};  // the results add to it
+             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};
 }
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the

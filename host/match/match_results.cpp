@@ -216,8 +216,9 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
     matchStats[kAssists] = fighter.assists;
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
     // A player who had left, and has joined the same match again, already has a defeat for it.
-    const bool hasEarlierDefeat = !match_.accountsWithRecordedOutcome->insert(player.account.id).second;
-    for (const int victoryIndex : match_.victoryStatistics) {
+    const bool hasEarlierDefeat = match_.accountsWithRecordedOutcome->contains(player.account.id);
+    match_.accountsWithRecordedOutcome->insert(player.account.id);
+    for (const int victoryIndex : match_.victoryStatisticIndices) {
         const int defeatIndex = victoryIndex + 1;
         CountOutcome(matchStats, victoryIndex, outcome);
         if (hasEarlierDefeat) --matchStats[defeatIndex];  // only the outcome at the end counts
@@ -271,7 +272,7 @@ std::vector<MissionEvent> MatchResults::OutcomeEvents(const Fighter& fighter, Ou
     addEventsForMode(match_.mode);
     if (!IsRaid())
         addEventsForMode(static_cast<int>(eAllGame));  // any mode in which players fight each other
-    if (IsRaid() && hasWon)
+    else if (hasWon)
         events.push_back({eAIRaidProceed, eNormalGame});  // missions that ask to win raids
     return events;
 }

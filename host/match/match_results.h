@@ -25,8 +25,8 @@ public:
         bool hasAnybodyScored = false;
         double loserRewardFraction = 0;  // 1: as much as for a victory
         int scorePerExperiencePoint =
-            kScorePerExperiencePoint;        // the score that earns one point of experience
-        std::vector<int> victoryStatistics;  // indices into Account::baseLog
+            kScorePerExperiencePoint;              // the score that earns one point of experience
+        std::vector<int> victoryStatisticIndices;  // indices into Account::baseLog
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         // Accounts whose statistics contain this match. MatchResults adds each account that it changes.
         std::set<std::int64_t>* accountsWithRecordedOutcome = nullptr;

@@ -204,7 +204,7 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
 
 // Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
 // monster dies: see PlaceDroppedBox().
-void RaidMatch::AddBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
+void RaidMatch::GiveBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
@@ -225,7 +225,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .walkEnd = SpawnPosition(point)};
     stage.info.mil.push_back(MonsterDescription(monsterId, data.ID, point._index, health));  // all monsters
     stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins; none come later
-    AddBoxIfThirdMonster(monster, stage, setup);
+    GiveBoxToEveryThirdMonster(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -385,16 +385,14 @@ void RaidMatch::CheckTimeConditions() {
     constexpr double kRoundingError = 0.01;  // seconds
     if (IsStageClockPaused()) return;        // ResumeStageClock() checks again
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
-        const bool isSurvivalStage = condition._scc == eStageClearCondition::outTime;
-        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
-        if (!isSurvivalStage && !hasTimeLimit) continue;
+        const bool mustSurvive = condition._scc == eStageClearCondition::outTime;
+        const bool isTimeLimit = condition._scc == eStageClearCondition::limitTime;
+        if (!mustSurvive && !isTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
-        if (isTimeUp && isSurvivalStage) return EndSurvivalStage();
-        if (isTimeUp) return EndMatch(kMonstersWin);  // the players haven't cleared the stage in time
-        // The timer only checks again, because the stage's clock may be paused meanwhile, or the timer of an
-        // earlier check may still run.
+        if (isTimeUp) return mustSurvive ? EndSurvivalStage() : EndMatch(kMonstersWin);
+        // Checks again instead of ending the stage, because its clock may be paused meanwhile.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -640,14 +638,14 @@ bool RaidMatch::HasClearPath(const glm::vec3& monster, const glm::vec3& victim) 
 void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
-    double& nextAttackAt = monster->nextAttackAt[victim.index];
-    if (Now() < nextAttackAt || !CanReach(*monster, monsterPosition, victim)) return;
+    double& nextAttackAllowedAt = monster->nextAttackAllowedAt[victim.index];
+    if (Now() < nextAttackAllowedAt || !CanReach(*monster, monsterPosition, victim)) return;
 
     const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
     const double attackInterval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
     // The network can bring two attacks closer together.
     constexpr double kAcceptedFractionOfInterval = 0.7;
-    nextAttackAt = Now() + attackInterval * kAcceptedFractionOfInterval;
+    nextAttackAllowedAt = Now() + attackInterval * kAcceptedFractionOfInterval;
     DamagePlayer(monsterId, monster->damage, victim);
 }
 
@@ -757,7 +755,7 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     ANS_PLAYER_REVIVAL answer;
     answer.RS = resultCode;
     answer.UT = decision;
-    answer.RaidCoin = revivalCoins;
+    answer.RaidCoin = revivalCoins;  // those that are left
     return answer;
 }
 
@@ -1036,6 +1034,12 @@ double RaidMatch::DamageOfHit(const Fighter& attacker, const WeaponData& weapon,
                    : weapon.BulletDamage(distance, hitBox);
 }
 
+// Returns where a pellet has hit. Melee attacks are reported without bullets, and hit the body.
+int RaidMatch::HitBoxOfPellet(const UPDATE_PLAYER_ATTACK_MONSTER& report, std::size_t pellet) {
+    const bool hasBullet = pellet < report.bulletList.size();
+    return hasBullet ? report.bulletList[pellet].hitNodeType : kBodyHitBox;
+}
+
 // Adds up the damage of an attack for each monster that is in range. The report has an entry for each pellet
 // of a shotgun, but clients get only one message for each monster. Returns the sums by the monster's id.
 std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
@@ -1049,8 +1053,7 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
         if (!monster) continue;
         const float distance = glm::distance(attacker.position, PositionOf(*monster));
         if (distance > weapon.Range + kRangeTolerance) continue;
-        const bool hasBullet = i < report.bulletList.size();  // melee attacks are reported without bullets
-        const int hitBox = hasBullet ? report.bulletList[i].hitNodeType : kBodyHitBox;
+        const int hitBox = HitBoxOfPellet(report, i);
         const double damage = DamageOfHit(attacker, weapon, distance, hitBox);
         MonsterHit& hit = hitsByMonster[monsterId];
         hit.damage = static_cast<std::int16_t>(hit.damage + damage);
@@ -1059,12 +1062,13 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
     return hitsByMonster;
 }
 
-// Damages a monster that an explosion has hit on the thrower's client. The report can arrive before the
-// projectile explodes on the server. Then it is checked again at the explosion, if there is one.
+// Damages a monster that an explosion has hit on the thrower's client. If the report arrives before the
+// projectile explodes on the server, it is checked again at the explosion, once for each projectile.
 void RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return;
-    Projectile* const projectile = thrower.FindExplosionThatCanDamage(PositionOf(*monster), monsterId, Now());
+    Projectile* const projectile =
+        thrower.FindProjectileThatCanDamage(PositionOf(*monster), monsterId, Now());
     if (!projectile)
         return RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
             DamageMonsterByExplosion(currentThrower, monsterId);
