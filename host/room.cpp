@@ -97,9 +97,10 @@ void Room::UpdatePlayerCounts() {
     info.MC = TeamSize(0) + TeamSize(1);  // number of players
 }
 
-void Room::UpdateInfo() {
+const QivRoomInfo& Room::UpdateAndGetInfo() {
     UpdatePlayerCounts();
     info.PV = match ? match->Progress() : 0;  // the round, or the seconds played
+    return info;
 }
 
 // The message that tells clients the room's title, game mode, map and rules.
