@@ -290,8 +290,8 @@ void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& pos
     if (granted.item)
         message.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // the item in the inventory
     else
-        message.GD[granted.currency] += granted.gift.count;    // sums of gold and the like
-    message.SIL.push_back(ShownContent(drawn, granted.gift));  // what the client shows of each box
+        message.GD[granted.currency] += granted.received.count;    // sums of gold and the like
+    message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
 }
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.

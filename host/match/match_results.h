@@ -76,6 +76,7 @@ private:
     static void ShowRewardInLobby(Player& player, game::UserGameResult resultRow);
     std::vector<MissionEvent> KillEvents(const Fighter& fighter) const;
     std::vector<MissionEvent> OutcomeEvents(const Fighter& fighter, Outcome outcome) const;
+    std::vector<int> StatisticsOf(const Fighter& fighter) const;
     void AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const;
 
     Realm& realm_;

@@ -737,25 +737,30 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     return push;
 }
 
+// Revives a dead player for one of his revival coins. Returns false if he has none, or if it is too late.
+bool RaidMatch::TryPayForRevival(Fighter& fighter) {
+    int& revivalCoins = fighter.player->account.Counter(eFixedItem::Revival_coin);
+    if (!IsRevivalPossible(fighter) || revivalCoins <= 0) return false;
+    realm_.ChangeAccount(*fighter.player, [&] { --revivalCoins; });
+    Revive(fighter);
+    return true;
+}
+
+void RaidMatch::GiveUpRevival(Fighter& fighter) {
+    fighter.revivalDeadline = 0;
+    CheckForWinner();  // the raid ends if he was the last one who could play on
+}
+
 // Handles a dead player's decision to pay a revival coin and play on, or to stay dead.
 ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
     const int decision = request.UT;
-    Player& player = *fighter.player;
-    int& revivalCoins = player.account.Counter(eFixedItem::Revival_coin);
-    int resultCode = eRtn_Success;
-    if (decision == kDeclines) {
-        fighter.revivalDeadline = 0;
-        CheckForWinner();  // the raid ends if he was the last one who could play on
-    } else if (decision == kPaysCoin && IsRevivalPossible(fighter) && revivalCoins > 0) {
-        realm_.ChangeAccount(player, [&] { --revivalCoins; });
-        Revive(fighter);
-    } else {
-        resultCode = eRtn_ShopItem_Not_Enough_Goods;  // no coin, or too late
-    }
     ANS_PLAYER_REVIVAL answer;
-    answer.RS = resultCode;
     answer.UT = decision;
-    answer.RaidCoin = revivalCoins;  // those that are left
+    if (decision == kDeclines) GiveUpRevival(fighter);
+    const bool isRevived = decision == kPaysCoin && TryPayForRevival(fighter);
+    const bool isRefused = decision != kDeclines && !isRevived;
+    if (isRefused) answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    answer.RaidCoin = fighter.player->account.Counter(eFixedItem::Revival_coin);  // those that are left
     return answer;
 }
 
@@ -872,14 +877,20 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     return infos;
 }
 
+// Adds a player who has returned. If nobody was in the match before, the time of the stage goes on.
+Fighter& RaidMatch::AddReturningFighter(Player& player, int team) {
+    const bool wasPaused = IsStageClockPaused();
+    Fighter& fighter = AddFighter(player, team);  // ends the pause
+    if (wasPaused) ResumeStageClock();
+    return fighter;
+}
+
 // Lets a player return to the raid after he has lost his connection. New players can't join a raid. The
 // answer contains the state of the raid.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
-    const bool wasPaused = IsStageClockPaused();     // AddFighter() ends the pause
-    Fighter& fighter = AddFighter(player, team);
-    if (wasPaused) ResumeStageClock();
+    Fighter& fighter = AddReturningFighter(player, team);
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
     if (!hasMonsterController) SetMonsterController(fighter);
     ReviveOrOfferRevival(fighter);

@@ -117,6 +117,7 @@ private:
     game::MonsterSnapshotInfo MonsterSnapshot(int monsterId, const Monster& monster) const;
     game::RaidSnapshotInfo RaidSnapshot() const;
     void SetMonsterController(const Fighter& fighter);
+    Fighter& AddReturningFighter(Player& player, int team);
     void ResumeStageClock();
     void ShowOpenedBoxes(Player& player) const;
     bool IsAnybodyAlive() const;  // disconnected players count, too
@@ -133,6 +134,8 @@ private:
     void RepeatRevivalTime(const Fighter& fighter);
     double SendRevivalTime(const Fighter& fighter) const;  // returns the seconds that are left to decide
     bool IsRevivalPossible(const Fighter& fighter) const;
+    bool TryPayForRevival(Fighter& fighter);
+    void GiveUpRevival(Fighter& fighter);
     void Revive(Fighter& fighter);
     // The client of `excluded` gets no message about the revival.
     void PlaceAtSafePosition(Fighter& fighter, const Player* excluded = nullptr);
