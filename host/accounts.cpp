@@ -703,8 +703,8 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0. Clients show only the first page. Therefore mails with an untaken item get
-// onto it before all others.
+// or the first page if that is 0. Mails with an untaken item get onto the first page before all others,
+// because clients show only that page.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;

@@ -540,7 +540,8 @@ void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
     }
     const double waitingTime = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
-    room.Remove(player);  // if he was the owner, chooses another one, and clears `unsuccessfulWaits`
+    room.Remove(player);
+    if (wasOwner) room.ReplaceOwner();
     if (!hasLostConnection) CountUnsuccessfulWait(player, room, waitingTime);
     if (room.seats.empty()) return RemoveRoomUnlessPlayersCanReturn(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownAndLockOut(player, room);

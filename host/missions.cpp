@@ -270,8 +270,7 @@ ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const Missio
         answer.C = granted.newBalance;  // how much of it the player has now
         if (next) player.account.missions.push_back({.ID = next->ID});
     });
-    // Completing this mission can be progress of others. That is saved separately: if it fails, the player
-    // keeps the reward.
+    // Completing this mission can be progress of others.
     const MissionEvent missionCompleted{eMissionConditionType::eMission,
                                         eMissionConditionDetailType::eCompleteMissionCount};
     AddProgress(player, {missionCompleted});

@@ -85,7 +85,8 @@ public:
     void SetOwner(Player& player);  // the room gets his name as its title
 
     Seat& Add(Player& player, int team, double now);
-    void Remove(Player& player);
+    void Remove(Player& player);  // if he is the owner, ReplaceOwner() must follow
+    void ReplaceOwner();
     void ChangeTeam(Seat& seat, int team);  // tells everybody in the room, too
 
     // What the client of `viewer` gets about the room's players.
