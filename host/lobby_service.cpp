@@ -58,15 +58,6 @@ std::vector<std::uint8_t> FlagsForClient(const Account& account) {
     return flags;
 }
 
-// Whether an empty weapon slot must get a starter item. A slot that the player has emptied himself stays
-// empty, except the one for knives.
-bool MustFillSlot(int slot, std::int64_t itemBeforeExpiry, std::int64_t itemNow) {
-    if (itemNow != 0) return false;
-    const bool hasExpired = itemBeforeExpiry != 0;
-    const bool isForKnives = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
-    return hasExpired || isForKnives;
-}
-
 bool HasMainWeapon(const QivServerCommon::BaseProtocol::BagPackItem& loadout) {
     const std::vector<std::int64_t>& itemsBySlot = loadout.UID;
     for (int slot = 0; slot < kWeaponSlotCount; ++slot)
@@ -116,7 +107,7 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
 // Removes the items that have expired since the player's last visit. Gives him back those that had expired
 // only because the server's clock was wrong. Expired mails whose item he hasn't taken get today's date, so
 // that he sees them again and never loses the item.
-void LobbyService::ApplyTimeSinceLastVisit(Player& player) {
+void LobbyService::UpdateExpiredItemsAndMails(Player& player) {
     ReturnWronglyExpiredItems(player);
     RemoveExpiredItems(player);
     realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
@@ -129,7 +120,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     realm_.players.SetConnection(connection, Hub::Lobby, player);
     player->hasEnteredLobby = true;
     realm_.TryChangeAccount(*player, "can't remove a player's expired items",
-                            [&] { ApplyTimeSinceLastVisit(*player); });
+                            [&] { UpdateExpiredItemsAndMails(*player); });
     player->isVip = HasPremiumItemEquipped(*player);
     realm_.missions.RenewMissions(*player);
     ANS_XJ_LOBBY_ENTER answer = CreateLobbyAnswer(*player);
@@ -346,7 +337,10 @@ void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts
         const std::vector<std::int64_t>& itemsNow = loadouts[loadoutIndex].UID;
         const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            if (!MustFillSlot(slot, itemsBefore[slot], itemsNow[slot])) continue;
+            if (itemsNow[slot] != 0) continue;
+            const bool hasItemExpired = itemsBefore[slot] != 0;  // otherwise the player has emptied the slot
+            const bool isForKnives = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;  // is never left empty
+            if (!hasItemExpired && !isForKnives) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
             if (replacement) realm_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }

@@ -55,7 +55,7 @@ private:
     bool HasDailyPackage(const Account& account) const;
     bool MustShowDailyRewards(const Account& account) const;
     int PopupsFor(const Player& player, bool showsDailyRewards) const;
-    void ApplyTimeSinceLastVisit(Player& player);
+    void UpdateExpiredItemsAndMails(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
     void ReplaceCharacterIfExpired(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);

@@ -209,10 +209,11 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     answer.C = payment.newBalance;  // after paying; the client itself adds gold from a bought box
     answer.PGI = granted.currency;  // what was bought, if it is gold or the like
     answer.PC = granted.newBalance;
-    if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
     ReportSpendingToMissions(player, payment, offer.Price);
-    // Missions to buy items don't count boxes, packages and gold.
-    if (granted.item) ReportPurchaseToMissions(player, itemId);
+    if (granted.item) {
+        answer.ii = granted.item->ToMessage(realm_.UnixTime());
+        ReportPurchaseToMissions(player, itemId);  // missions don't count boxes, packages and gold
+    }
     return answer;
 }
 
@@ -228,10 +229,11 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     const bool isUnlimited = rentedItem->hours < 0;
     if (isUnlimited) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
+    const int addedHours = ItemHoursFromTable(offer.Hour);
     Payment payment;
     realm_.ChangeAccount(player, [&] {
         payment = Pay(player, offer.PriceType, offer.Price);
-        realm_.accounts.ExtendItem(*rentedItem, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
+        realm_.accounts.ExtendItem(*rentedItem, addedHours, realm_.UnixTime());
     });
     ANS_ITEM_PERIOD_EXTENTION answer;
     answer.GI = payment.currency;

@@ -450,11 +450,11 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     const auto move = MoveIfReachable(fighter, report.vPos);
     if (!move.isAccepted) return RetryMove(fighter, report);
 
-    const bool hasMoved = fighter.position != oldPosition, wasMoving = fighter.isMoving;
+    const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
     // The position where a player stops has to arrive, because no newer one follows soon.
-    const bool hasStopped = !fighter.isMoving && (wasMoving || hasMoved);
+    const bool hasStopped = wasMoving && !fighter.isMoving;
     const auto delivery = hasStopped ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
     // After a shot, the others see him go on a little later, so that he can be hit where he has fired.
     BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);

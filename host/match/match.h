@@ -377,7 +377,7 @@ private:
                                                      int droppedItem);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
     static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
-                                           const EquipWeaponInfo& weapon, int rounds);
+                                           const EquipWeaponInfo& weapon, int remainingAmmo);
     bool CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const;
     EquipWeaponInfo ReplaceWeapon(Fighter& fighter, int slot, const DroppedWeapon& dropped) const;
 

@@ -479,7 +479,7 @@ void Match::CarryOutExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     const glm::vec3 explosionPosition = report.EP;
     const std::vector<std::int16_t>& reportedVictims = report.CIL;
     Projectile* const projectile = shooter.FindProjectileToExplode(weaponId, explosionPosition, Now());
-    if (!projectile) return;
+    if (!projectile) return;  // no shot fits the report
     projectile->hasExploded = true;
     const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
     BroadcastExplosion(shooter, explosionPosition, victims);
@@ -767,14 +767,15 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
     });
 }
 
-// Returns the rounds that are dropped together with a weapon. The client reports them, and the server accepts
-// no more than the fighter has left. `rounds` are all that he has for the weapon.
+// Returns the ammunition that is dropped together with a weapon: what the client reports, but no more than
+// the fighter has left for it.
 Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
-                                              int rounds) {
+                                              int remainingAmmo) {
     const int reportedMagazine = report.CA, reportedReserve = report.MA;
     const int magazineSize = weapon.MG, maxReserve = weapon.CMA;
-    const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
-    const int reserveAmmo = std::clamp(reportedReserve, 0, std::min(maxReserve, rounds - magazineAmmo));
+    const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, remainingAmmo));
+    const int reserveAmmo =
+        std::clamp(reportedReserve, 0, std::min(maxReserve, remainingAmmo - magazineAmmo));
     return {.magazine = magazineAmmo, .reserve = reserveAmmo};
 }
 
