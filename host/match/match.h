@@ -374,7 +374,7 @@ private:
     Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
     static game::SYNC_DROP_ITEM WeaponDroppedMessage(const Fighter& fighter,
                                                      const game::UPDATE_DROP_ITEM& report, int dropId,
-                                                     int droppedItem);
+                                                     int droppedWeaponId);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
     static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
                                            const EquipWeaponInfo& weapon, int remainingAmmo);
