@@ -128,11 +128,11 @@ void MoveDatabaseIfExists(const std::string& from, const std::string& to) {
 }
 
 // Describes for the log what RestoreDatabaseIfNeeded() has done.
-std::string RestoreMessage(FileState state, bool hasBackup, const std::string& newNameOfOldFile) {
+std::string RestoreMessage(FileState state, bool hasBackup, const std::string& movedTo) {
     std::string message = "the accounts database was ";
     message += state == FileState::Damaged ? "damaged" : "missing";
     message += hasBackup ? ", its last backup replaces it" : " and has no backup, all players start anew";
-    if (fs::exists(newNameOfOldFile)) message += "; the old file is now " + newNameOfOldFile;
+    if (fs::exists(movedTo)) message += "; the old file is now " + movedTo;
     return message;
 }
 
@@ -144,7 +144,7 @@ void CopyBackup(const fs::path& backup, const fs::path& file) {
     fs::rename(temporaryFile, file);
 }
 
-// Replaces a missing, empty or damaged database by its backup. If there is no backup, a damaged
+// Replaces a damaged database, or one without players, by its backup. If there is no backup, a damaged
 // database is only moved away, so that the server begins with a new one.
 void RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
     const FileState state = CheckFile(file);
@@ -154,10 +154,10 @@ void RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
     const bool isNewServer = state == FileState::NoPlayers && !hasBackup;
     if (isNewServer) return;
 
-    const std::string newNameOfOldFile = UnusedFileName(file.string() + ".damaged").string();
-    MoveDatabaseIfExists(file.string(), newNameOfOldFile);
+    const std::string movedTo = UnusedFileName(file.string() + ".damaged").string();
+    MoveDatabaseIfExists(file.string(), movedTo);
     if (hasBackup) CopyBackup(backup, file);
-    log(RestoreMessage(state, hasBackup, newNameOfOldFile));
+    log(RestoreMessage(state, hasBackup, movedTo));
 }
 
 Database OpenOrRestoreDatabase(const fs::path& file, const Log& log) {
@@ -324,9 +324,9 @@ void Accounts::BackUpIfDue() {
     playerCountAtLastBackup_ = playerCount;
 }
 
-// Keeps the old backup under another name if it has players whom the present database doesn't have, because
-// it may be the only copy of their accounts. That happens if somebody has replaced the database file.
-void Accounts::KeepBackupIfDatabaseWasReplaced(const fs::path& backup) {
+// Renames the old backup if it has players whom the present database doesn't have, so that the next backup
+// doesn't overwrite the only copy of their accounts.
+void Accounts::RenameBackupOfOtherDatabase(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -348,7 +348,7 @@ void Accounts::BackUp() {
         database_.Run("VACUUM INTO ?", {std::string_view(temporaryFile.native())});
         // Other users of this machine must not read the secret keys of the players.
         fs::permissions(temporaryFile, fs::perms::owner_read | fs::perms::owner_write);
-        KeepBackupIfDatabaseWasReplaced(backup);
+        RenameBackupOfOtherDatabase(backup);
         fs::rename(temporaryFile, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(temporaryFile, ignored);
@@ -370,11 +370,9 @@ void Accounts::ReplaceFormerItems() {
 
 // ---- accounts ----
 
-// Reads the account that an SQL query selects with the columns id, key, name and state. `sqlParameter` is the
-// value for the "?" in the query. Returns null if there is no such account, or if its state is damaged. The
-// state is a JSON text with everything that has no column of its own.
+// Reads the account that an SQL query selects. Returns null if there is none, or if it is damaged.
 std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Database::Value& sqlParameter) {
-    enum AccountColumn : int { Id, Key, Name, State };  // in the order in which the callers select them
+    enum AccountColumn : int { Id, Key, Name, State };  // every query selects these columns
     std::optional<Account> account;
     database_.Run(sql, {sqlParameter}, [&](const Database::Row& row) {
         const std::string name = row.Text(Name), json = row.Text(State);
@@ -426,19 +424,18 @@ void Accounts::AddStarterItems(Account& account) {
     }
 }
 
-// Adds an account with the starter items and welcome mails. A guest is identified by his device, other
-// players by an email address and a password. The caller has to open a transaction, because the account is
-// saved in several steps.
-Account Accounts::Create(std::string_view deviceIdHash, std::string_view email,
-                         std::string_view passwordHash) {
+// Adds an account with the starter items and welcome mails. To be called in a transaction, because the
+// account is saved in several steps.
+Account Accounts::Create(const Credentials& credentials) {
     const std::int64_t now = Now();
     Account account;
     account.key = HashHex(RandomBytes(32));  // the secret by which the player's client identifies him
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
-                  {account.key, NullIfEmpty(deviceIdHash), NullIfEmpty(email), NullIfEmpty(passwordHash)});
+                  {account.key, NullIfEmpty(credentials.deviceIdHash), NullIfEmpty(credentials.email),
+                   NullIfEmpty(credentials.passwordHash)});
     account.id = database_.LastInsertId();
     account.counts = StarterCounts();  // gold and the like
-    account.trained = now;             // the first training match is paid only for the time since now
+    account.trained = now;             // training matches are paid for the time since this date
     AddStarterItems(account);
     Save(account);
     SendWelcomeMails(account.id, now);
@@ -455,7 +452,8 @@ void Accounts::SendWelcomeMails(std::int64_t accountId, std::int64_t now) {
 
 std::optional<Account> Accounts::CreateForDevice(const std::string& device) {
     std::optional<Account> account;
-    if (!FindByDevice(device)) database_.Transaction([&] { account = Create(HashDeviceId(device), "", ""); });
+    if (!FindByDevice(device))
+        database_.Transaction([&] { account = Create({.deviceIdHash = HashDeviceId(device)}); });
     return account;
 }
 
@@ -466,7 +464,7 @@ std::optional<Account> Accounts::CreateForEmail(const std::string& email, const 
     if (FindByEmail(email)) return std::nullopt;
     std::optional<Account> account;
     database_.Transaction([&] {
-        account = Create("", ToLower(email), passwordHash);
+        account = Create({.email = ToLower(email), .passwordHash = passwordHash});
         if (!TryRename(*account, name)) throw std::runtime_error("the name of a new account is taken");
     });
     return account;
@@ -705,8 +703,8 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0. Clients show only the first page. Therefore mails with an untaken item get
-// onto it before all others.
+// or the first page if that is 0. Mails with an untaken item get onto the first page before all others,
+// because clients show only that page.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;
@@ -759,9 +757,8 @@ bool Accounts::HasUnreadMail(const Account& account) {
     return hasUnread;
 }
 
-// Remembers that the player has taken the item of a mail. What he has got is stored, too, because it can be
-// gold instead of an item that he had already.
-void Accounts::SaveTakenMail(std::int64_t accountId, const MailMessage& taken) {
+// Marks a mail as taken, and stores what the player has got, because it can be gold instead of the item.
+void Accounts::MarkMailAsTaken(std::int64_t accountId, const MailMessage& taken) {
     const std::string& text = taken.DES;
     const int uid = taken.UID;
     const int item = taken.ID, count = taken.C, hours = taken.IEH;  // what the player has taken
@@ -845,7 +842,7 @@ std::vector<int> Accounts::DeleteMails(std::int64_t accountId, int box, const st
         for (const int uid : uids) {
             database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?",
                           {uid, accountId, box});
-            if (database_.LastChangedRowCount() > 0) deleted.push_back(uid);
+            if (database_.RowsChangedByLastStatement() > 0) deleted.push_back(uid);
         }
     });
     return deleted;

@@ -195,7 +195,7 @@ public:
                                        std::int64_t beforeUid = 0);
     // Stores what the player has taken. That can differ from what was sent: for example, he gets gold if he
     // had the item already.
-    void SaveTakenMail(std::int64_t accountId, const MailMessage& taken);
+    void MarkMailAsTaken(std::int64_t accountId, const MailMessage& taken);
     std::optional<MailMessage> FindMail(std::int64_t accountId, int box, std::int64_t now, std::int64_t uid);
     // Both are called when the player enters the lobby. RenewExpiredMails() comes first, because it compares
     // dates with the visit before, which RecordVisit() overwrites.
@@ -220,10 +220,14 @@ private:
     std::int64_t CountPlayers();
     bool IsDailyBackupDue() const;
     void BackUp();
-    void KeepBackupIfDatabaseWasReplaced(const std::filesystem::path& backup);
+    void RenameBackupOfOtherDatabase(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
-    Account Create(std::string_view deviceIdHash, std::string_view email, std::string_view passwordHash);
+    // A guest signs in with his device, any other player with an email address and a password.
+    struct Credentials {
+        std::string deviceIdHash = {}, email = {}, passwordHash = {};
+    };
+    Account Create(const Credentials& credentials);
     void AddStarterItems(Account& account);
     void SendWelcomeMails(std::int64_t accountId, std::int64_t now);
     void KeepFormerName(const Account& account);

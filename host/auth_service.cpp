@@ -270,26 +270,25 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
     if (!account) return SignInError(NOT_EXIST_USER);
     const bool isPasswordCorrect = CheckPassword(connection, *account, request);
     if (!isPasswordCorrect) return SignInError(kWrongPassword);
-    const PlayerPtr player = SignInAndRememberDevice(connection, std::move(*account));
+    const PlayerPtr player = realm_.players.SignIn(connection, std::move(*account));
+    RememberDevice(*player, DeviceIdOf(connection));
     ANS_XJ_AUTH answer;
     AddLobbyCredentials(answer, *player);
     return answer;
 }
 
-// Signs a player in, and adds his device to those that the account knows. Known devices may try more
-// passwords than others: see kPasswordTriesFromKnownDevice.
-PlayerPtr AuthService::SignInAndRememberDevice(Connection& connection, Account account) {
-    const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
-    const std::string device = DeviceIdOf(connection);
-    auto& knownDevices = player->account.devices;  // the one that was used last is at the end
+// Adds a device to those that the account knows. Known devices may try more passwords than others: see
+// kPasswordTriesFromKnownDevice.
+void AuthService::RememberDevice(Player& player, const std::string& device) {
+    if (device.empty()) return;                   // the client hasn't sent a valid id
+    auto& knownDevices = player.account.devices;  // the one that was used last is at the end
     const bool isMostRecentDevice = !knownDevices.empty() && knownDevices.back() == device;
-    if (device.empty() || isMostRecentDevice) return player;
-    realm_.TryChangeAccount(*player, "can't save the device of an account", [&] {
+    if (isMostRecentDevice) return;
+    realm_.TryChangeAccount(player, "can't save the device of an account", [&] {
         std::erase(knownDevices, device);
         knownDevices.push_back(device);
         if (knownDevices.size() > kMaxKnownDevices) knownDevices.erase(knownDevices.begin());
     });
-    return player;
 }
 
 // Throws if a new account can't have this email address, password or nickname.
@@ -311,14 +310,13 @@ ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGIS
     CheckNewAccount(email, password, name);
     if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
         throw Refusal{eRtn_DB_Too_Many_Request};
-    // The call ends here, and runs again from its start when the hash is ready. Therefore nothing may be
-    // changed above.
+    // Restarts the call when the hash is ready. Therefore nothing above this line may change anything.
     const std::string passwordHash =
         RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
     realm_.rateLimiter.Consume(kNewAccountLimit, rateLimitKey);
-    // CheckNewAccount() has made sure that the address is free.
     Account account = realm_.accounts.CreateForEmail(email, passwordHash, name).value();
-    const PlayerPtr player = SignInAndRememberDevice(connection, std::move(account));
+    const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
+    RememberDevice(*player, DeviceIdOf(connection));
     ANS_XJ_REGISTER answer;
     AddLobbyCredentials(answer, *player);
     return answer;

@@ -51,7 +51,7 @@ private:
     bool IsPasswordCorrect(Connection& connection, const std::string& email, const std::string& password);
     bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
     void CheckNewAccount(const std::string& email, const std::string& password, const std::string& name);
-    PlayerPtr SignInAndRememberDevice(Connection& connection, Account account);
+    void RememberDevice(Player& player, const std::string& device);
     void SetFirstName(Account& account, const std::string& name);
     void ChangeName(Account& account, const std::string& name);
     std::vector<auth::ChannelInfo> Channels(const Player& player) const;

@@ -46,20 +46,20 @@ ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) 
 // Returns all players who are in one of this player's lists: friends, blocked players, recommended players
 // and so on. If there are no recommended players, recommends some.
 ANS_BUDDY_LIST BuddyService::ListRelatedPlayers(Player& player, const REQ_BUDDY_LIST&) {
-    std::vector<QivBuddyInfo> buddies;
+    std::vector<QivBuddyInfo> relatedPlayers;
     bool hasRecommendations = false;
-    for (const auto& [buddyId, state] : realm_.friends.RelationsFrom(player.account.id)) {
-        const auto info = DescribePlayer(buddyId, state);
+    for (const auto& [otherId, state] : realm_.friends.RelationsFrom(player.account.id)) {
+        const auto info = DescribePlayer(otherId, state);
         if (!info) continue;  // his account can't be read
-        buddies.push_back(*info);
+        relatedPlayers.push_back(*info);
         if (state == kRecommended) hasRecommendations = true;
     }
     if (!hasRecommendations) {
-        const std::vector<QivBuddyInfo> recommended = ReplaceRecommendations(player);
-        buddies.insert(buddies.end(), recommended.begin(), recommended.end());
+        const std::vector<QivBuddyInfo> recommended = RecommendPlayers(player);
+        relatedPlayers.insert(relatedPlayers.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
-    answer.bi = std::move(buddies);
+    answer.bi = std::move(relatedPlayers);
     return answer;
 }
 
@@ -132,8 +132,9 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
     return chosen;
 }
 
-// Recommends other players to this one as friends, instead of those who were recommended before.
-std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
+// Recommends other players to this one as friends, instead of those who were recommended before. Returns the
+// new ones, even if they can't be saved.
+std::vector<QivBuddyInfo> BuddyService::RecommendPlayers(Player& player) {
     const std::int64_t ownId = player.account.id;
     std::vector<QivBuddyInfo> recommended;
     realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
@@ -152,7 +153,7 @@ std::vector<QivBuddyInfo> BuddyService::ReplaceRecommendations(Player& player) {
 ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
                                                                   const REQ_REFRESH_RECOMMEND_FRIEND&) {
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    answer.bi = ReplaceRecommendations(player);  // the recommended players
+    answer.bi = RecommendPlayers(player);  // the recommended players
     return answer;
 }
 
@@ -194,7 +195,7 @@ int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t o
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    realm_.friends.SetState(ownId, otherId, kNoRelation);  // for example, unblocks him
+    realm_.friends.SetState(ownId, otherId, kNoRelation);  // unblocks him, or drops his request
     return DeliverFriendRequest(player, otherId);
 }
 
@@ -203,7 +204,8 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
     const std::int64_t senderId = sender.account.id;
     const eBuddyState stateInReceiversList = realm_.friends.StateOf(receiverId, senderId);
     if (stateInReceiversList == kRequestReceived) return eRtn_Success;  // the request is in the list already
-    const bool isBlocked = stateInReceiversList == kBlocked;  // gets the same code, so that it stays secret
+    // A blocked sender gets the code for a full list, because he mustn't learn that he is blocked.
+    const bool isBlocked = stateInReceiversList == kBlocked;
     if (isBlocked || IsFriendListFull(receiverId)) return kOtherFriendListFull;
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
                                                               "friend requests", std::to_string(receiverId));

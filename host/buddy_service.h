@@ -36,7 +36,7 @@ private:
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
     std::vector<PlayerPtr> OnlinePlayersFromRandomStart();
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t accountId);
-    std::vector<buddy::QivBuddyInfo> ReplaceRecommendations(Player& player);
+    std::vector<buddy::QivBuddyInfo> RecommendPlayers(Player& player);
     bool IsFriendListFull(std::int64_t accountId);
     int SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId);
     int DeliverFriendRequest(const Player& sender, std::int64_t receiverId);

@@ -14,7 +14,7 @@ namespace {
 
 // UPDATE_USER_CHAT::CT. Only the server sends system messages.
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
-bool IsPlayerChatType(int chatType) { return chatType >= kLobbyChat && chatType < kSystemMessage; }
+bool CanPlayersSend(int chatType) { return chatType >= kLobbyChat && chatType < kSystemMessage; }
 
 constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
 // Clients limit themselves to the same rate. The server allows a few messages more at once, because a slow
@@ -27,8 +27,8 @@ constexpr int kUnknownPlayerTextId = 1759, kPlayerIsOfflineTextId = 1760;
 constexpr int kTooManyMessagesTextId = 200172;  // "You can chat again in {0} s."
 constexpr const char* kShownWaitingTime = "1";  // seconds; kChatRateLimit allows the next message even sooner
 
-// Returns the accounts of all players who have blocked this one.
-std::unordered_set<std::int64_t> PlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
+// Returns the account ids of all players who have blocked this one.
+std::unordered_set<std::int64_t> IdsOfPlayersWhoBlocked(std::int64_t accountId, Friends& friends) {
     std::unordered_set<std::int64_t> blockers;
     for (const auto& [otherId, state] : friends.RelationsTo(accountId))
         if (state == Friends::State::BlockList) blockers.insert(otherId);
@@ -139,7 +139,7 @@ std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
 // himself, whose client has shown the message already.
 void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
                           const std::vector<PlayerPtr>& receivers) {
-    const auto blockers = PlayersWhoBlocked(sender.account.id, realm_.friends);
+    const auto blockers = IdsOfPlayersWhoBlocked(sender.account.id, realm_.friends);
     SYNC_USER_CHAT push;
     push.CT = message.CT;           // type of chat
     push.NN = sender.account.name;  // sender
@@ -156,12 +156,11 @@ void ChatService::ReportMissingReceiver(Player& sender, const std::string& recei
 }
 
 // Sends a player's chat message to its receivers. If he sends too many messages, or whispers to somebody who
-// isn't there, he gets a system message instead.
+// isn't there, he gets a system message instead. Invalid messages are dropped.
 void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& message) {
     const std::string &text = message._msg, &receiverName = message.UN;
     const int chatType = message.CT;
-    const bool isValid =
-        IsPlayerChatType(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
+    const bool isValid = CanPlayersSend(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
     const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",
                                                               RateLimitKeyForReceivers(sender, message));

@@ -145,16 +145,22 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
     return answer;
 }
 
+// Returns the clan. Throws if it doesn't exist or is full, or if the player is a member of a clan.
+Clans::Info ClanService::RequireJoinableClan(const Player& player, std::int64_t clanId) {
+    const std::optional<ClanInfo> clan = realm_.clans.FindById(clanId);
+    if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
+    CheckIsInNoClan(player);
+    if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
+    return *clan;
+}
+
 // Lets a player join a clan, or apply to it. Players join an open clan at once. Other clans get an
 // application, which their leader or a subleader accepts or rejects.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::int64_t clanId = ClanIdFromKey(request.CU), playerId = player.account.id;
-    const std::optional<ClanInfo> clan = realm_.clans.FindById(clanId);
-    if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
-    const std::string &clanKey = clan->CU, &clanName = clan->CN;
-    const auto joinType = clan->JT;  // whether the clan is open, or approves new members
-    CheckIsInNoClan(player);
-    if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
+    const ClanInfo clan = RequireJoinableClan(player, clanId);
+    const std::string &clanKey = clan.CU, &clanName = clan.CN;
+    const auto joinType = clan.JT;  // whether the clan is open, or approves new members
     const bool isWithinRateLimit =
         realm_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", clanKey);
     if (!isWithinRateLimit) throw Refusal{eRtn_DB_Too_Many_Request};
@@ -334,14 +340,15 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
     const ClanMembership ownMembership = RequireClanRank(player, kSubLeader);
     const ClanMembership applicant = RequireApplicant(player, applicantKey, ownMembership.clanId);
     const ClanInfo clan = realm_.clans.FindById(ownMembership.clanId).value();
-    if (!isRejected && IsClanFull(clan)) throw Refusal{eRtn_DB_Clan_User_Max};
-
-    if (isRejected)
-        realm_.clans.RemoveApplicant(applicant.accountId);
-    else
-        realm_.clans.AcceptApplicant(applicant.accountId);
     const std::string& clanName = clan.CN;
-    SendClanMail(applicant.accountId, clanName, isRejected ? kApplicationRejected : kApplicationAccepted);
+    if (isRejected) {
+        realm_.clans.RemoveApplicant(applicant.accountId);
+        SendClanMail(applicant.accountId, clanName, kApplicationRejected);
+        return {};
+    }
+    if (IsClanFull(clan)) throw Refusal{eRtn_DB_Clan_User_Max};
+    realm_.clans.AcceptApplicant(applicant.accountId);
+    SendClanMail(applicant.accountId, clanName, kApplicationAccepted);
     return {};
 }
 

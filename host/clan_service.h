@@ -35,6 +35,7 @@ private:
                                                   const clan::REQ_CLAN_CHANGE_MEMBER_GRADE& request);
 
     void CheckIsInNoClan(const Player& player);
+    Clans::Info RequireJoinableClan(const Player& player, std::int64_t clanId);
     void CheckNewClan(const clan::REQ_CLAN_CREATE& request);
     void AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName);
     void RejectOneIfFull(std::int64_t clanId, const std::string& clanName);

@@ -27,6 +27,15 @@ int Bind(sqlite3_stmt* statement, int parameter, const Database::Value& value) {
     return sqlite3_bind_null(statement, parameter);
 }
 
+// Sets the values for all question marks in a statement.
+void BindAll(sqlite3* handle, sqlite3_stmt* statement, std::initializer_list<Database::Value> values) {
+    int parameter = 0;
+    for (const Database::Value& value : values) {
+        ++parameter;  // SQLite counts from 1
+        ThrowIfError(handle, Bind(statement, parameter, value));
+    }
+}
+
 // Runs a statement up to the next row of its result. Returns false if there are no more rows.
 bool StepToNextRow(sqlite3* handle, sqlite3_stmt* statement) {
     const int result = sqlite3_step(statement);
@@ -82,7 +91,7 @@ void Database::Close() {
 }
 
 // Compiles an SQL text at its first use, and returns the same statement from then on.
-sqlite3_stmt* Database::Prepare(std::string_view sql) {
+sqlite3_stmt* Database::FindOrPrepare(std::string_view sql) {
     sqlite3_stmt*& statement = statements_[sql];
     if (!statement)
         ThrowIfError(handle_, sqlite3_prepare_v3(handle_, sql.data(), static_cast<int>(sql.size()),
@@ -95,24 +104,21 @@ sqlite3_stmt* Database::Prepare(std::string_view sql) {
 // be a string constant, because `statements_` goes on using its text as a key.
 void Database::Run(std::string_view sql, std::initializer_list<Value> values,
                    const std::function<void(const Row&)>& onRow) {
-    sqlite3_stmt* statement = Prepare(sql);
+    sqlite3_stmt* statement = FindOrPrepare(sql);
     struct ResetAtEnd {  // also after an exception, because the statement is used again
         sqlite3_stmt* statement;
         ~ResetAtEnd() { sqlite3_reset(statement); }
     } resetAtEnd{statement};
-    int parameter = 0;
-    for (const Value& value : values) {
-        ++parameter;  // SQLite counts from 1
-        ThrowIfError(handle_, Bind(statement, parameter, value));
-    }
+    BindAll(handle_, statement, values);
     while (StepToNextRow(handle_, statement))
         if (onRow) onRow(Row(statement));
 }
 
 std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(handle_); }
-int Database::LastChangedRowCount() const { return sqlite3_changes(handle_); }
+int Database::RowsChangedByLastStatement() const { return sqlite3_changes(handle_); }
 
-// Writes all changes that `work` makes to the file, or none if it throws.
+// Writes all changes that `work` makes to the file, or none if it throws. Then runs the actions that `work`
+// has passed to AfterCommit().
 //
 // Inside another transaction, `work` becomes a part of that one. If it throws there, the outer transaction
 // has to fail, too, and must not catch the exception: the changes of `work` can't be undone separately.

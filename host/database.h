@@ -45,7 +45,7 @@ public:
     void Run(std::string_view sql, std::initializer_list<Value> values = {},
              const std::function<void(const Row&)>& onRow = {});
     std::int64_t LastInsertId() const;
-    int LastChangedRowCount() const;  // by the last statement
+    int RowsChangedByLastStatement() const;
 
     // Writes all changes that `work` makes, or none of them if it throws. A transaction inside another one
     // becomes a part of it: if the inner one throws, the outer `work` must not catch that, because the
@@ -56,7 +56,7 @@ public:
     void AfterCommit(std::function<void()> action);
 
 private:
-    sqlite3_stmt* Prepare(std::string_view sql);
+    sqlite3_stmt* FindOrPrepare(std::string_view sql);
     void Close();
     void RollBackIfStillOpen();
     void RunActionsAfterCommit();

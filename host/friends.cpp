@@ -59,18 +59,18 @@ std::vector<std::int64_t> Friends::RandomRecommendablePlayers(std::int64_t accou
 // to below `endId` are searched: the caller begins at a random id, so that the recommendations change.
 std::vector<std::int64_t> Friends::FindRecommendablePlayers(std::int64_t accountId, std::int64_t firstId,
                                                             std::int64_t endId, int maxCount) {
-    const auto requestState = std::int64_t(State::Request), blockedState = std::int64_t(State::BlockList);
+    const auto requestReceived = std::int64_t(State::Request), blocked = std::int64_t(State::BlockList);
     std::vector<std::int64_t> players;
     // In the table `friend`, `account` is the owner of a list, and `other` a player in it.
     database_.Run(
         // not those who haven't chosen a nickname yet
-        "SELECT id FROM account WHERE id >= ?1 AND id < ?2 AND name IS NOT NULL AND id != ?3"
+        "SELECT id FROM account WHERE id >= ?2 AND id < ?3 AND name IS NOT NULL AND id != ?1"
         // not those who are in one of the player's own lists
-        " AND id NOT IN (SELECT other FROM friend WHERE account = ?3)"
+        " AND id NOT IN (SELECT other FROM friend WHERE account = ?1)"
         // not those who have blocked the player, or got a friend request from him
-        " AND id NOT IN (SELECT account FROM friend WHERE other = ?3 AND state IN (?4, ?5))"
+        " AND id NOT IN (SELECT account FROM friend WHERE other = ?1 AND state IN (?4, ?5))"
         " ORDER BY id LIMIT ?6",
-        {firstId, endId, accountId, requestState, blockedState, std::int64_t{maxCount}},
+        {accountId, firstId, endId, requestReceived, blocked, std::int64_t{maxCount}},
         [&](const Database::Row& row) { players.push_back(row.Number(0)); });
     return players;
 }

@@ -174,10 +174,9 @@ void GameService::ExtendWaitInTraining(Player& player) {
 
 // Describes a room for the list, and how this player can join it. `hasReservedSeat` says that the player was
 // disconnected from the room's match, and can return to it.
-RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, const Room& room,
-                                               bool hasReservedSeat) const {
+RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool hasReservedSeat) const {
     RoomSimpleInfo listed;
-    listed.Set(room.info);
+    listed.Set(room.UpdateAndGetInfo());
     if (hasReservedSeat) {
         listed.AI = true;        // can join the running match
         listed.HasPW = false;    // needs no password
@@ -189,7 +188,7 @@ RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, const Room&
     return listed;
 }
 
-// Lists all rooms, and how this player can join each of them. The request also shows that the player is still
+// Lists the rooms, and how this player can join each of them. The request also shows that the player is still
 // there, which gives him more time to return to a match, or to wait for others.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     std::vector<RoomSimpleInfo> listedRooms;
@@ -197,8 +196,8 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     for (auto& [number, room] : rooms_) {
         const bool hasReservedSeat = &room == roomToRejoin;
         // An empty room only exists for the disconnected players of its match.
-        if (room.seats.empty() && !hasReservedSeat) continue;
-        room.UpdateInfo();
+        const bool isHidden = room.seats.empty() && !hasReservedSeat;
+        if (isHidden) continue;
         listedRooms.push_back(DescribeListedRoom(player, room, hasReservedSeat));
     }
     if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
@@ -213,7 +212,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
 
 // Gives the player's new room the mode, map and rules of his last match, or the default ones if he hasn't
 // played yet.
-void GameService::SetInitialRules(const Player& player, QivRoomInfo& info) const {
+void GameService::SetRulesOfLastMatch(const Player& player, QivRoomInfo& info) const {
     if (!player.lastGame) return SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
     SetModeAndDefaultRules(info, player.lastGame->mode);
     info.MI = player.lastGame->map;    // map
@@ -231,7 +230,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     Room& room = rooms_[number];
     QivRoomInfo& info = room.info;
     info = NewRoomInfo(number, password);
-    SetInitialRules(player, info);
+    SetRulesOfLastMatch(player, info);
     room.wantsObservers = request.AO != 0;
     info.AO = AllowsObservers(room);  // not every game mode supports them
     constexpr int kFirstTeam = 0;
@@ -318,8 +317,7 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     CheckCanEnter(player, room, isRejoining, password);
     EnterRoom(player, room);
     ANS_JOIN_ROOM answer;
-    room.UpdateInfo();
-    answer.RI = room.info;                  // the room
+    answer.RI = room.UpdateAndGetInfo();    // the room
     answer.UL = room.UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -496,8 +494,7 @@ void GameService::FindOthersToPlayWith(Player& player) {
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     FindOthersToPlayWith(player);
     ANS_QUICK_JOIN answer;
-    player.room->UpdateInfo();
-    answer.RI = player.room->info;                  // the room
+    answer.RI = player.room->UpdateAndGetInfo();    // the room
     answer.UL = player.room->UserInfosFor(player);  // the players in it
     return answer;
 }
@@ -543,17 +540,18 @@ void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
     }
     const double waitingTime = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
-    room.Remove(player);  // if he was the owner, chooses another one, and clears `unsuccessfulWaits`
+    room.Remove(player);
+    if (wasOwner) room.ReplaceOwner();
     if (!hasLostConnection) CountUnsuccessfulWait(player, room, waitingTime);
     if (room.seats.empty()) return RemoveRoomUnlessPlayersCanReturn(room);
-    if (room.phase == Room::Phase::Countdown) CancelCountdownBecauseOf(player, room);
+    if (room.phase == Room::Phase::Countdown) CancelCountdownAndLockOut(player, room);
     BroadcastDeparture(room, player);
     if (wasOwner) room.Broadcast(room.RulesMessage());  // the room's title is the new owner's name
 }
 
 // Ends the countdown without a match, because a player has left the room. He is locked out for a while, even
 // if he has only lost his connection, so that he can't come back and stop the next countdown, too.
-void GameService::CancelCountdownBecauseOf(const Player& leaver, Room& room) {
+void GameService::CancelCountdownAndLockOut(const Player& leaver, Room& room) {
     LockOutForLeaving(leaver, room);
     StopCountdown(room, kPlayerLeft);
 }
@@ -626,7 +624,7 @@ bool GameService::AllowsObservers(const Room& room) const {
 
 // Throws if the new game mode allows no observers but the room has some, or if it is a raid and the room has
 // too many players for it.
-void GameService::CheckEverybodyCanStay(const Room& room, int newMode) const {
+void GameService::RequireModeFitsPlayers(const Room& room, int newMode) const {
     if (!CanBeObserved(newMode) && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
     const bool becomesRaid = newMode == ModeIndex_AIRaid && !room.IsRaid();
     if (becomesRaid && room.PlayerCount() > kMaxRaidPlayers)
@@ -648,17 +646,17 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     Room& room = RequireRoomAsOwner(player, request.RN);  // room number
     const int newMode = request.eMI, newMap = request.MI;
     if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
-    CheckEverybodyCanStay(room, newMode);
+    RequireModeFitsPlayers(room, newMode);
 
-    const bool wasRaid = room.IsRaid();
+    const bool becomesRaid = newMode == ModeIndex_AIRaid;
+    const bool changesTeamCount = becomesRaid != room.IsRaid();  // a raid has only one team
     SetMode(room.info, newMode);
     room.info.MI = newMap;
     room.info.RO = request.RO;       // goal, time and other options
     room.info.RO.TB = false;         // never a training match: those have no room on the server
     UpdateObserverPermission(room);  // the new mode may not support observers
     room.Broadcast(room.RulesMessage(), &player);
-    const bool hasTeamCountChanged = room.IsRaid() != wasRaid;  // a raid has only one team
-    if (hasTeamCountChanged) DistributeTeams(room);
+    if (changesTeamCount) DistributeTeams(room);
     return {};
 }
 
@@ -910,9 +908,9 @@ game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
 
 // Uses up one of the player's supply items. Returns false if he has none, if it doesn't have this effect, or
 // if it can't help the target player now.
-bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex) {
-    int& remaining = player.account.counts[supplyIndex];
-    const auto* supply = FindSupply(supplyIndex);
+bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex) {
+    int& remaining = player.account.counts[counterIndex];
+    const auto* supply = FindSupply(counterIndex);
     Fighter* const fighter = FighterOf(player);
     if (!fighter || !supply || supply->FuncType != effect || remaining <= 0) return false;
     if (!MatchOf(player)->UseSupplyItem(*fighter, targetIndex, *supply)) return false;
@@ -925,21 +923,17 @@ bool GameService::TryUseSupply(Player& player, int supplyIndex, int effect, int 
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, targetIndex = request.CI;
-    const int supplyIndex = request.GI;  // into Account::counts
-    game::ANS_USE_SUPPLY_ITEM answer;
-    answer.RS = eRtn_ShopItem_Not_Enough_Goods;
-    answer.T = request.T;
-    answer.GI = supplyIndex;
-    answer.CI = targetIndex;  // the player whom the item helps
-    answer.C = request.C;     // how many are left, as the client believes
-    const bool isValidIndex = supplyIndex >= 0 && supplyIndex < kCounterCount;
-    if (!isValidIndex) return answer;
+    const int counterIndex = request.GI, countOnClient = request.C;
+    const bool isValidIndex = counterIndex >= 0 && counterIndex < kCounterCount;
+    const bool isUsed = isValidIndex && TryUseSupply(player, counterIndex, effect, targetIndex);
 
-    if (TryUseSupply(player, supplyIndex, effect, targetIndex)) {
-        answer.RS = eRtn_Success;
-        answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
-    }
-    answer.C = player.account.counts[supplyIndex];
+    game::ANS_USE_SUPPLY_ITEM answer;
+    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
+    answer.T = effect;  // for example healing
+    answer.GI = counterIndex;
+    answer.CI = targetIndex;  // the player whom the item helps
+    answer.C = isValidIndex ? player.account.counts[counterIndex] : countOnClient;  // how many are left
+    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);                  // new health
     return answer;
 }
 
@@ -1023,16 +1017,14 @@ GameService::TrainingReward GameService::RewardForTraining(std::int64_t duration
             .gold = bonus.Apply(Bonus::kGold, baseGold)};
 }
 
-// Gives a player the experience and gold for a training match, and remembers when it ended: see
-// PlausibleTrainingTime(). Returns whether he has reached a new level.
-bool GameService::AddRewardAndMarkTrainingAsPaid(Player& player, const TrainingReward& reward) {
-    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
+// Gives a player the experience and gold for a training match, and remembers when it ended, so that the same
+// time isn't paid twice.
+void GameService::GiveTrainingReward(Player& player, const TrainingReward& reward) {
     realm_.ChangeAccount(player, [&] {
         player.account.Counter(eFixedItem::Exp) += reward.experience;
         player.account.Counter(eFixedItem::Point1) += reward.gold;  // Point1 is gold
         player.account.trained = realm_.UnixTime();
     });
-    return realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
 }
 
 // Rewards a player for a training match against bots. Such a match runs on the client alone, which reports
@@ -1048,7 +1040,9 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
 
     const Bonus todaysEventBonus(realm_.LocalTime());
     const TrainingReward reward = RewardForTraining(duration, kills, todaysEventBonus);
-    const bool hasReachedNewLevel = AddRewardAndMarkTrainingAsPaid(player, reward);
+    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
+    GiveTrainingReward(player, reward);
+    const int newLevel = realm_.tables.LevelForExperience(player.Experience());
     const auto clan = realm_.clans.ClanOfMember(player.account.id);
 
     game::ANS_TRAINING_GAME_END answer;
@@ -1056,7 +1050,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     answer.Death = deaths;
     answer.GainExp = reward.experience;
     answer.GainGold = reward.gold;
-    answer.ISLVUP = hasReachedNewLevel;
+    answer.ISLVUP = newLevel > previousLevel;
     answer.TotalExp = player.Experience();
     answer.TotalGold = player.account.Counter(eFixedItem::Point1);  // Point1 is gold
     if (clan) answer.ClanName = clan->CN;

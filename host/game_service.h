@@ -70,7 +70,7 @@ private:
     Room& EnterRoom(Player& player, Room& room);
     void RemoveFromRoom(Player& player, bool hasLostConnection = false);
     void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
-    void CancelCountdownBecauseOf(const Player& leaver, Room& room);
+    void CancelCountdownAndLockOut(const Player& leaver, Room& room);
     static void CountUnsuccessfulWait(const Player& player, Room& room, double waitingTime);
     void RemoveRoomUnlessPlayersCanReturn(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
@@ -88,15 +88,14 @@ private:
     bool AreRulesValid(const lobby::REQ_CHANGE_WAITING_ROOM_INFO& request) const;
     bool CanBeObserved(int modeIndex) const;
     bool AllowsObservers(const Room& room) const;
-    void CheckEverybodyCanStay(const Room& room, int newMode) const;
+    void RequireModeFitsPlayers(const Room& room, int newMode) const;
     void UpdateObserverPermission(Room& room) const;
     static void DistributeTeams(Room& room);
-    void SetInitialRules(const Player& player, lobby::QivRoomInfo& info) const;
+    void SetRulesOfLastMatch(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
     void ExtendWaitInTraining(Player& player);
-    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, const Room& room,
-                                             bool hasReservedSeat) const;
+    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool hasReservedSeat) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     // Whether the player has never left the room, whether its owner is online, whether friends or members of
     // the player's party are in it, and the number of players.
@@ -125,7 +124,7 @@ private:
     void CloseRoom(Room& room);                // after its match
     Room* RoomToRejoin(const Player& player);  // after a disconnect; null if there is none
     void DeclineReturnToMatches(Player& player, const Room* except = nullptr);
-    bool TryUseSupply(Player& player, int supplyIndex, int effect, int targetIndex);
+    bool TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex);
     const QivData::ConsumableInfo::Info* FindSupply(int counterIndex) const;
     std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
@@ -133,7 +132,7 @@ private:
         int experience = 0, gold = 0;
     };
     static TrainingReward RewardForTraining(std::int64_t duration, int kills, const Bonus& bonus);
-    bool AddRewardAndMarkTrainingAsPaid(Player& player, const TrainingReward& reward);
+    void GiveTrainingReward(Player& player, const TrainingReward& reward);
 
     Realm& realm_;
     std::map<int, Room> rooms_;  // by number

@@ -65,15 +65,15 @@ std::string_view ContentTypeOf(std::string_view body) {
 // ResumeOffset().
 std::string ResponseHeader(const HttpServerConnection::Request& request, int status, std::string_view body,
                            std::size_t firstByte, const std::string& etag) {
-    if (firstByte > 0) status = kPartialContent;
+    const bool isPartial = firstByte > 0;
     // HTTP demands the space after the status code, even if no text follows.
-    std::string header = "HTTP/1.1 " + std::to_string(status) + " \r\n";
+    std::string header = "HTTP/1.1 " + std::to_string(isPartial ? kPartialContent : status) + " \r\n";
     const auto add = [&header](std::string_view name, std::string_view value) {
         header.append(name).append(": ").append(value).append("\r\n");
     };
     const std::size_t size = body.size();
     if (!etag.empty()) add("ETag", etag);
-    if (firstByte > 0)
+    if (isPartial)
         add("Content-Range", "bytes " + std::to_string(firstByte) + "-" + std::to_string(size - 1) + "/" +
                                  std::to_string(size));
     add("Connection", request.keepsAlive ? "keep-alive" : "close");
@@ -134,8 +134,7 @@ struct HttpServer::Impl {
     }
 
     // Advances the servers' timers and their date. While the machine is suspended, only the date goes on,
-    // because clients can't be answered then, and all of them would time out. Tests can speed up the timers
-    // by `timeScale`, and shift the date by some seconds.
+    // because all clients would time out otherwise. Tests can speed up the timers by `timeScale`.
     Task<> RunTimers(Timers* timers, double timeScale) {
         using SystemClock = std::chrono::system_clock;
         const auto startDate = SystemClock::now();
@@ -144,8 +143,8 @@ struct HttpServer::Impl {
             co_await Pause(kTickInterval);
             const AwakeClock::Seconds awakeTime = awakeClock.UpdateAndGetAwakeTime();
             const AwakeClock::Seconds timeSinceStart = SystemClock::now() - startDate;
-            const AwakeClock::Seconds suspendedTime = timeSinceStart - awakeTime;
-            timers->calendarOffset = suspendedTime.count() + testDateOffset;
+            const AwakeClock::Seconds timeMissedByTimers = timeSinceStart - awakeTime;
+            timers->calendarOffset = timeMissedByTimers.count() + testDateOffset;
             AdvanceTimersTo(*timers, awakeTime.count() * timeScale);
         }
     }
@@ -306,7 +305,7 @@ unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
 // Returns the IP address and port at which clients reach the server, for example "127.0.0.1:8400".
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
-// Tests move the date that the servers and their players see.
+// For tests: shifts the date that the servers and their players see.
 void HttpServer::SetTestDateOffset(double seconds) { impl_->testDateOffset = seconds; }
 
 // Starts the thread that accepts connections, answers requests and runs the timers. `files`, `handler` and

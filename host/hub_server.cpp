@@ -509,8 +509,7 @@ Task<> HubServer::HandleMessage(ClientPtr client, std::string_view text) {
     if (isNewCall) co_await RunCall(client, std::move(*call));
 }
 
-// Runs a call until it is answered. A handler can ask to run again later, or after slow work, whose result it
-// finds in Connection::backgroundResult.
+// Runs a call until it is answered. A handler can ask to run again later, or after slow work.
 Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
     while (!client->isClosed) {
         CallResult result = RunHandlerOnce(*client, call);
@@ -523,16 +522,18 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
             case CallOutcome::RunAgainAfterWork: {
                 const bool hasWorkRun =
                     co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
-                // The client has disconnected, and will repeat the call. It mustn't be taken for a duplicate.
-                if (!hasWorkRun) co_return client->ForgetCall(call.id);
+                if (!hasWorkRun) {
+                    client->ForgetCall(call.id);  // so that it runs when the client reconnects and repeats it
+                    co_return;
+                }
                 break;
             }
         }
     }
 }
 
-// Runs the handler of a call once, and sends its answer. There is no answer yet if the handler throws
-// NeedsBackgroundWork or RetryLater, because it has to run again. It throws nothing else: errors are answers.
+// Runs the handler of a call once, and sends its answer, unless the handler asks to run again. A handler that
+// runs again after slow work finds the result in Connection::backgroundResult.
 HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
     client.StartHoldingPushes();  // the client gets the answer before the handler's other messages

@@ -58,15 +58,6 @@ std::vector<std::uint8_t> FlagsForClient(const Account& account) {
     return flags;
 }
 
-// Whether an empty weapon slot must get a starter item. A slot that the player has emptied himself stays
-// empty, except the one for knives.
-bool MustFillSlot(int slot, std::int64_t itemBeforeExpiry, std::int64_t itemNow) {
-    if (itemNow != 0) return false;
-    const bool hasExpired = itemBeforeExpiry != 0;
-    const bool isForKnives = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
-    return hasExpired || isForKnives;
-}
-
 bool HasMainWeapon(const QivServerCommon::BaseProtocol::BagPackItem& loadout) {
     const std::vector<std::int64_t>& itemsBySlot = loadout.UID;
     for (int slot = 0; slot < kWeaponSlotCount; ++slot)
@@ -116,7 +107,7 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
 // Removes the items that have expired since the player's last visit. Gives him back those that had expired
 // only because the server's clock was wrong. Expired mails whose item he hasn't taken get today's date, so
 // that he sees them again and never loses the item.
-void LobbyService::ApplyTimeSinceLastVisit(Player& player) {
+void LobbyService::UpdateExpiredItemsAndMails(Player& player) {
     ReturnWronglyExpiredItems(player);
     RemoveExpiredItems(player);
     realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
@@ -129,18 +120,15 @@ ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBB
     realm_.players.SetConnection(connection, Hub::Lobby, player);
     player->hasEnteredLobby = true;
     realm_.TryChangeAccount(*player, "can't remove a player's expired items",
-                            [&] { ApplyTimeSinceLastVisit(*player); });
+                            [&] { UpdateExpiredItemsAndMails(*player); });
     player->isVip = HasPremiumItemEquipped(*player);
-
+    realm_.missions.RenewMissions(*player);
     ANS_XJ_LOBBY_ENTER answer = CreateLobbyAnswer(*player);
-    realm_.missions.RenewMissions(*player);  // before HasUnreadMail(), because it can send a mail
-    realm_.missions.AddMissionsTo(answer, *player);
-    answer.GI.INM = realm_.accounts.HasUnreadMail(player->account);  // whether there is new mail
     realm_.announcements.WarnIfServersClose(*player);
     return answer;
 }
 
-// Returns the player's statistics, options, items and loadouts, and the events of today and tomorrow.
+// Returns everything that the player's client shows in the lobby.
 ANS_XJ_LOBBY_ENTER LobbyService::CreateLobbyAnswer(const Player& player) {
     const Account& account = player.account;
     const auto clan = realm_.clans.ClanOfMember(account.id);
@@ -149,14 +137,16 @@ ANS_XJ_LOBBY_ENTER LobbyService::CreateLobbyAnswer(const Player& player) {
     const Bonus eventBonus(realm_.LocalTime());
 
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;                               // nickname
-    answer.GI = GameInfoOf(account, clanKey);               // statistics, active loadout and character
-    answer.OD = account.options;                            // game options
-    answer.GD = account.counts;                             // gold, experience and the like
-    answer.IL = DescribeItems(items);                       // items that the player owns
-    answer.BPL = realm_.accounts.FindLoadouts(account.id);  // loadouts
-    answer.ES = eventBonus.events;                          // events of today and tomorrow
-    answer.VIP = player.isVip;                              // wears a premium item
+    answer.NN = account.name;                                // nickname
+    answer.GI = GameInfoOf(account, clanKey);                // statistics, active loadout and character
+    answer.GI.INM = realm_.accounts.HasUnreadMail(account);  // whether there is new mail
+    answer.OD = account.options;                             // game options
+    answer.GD = account.counts;                              // gold, experience and the like
+    answer.IL = DescribeItems(items);                        // items that the player owns
+    answer.BPL = realm_.accounts.FindLoadouts(account.id);   // loadouts
+    answer.ES = eventBonus.events;                           // events of today and tomorrow
+    answer.VIP = player.isVip;                               // wears a premium item
+    realm_.missions.AddMissionsTo(answer, player);
     return answer;
 }
 
@@ -273,15 +263,18 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
                              .text = text_id::kItemExpired});
 }
 
-// Starts the time of a time-limited item anew if the server's clock was behind when that time started. Such
-// an item seems to have expired before the player's last visit. That can't be true, because that visit would
-// have removed it.
-void LobbyService::RestartExpiryIfServerClockWasBehind(const Account& account, Item& item, std::int64_t now) {
+// Returns the player's items, and starts the time of an item anew if the server's clock was behind when it
+// started. Such an item seems to have expired before the player's last visit, which would have removed it.
+std::vector<Item> LobbyService::LoadItemsWithCorrectExpiry(const Account& account, std::int64_t now) {
     const std::int64_t lastVisit = account.latest;
-    const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
-    if (!hasWrongDate) return;
-    item.expiresAt = 0;
-    realm_.accounts.StartExpiryIfNotStarted(item, now);
+    std::vector<Item> items = realm_.accounts.LoadItems(account.id);
+    for (Item& item : items) {
+        const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
+        if (!hasWrongDate) continue;
+        item.expiresAt = 0;
+        realm_.accounts.StartExpiryIfNotStarted(item, now);
+    }
+    return items;
 }
 
 // If the player's active character has expired, the first one that he still has becomes the active one.
@@ -304,9 +297,7 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     const std::int64_t now = realm_.UnixTime();
     // Read first, because archived items are removed from the loadouts.
     const Loadouts loadoutsBeforeExpiry = realm_.accounts.FindLoadouts(account.id);
-    for (Item& item : realm_.accounts.LoadItems(account.id)) {
-        // An item that was first used while the clock was behind would expire too early.
-        RestartExpiryIfServerClockWasBehind(account, item, now);
+    for (const Item& item : LoadItemsWithCorrectExpiry(account, now)) {
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
         removedUids.push_back(item.uid);
@@ -346,7 +337,10 @@ void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts
         const std::vector<std::int64_t>& itemsNow = loadouts[loadoutIndex].UID;
         const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].UID;
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            if (!MustFillSlot(slot, itemsBefore[slot], itemsNow[slot])) continue;
+            if (itemsNow[slot] != 0) continue;
+            const bool hasItemExpired = itemsBefore[slot] != 0;  // otherwise the player has emptied the slot
+            const bool isForKnives = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;  // is never left empty
+            if (!hasItemExpired && !isForKnives) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
             if (replacement) realm_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }
@@ -517,7 +511,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // Replaces the item in this copy of a mail by gold if the player owns it forever, because another one would
 // be worth nothing to him. The mail's text then explains that.
-void LobbyService::ReplaceItemByGoldIfOwned(const Player& player, MailMessage& mail) {
+void LobbyService::ReplaceItemByGoldIfOwnedForever(const Player& player, MailMessage& mail) {
     if (!HasGiftToTake(mail)) return;
     const Gift attached = GiftIn(mail);
     const Gift replacement = realm_.ReplaceDuplicate(player, attached);
@@ -547,13 +541,10 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     // Before the mails count as read, so that the client still shows the box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) {
-        player.listedMails[box].clear();  // the client begins a new list
-        MarkBoxAsRead(player, box, mails);
-    }
-    RememberListedMails(player, box, mails);
+    if (isFirstPage) MarkBoxAsRead(player, box, mails);
+    RememberListedPage(player, box, mails, isFirstPage);
     for (MailMessage& mail : mails) {
-        ReplaceItemByGoldIfOwned(player, mail);
+        ReplaceItemByGoldIfOwnedForever(player, mail);
         TranslateMail(mail, player.language);
     }
     ANS_MAILBOX_LIST answer;
@@ -570,11 +561,8 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     // Before the notes count as read, so that the client still shows their box as unread.
     const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) {
-        player.listedMails[kNotes].clear();  // the client begins a new list
-        MarkBoxAsRead(player, kNotes, notes);
-    }
-    RememberListedMails(player, kNotes, notes);
+    if (isFirstPage) MarkBoxAsRead(player, kNotes, notes);
+    RememberListedPage(player, kNotes, notes, isFirstPage);
     ANS_NOTEBOX_LIST answer;
     answer.ML = std::move(notes);
     answer.NB = unreadBoxes;
@@ -593,11 +581,14 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vec
                                 [&] { newestReadUids[box] = newestUid; });
 }
 
-// Remembers which mails or notes the client shows. When the player deletes all mails of a box, DeleteMails()
-// deletes only those, because he hasn't seen the others yet.
+// Remembers which mails or notes the client shows, because DeleteMails() must not delete others, which the
+// player hasn't seen yet.
 template <class Mail>
-void LobbyService::RememberListedMails(Player& player, int box, const std::vector<Mail>& mails) {
-    for (const Mail& mail : mails) player.listedMails[box].insert(mail.UID);
+void LobbyService::RememberListedPage(Player& player, int box, const std::vector<Mail>& page,
+                                      bool isFirstPage) {
+    std::set<int>& listedUids = player.listedMails[box];
+    if (isFirstPage) listedUids.clear();  // the client begins a new list
+    for (const Mail& mail : page) listedUids.insert(mail.UID);
 }
 
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
@@ -608,13 +599,13 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
     auto mail = realm_.accounts.FindMail(accountId, box, realm_.UnixTime(), uid);
     if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
     if (!HasGiftToTake(*mail)) throw Refusal{eRtn_MailBox_Already_Take};
-    ReplaceItemByGoldIfOwned(player, *mail);
+    ReplaceItemByGoldIfOwnedForever(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;  // number of the mail
     answer.ERT = mail->ERT;  // seconds until the mail expires
     realm_.ChangeAccount(player, [&] {
-        realm_.accounts.SaveTakenMail(accountId, *mail);
+        realm_.accounts.MarkMailAsTaken(accountId, *mail);
         const auto granted = realm_.GrantGift(player, GiftIn(*mail));
         if (granted.item) {
             answer.II = granted.item->ToMessage(realm_.UnixTime());

@@ -55,12 +55,12 @@ private:
     bool HasDailyPackage(const Account& account) const;
     bool MustShowDailyRewards(const Account& account) const;
     int PopupsFor(const Player& player, bool showsDailyRewards) const;
-    void ApplyTimeSinceLastVisit(Player& player);
+    void UpdateExpiredItemsAndMails(Player& player);
     void ReturnWronglyExpiredItems(Player& player);
     void ReplaceCharacterIfExpired(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
-    void RestartExpiryIfServerClockWasBehind(const Account& account, Item& item, std::int64_t now);
+    std::vector<Item> LoadItemsWithCorrectExpiry(const Account& account, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts);
     std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
     void FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry);
@@ -71,11 +71,11 @@ private:
     void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
     std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
-    void ReplaceItemByGoldIfOwned(const Player& player, MailMessage& mail);
+    void ReplaceItemByGoldIfOwnedForever(const Player& player, MailMessage& mail);
     template <class Mail>
     void MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage);
     template <class Mail>
-    void RememberListedMails(Player& player, int box, const std::vector<Mail>& mails);
+    void RememberListedPage(Player& player, int box, const std::vector<Mail>& page, bool isFirstPage);
     Account RequireNoteReceiver(const Player& sender, const std::string& receiverName);
 
     Realm& realm_;

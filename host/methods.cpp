@@ -38,8 +38,8 @@ const char* DescribeClientFault(int refusalCode) {
 
 // Logs a refusal that a correct client never causes. Only the first one of each connection is logged, so that
 // clients can't fill the log.
-void LogFirstClientFault(Connection& connection, std::string_view method, int refusalCode,
-                         const Log& logError) {
+void LogClientFaultOnce(Connection& connection, std::string_view method, int refusalCode,
+                        const Log& logError) {
     const char* const fault = DescribeClientFault(refusalCode);
     if (!fault || connection.hasLoggedError) return;
     connection.hasLoggedError = true;
@@ -58,10 +58,10 @@ std::optional<std::string> Methods::Call(Connection& connection, std::string_vie
     try {
         return found->second.call(connection, json);
     } catch (const Refusal& refusal) {
-        LogFirstClientFault(connection, method, refusal.code, logError);
+        LogClientFaultOnce(connection, method, refusal.code, logError);
         return Refuse(method, refusal.code);
     } catch (const engine::JsonError&) {
-        LogFirstClientFault(connection, method, eRtn_Req_Invalid_Message, logError);
+        LogClientFaultOnce(connection, method, eRtn_Req_Invalid_Message, logError);
         return Refuse(method, eRtn_Req_Invalid_Message);
     } catch (const std::exception& error) {
         logError(std::string(method) + " failed: " + error.what());

@@ -133,7 +133,7 @@ void MigrateDatabase(Database& database, const std::filesystem::path& file) {
         DropOldClanView(database);
         const auto missingMigrations =
             std::span(kMigrations).subspan(static_cast<std::size_t>(databaseVersion));
-        for (const Migration& migration : missingMigrations)
+        for (const Migration& migration : missingMigrations)  // each one also sets the new user_version
             for (const std::string_view statement : migration) database.Run(statement);
         if (QueryNumber(database, "SELECT COUNT(*) FROM pragma_foreign_key_check") > 0)
             throw std::runtime_error("can't migrate " + file.string() + ": a foreign key has no match");

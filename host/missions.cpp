@@ -99,9 +99,9 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     return AddNewMissions(account.missions);
 }
 
-// Adds to the progress of a mission that asks to complete other missions, for example three of them. Returns
-// whether the mission has made progress.
-bool Missions::AddProgressForCompletedMissions(Mission& mission, int completedCount) const {
+// Adds to the progress of a mission like "complete three missions". Returns whether the mission has made
+// progress.
+bool Missions::AddProgressIfItCountsMissions(Mission& mission, int completedCount) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool countsCompletedMissions =
         definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
@@ -114,19 +114,18 @@ bool Missions::AddProgressForCompletedMissions(Mission& mission, int completedCo
     return true;
 }
 
-// Missions that ask to complete other missions count each of those when its reward is claimed. This counts
-// the completed missions that have expired before the player claimed their rewards. To be called before the
-// expired missions are deleted.
+// A mission like "complete three missions" counts each of them when its reward is claimed. This function
+// counts those that have expired before that.
 void Missions::AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
-    const auto unclaimedCount = static_cast<int>(std::ranges::count_if(
+    const auto expiredUnclaimedCount = static_cast<int>(std::ranges::count_if(
         missions, [&](const Mission& mission) { return HasExpiredUnclaimed(mission, lastMissionReset); }));
-    if (unclaimedCount == 0) return;
+    if (expiredUnclaimedCount == 0) return;
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
         // Also for expired missions, because their rewards are mailed if this completes them.
-        const bool hasProgress = AddProgressForCompletedMissions(mission, unclaimedCount);
+        const bool hasProgress = AddProgressIfItCountsMissions(mission, expiredUnclaimedCount);
         const bool isShownByClient = !HasExpired(mission, lastMissionReset);
         if (hasProgress && isShownByClient) update.MD.push_back(mission);
     }
@@ -206,21 +205,25 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
 
 // ---- progress ----
 
+// Adds the events that a mission asks for to its progress. Returns whether the mission has made progress.
+bool Missions::AdvanceMission(Mission& mission, const std::vector<MissionEvent>& events) const {
+    const MissionDefinition* definition = DefinitionOf(mission);
+    const bool isRewardClaimed = mission.IC;
+    if (!definition || isRewardClaimed) return false;
+    const int oldProgress = mission.V, goal = definition->Value;
+    const int newProgress = std::min(oldProgress + CountMatchingEvents(*definition, events), goal);
+    if (newProgress <= oldProgress) return false;
+    mission.V = newProgress;
+    return true;
+}
+
 // Adds each event to all missions that ask for it, and tells the client the new progress. Not to be called
 // inside ChangeAccount(): the client is told at once, even if the outer change fails later.
 void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& events) {
     auto updatedMissions = player.account.missions;  // a copy: only TryChangeAccount() may change the account
     SYNC_MISSION_DATA update;
-    for (Mission& mission : updatedMissions) {
-        const MissionDefinition* definition = DefinitionOf(mission);
-        const bool isRewardClaimed = mission.IC;
-        if (!definition || isRewardClaimed) continue;
-        const int oldProgress = mission.V, goal = definition->Value;
-        const int newProgress = std::min(oldProgress + CountMatchingEvents(*definition, events), goal);
-        if (newProgress <= oldProgress) continue;  // no event matches, or the mission is complete
-        mission.V = newProgress;
-        update.MD.push_back(mission);  // missions with progress
-    }
+    for (Mission& mission : updatedMissions)
+        if (AdvanceMission(mission, events)) update.MD.push_back(mission);
     if (update.MD.empty()) return;
     // An error here must not undo the purchase or match that has caused the progress.
     const bool isSaved = realm_.TryChangeAccount(player, "can't save the progress of missions",
@@ -267,8 +270,7 @@ ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const Missio
         answer.C = granted.newBalance;  // how much of it the player has now
         if (next) player.account.missions.push_back({.ID = next->ID});
     });
-    // Completing this mission can be progress of others. That is saved separately: if it fails, the player
-    // keeps the reward.
+    // Completing this mission can be progress of others.
     const MissionEvent missionCompleted{eMissionConditionType::eMission,
                                         eMissionConditionDetailType::eCompleteMissionCount};
     AddProgress(player, {missionCompleted});

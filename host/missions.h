@@ -49,7 +49,8 @@ private:
 
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
     void AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
-    bool AddProgressForCompletedMissions(Mission& mission, int completedCount) const;
+    bool AdvanceMission(Mission& mission, const std::vector<MissionEvent>& events) const;
+    bool AddProgressIfItCountsMissions(Mission& mission, int completedCount) const;
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();

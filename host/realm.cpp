@@ -115,15 +115,16 @@ Gift Realm::ReplaceDuplicate(const Player& player, const Gift& gift) {
 // Adds a gift to the player's counters, like gold, or to his inventory. Returns what he has really got,
 // because a second item of the same kind can be replaced by gold.
 Realm::Granted Realm::GrantGift(Player& player, const Gift& intended) {
-    const Gift gift = ReplaceDuplicate(player, intended);
-    const int counter = tables.CounterIndex(gift.item);
+    const Gift received = ReplaceDuplicate(player, intended);
+    const int counter = tables.CounterIndex(received.item);
     if (counter >= 0) {
         int& count = player.account.counts[counter];
-        count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + gift.count, kMaxCounter));
-        return {.gift = gift, .currency = counter, .newBalance = count, .item = {}};
+        count = static_cast<int>(std::min<std::int64_t>(std::int64_t{count} + received.count, kMaxCounter));
+        return {.received = received, .currency = counter, .newBalance = count, .item = {}};
     }
-    const bool isPiece = tables.itemPieces.GetByItemID(gift.item) != nullptr;
-    return {.gift = gift, .item = isPiece ? GivePieces(player, gift) : GiveItem(player, gift)};
+    const bool isPiece = tables.itemPieces.GetByItemID(received.item) != nullptr;
+    return {.received = received,
+            .item = isPiece ? GivePieces(player, received) : GiveItem(player, received)};
 }
 
 // Gives an item to the player. If he has the same item already, the kind of item decides whether the old one

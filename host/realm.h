@@ -57,7 +57,7 @@ struct Realm {
     // What a player was given. Gold and the like are counters of the account, other items are in its
     // inventory.
     struct Granted {
-        Gift gift;           // can differ from what was meant: see ReplaceDuplicate()
+        Gift received;       // can differ from what was meant: see ReplaceDuplicate()
         int currency = -1;   // for gold and the like: index into Account::counts; -1 for other items
         int newBalance = 0;  // the counter's new value
         std::optional<Item> item;

@@ -72,17 +72,17 @@ Seat& Room::Add(Player& player, int team, double now) {
     return *inserted;
 }
 
-// Removes a player from the room. If he was the owner, the player with the lowest seat number becomes the
-// owner.
 void Room::Remove(Player& player) {
     player.room = nullptr;
     std::erase_if(seats, [&](const Seat& seat) { return seat.player.get() == &player; });
-    if (owner == &player) {
-        owner = nullptr;
-        unsuccessfulWaits.clear();  // the players were tired of waiting for the old owner
-        if (!seats.empty()) SetOwner(*seats.front().player);
-    }
     UpdatePlayerCounts();
+}
+
+// Makes the player with the lowest seat number the owner, after the old owner has left.
+void Room::ReplaceOwner() {
+    owner = nullptr;
+    unsuccessfulWaits.clear();  // the players were tired of waiting for the old owner
+    if (!seats.empty()) SetOwner(*seats.front().player);
 }
 
 void Room::SetOwner(Player& player) {
@@ -97,9 +97,10 @@ void Room::UpdatePlayerCounts() {
     info.MC = TeamSize(0) + TeamSize(1);  // number of players
 }
 
-void Room::UpdateInfo() {
+const QivRoomInfo& Room::UpdateAndGetInfo() {
     UpdatePlayerCounts();
     info.PV = match ? match->Progress() : 0;  // the round, or the seconds played
+    return info;
 }
 
 // The message that tells clients the room's title, game mode, map and rules.

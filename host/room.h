@@ -79,12 +79,14 @@ public:
     // The team for a new player, or null if the room is full. If both teams are equal, it is the preferred
     // one.
     std::optional<int> TeamWithSpace(int preferredTeam = 0) const;
-    void UpdateInfo();  // updates the numbers of players and the progress of the match in `info`
+    // Updates the numbers of players and the progress of the match in `info`, and returns it.
+    const QivServerCommon::LobbyProtocol::QivRoomInfo& UpdateAndGetInfo();
     QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO RulesMessage() const;
     void SetOwner(Player& player);  // the room gets his name as its title
 
     Seat& Add(Player& player, int team, double now);
-    void Remove(Player& player);
+    void Remove(Player& player);  // if he is the owner, ReplaceOwner() must follow
+    void ReplaceOwner();
     void ChangeTeam(Seat& seat, int team);  // tells everybody in the room, too
 
     // What the client of `viewer` gets about the room's players.

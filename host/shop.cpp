@@ -206,13 +206,14 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     });
     ANS_BUY_ITEM answer;
     answer.GI = payment.currency;
-    answer.C = payment.newBalance;  // without gold from a bought box, which the client adds itself
-    answer.PGI = granted.currency;
+    answer.C = payment.newBalance;  // after paying; the client itself adds gold from a bought box
+    answer.PGI = granted.currency;  // what was bought, if it is gold or the like
     answer.PC = granted.newBalance;
-    if (granted.item) answer.ii = granted.item->ToMessage(realm_.UnixTime());
     ReportSpendingToMissions(player, payment, offer.Price);
-    // Missions to buy items don't count boxes, packages and gold.
-    if (granted.item) ReportPurchaseToMissions(player, itemId);
+    if (granted.item) {
+        answer.ii = granted.item->ToMessage(realm_.UnixTime());
+        ReportPurchaseToMissions(player, itemId);  // missions don't count boxes, packages and gold
+    }
     return answer;
 }
 
@@ -228,10 +229,11 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     const bool isUnlimited = rentedItem->hours < 0;
     if (isUnlimited) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
 
+    const int addedHours = ItemHoursFromTable(offer.Hour);
     Payment payment;
     realm_.ChangeAccount(player, [&] {
         payment = Pay(player, offer.PriceType, offer.Price);
-        realm_.accounts.ExtendItem(*rentedItem, ItemHoursFromTable(offer.Hour), realm_.UnixTime());
+        realm_.accounts.ExtendItem(*rentedItem, addedHours, realm_.UnixTime());
     });
     ANS_ITEM_PERIOD_EXTENTION answer;
     answer.GI = payment.currency;
@@ -278,7 +280,7 @@ const Shop::BoxContent& Shop::DrawContent(const std::vector<const BoxContent*>& 
 // Opens one box: gives the player the content, and adds it to the message for his client. `drawsSinceRare`
 // counts the boxes since his last rare item, because enough of them guarantee the next one.
 void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
-                       int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& openedBoxes) {
+                       int& drawsSinceRare, SYNC_OPEN_RANDOMBOX& message) {
     ++drawsSinceRare;
     const BoxContent& drawn = DrawContent(possibleContents, drawsSinceRare);
     if (drawn.Rare > 0) drawsSinceRare = 0;
@@ -288,10 +290,10 @@ void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& pos
         .item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour};
     const auto granted = realm_.GrantGift(player, gift);  // gold instead of an item that he owns forever
     if (granted.item)
-        openedBoxes.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // the item in the inventory
+        message.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // the item in the inventory
     else
-        openedBoxes.GD[granted.currency] += granted.gift.count;    // sums of gold and the like
-    openedBoxes.SIL.push_back(ShownContent(drawn, granted.gift));  // what the client shows of each box
+        message.GD[granted.currency] += granted.received.count;    // sums of gold and the like
+    message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
 }
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
@@ -318,16 +320,15 @@ ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     return answer;
 }
 
-// Returns the items of a package. The table has more columns for items than most packages need.
+// Returns the items of a package.
 std::vector<Gift> Shop::ItemsOfPackage(int packageId) const {
     const auto& table = realm_.tables.packages;
     const auto itemIds = table.GetItemCodes(packageId), hours = table.GetItemHours(packageId),
                counts = table.GetItemCounts(packageId);
     std::vector<Gift> items;
     for (std::size_t i = 0; i < itemIds.size(); ++i) {
-        const bool isColumnUsed = realm_.tables.ItemType(itemIds[i]).has_value();
-        if (!isColumnUsed) continue;
-        const int count = std::max(counts[i], 1);  // the table can have 0 for a single item
+        if (!realm_.tables.ItemType(itemIds[i])) continue;  // an unused column of the table
+        const int count = std::max(counts[i], 1);           // the table can have 0 for a single item
         items.push_back({.item = itemIds[i], .count = count, .hours = ItemHoursFromTable(hours[i])});
     }
     return items;
@@ -416,18 +417,19 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
 }
 
 // Sends a reward of a package by mail, and marks it as claimed. Removes the package from the account after
-// its last reward. `levelOrDay` is what the reward is for.
+// its last reward. `claimedStep` is the level or day that the reward is for.
 ANS_PACKAGE_REWARD Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
-                                           int levelOrDay, std::size_t totalRewardCount) {
+                                           int claimedStep, std::size_t totalRewardCount) {
     ANS_PACKAGE_REWARD answer;
     realm_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        package.LSL.push_back(levelOrDay);  // claimed rewards
-        const bool isLastReward = package.LSL.size() >= totalRewardCount;
+        package.LSL.push_back(claimedStep);               // claimed rewards
         package.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward
-        package.IC = isLastReward;                        // whether all rewards were claimed
+        const bool isLastReward = package.LSL.size() >= totalRewardCount;
+        package.IC = isLastReward;  // whether all rewards were claimed
         answer.PI = package;
-        answer.PI.LSL = {levelOrDay};                                  // the client knows the earlier claims
+        answer.PI.LSL = {claimedStep};  // only the new claim: the client knows the earlier ones
+
         if (isLastReward) RemovePackage(player.account, package.GID);  // destroys `package`
     });
     return answer;

@@ -54,7 +54,7 @@ private:
 
     void OpenLootBoxes(Player& player, int boxId, int count);
     void OpenLootBox(Player& player, const std::vector<const BoxContent*>& possibleContents,
-                     int& drawsSinceRare, lobby::SYNC_OPEN_RANDOMBOX& openedBoxes);
+                     int& drawsSinceRare, lobby::SYNC_OPEN_RANDOMBOX& message);
     const BoxContent& DrawContent(const std::vector<const BoxContent*>& possibleContents, int drawsSinceRare);
     const BoxContent& DrawRandomContent(const std::vector<const BoxContent*>& possibleContents);
     static const BoxContent* FindGuaranteedContent(const std::vector<const BoxContent*>& possibleContents,
@@ -72,7 +72,7 @@ private:
     lobby::ANS_PACKAGE_REWARD ClaimLevelReward(Player& player, lobby::PackageInfo& package,
                                                const PackageRow* reward, int level, std::size_t rewardCount);
     lobby::ANS_PACKAGE_REWARD GivePackageReward(Player& player, lobby::PackageInfo& package,
-                                                const PackageRow& reward, int levelOrDay,
+                                                const PackageRow& reward, int claimedStep,
                                                 std::size_t totalRewardCount);
     int DailyClaimError(const lobby::PackageInfo& package, const PackageRow* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const PackageRow* reward,

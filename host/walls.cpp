@@ -51,17 +51,17 @@ const std::vector<Walls::WallShape>& Walls::WallsOf(int map) const {
 }
 
 // Returns how far a ray gets before it enters the wall, as a fraction of the ray's length, or 1 if it misses
-// the wall. A wall is a box: clips the ray against the two planes of each axis, so that what is left of it
-// lies inside the box.
+// the wall. Clips the ray to the space between the wall's two sides on each axis, so that the part inside the
+// wall is left.
 float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) const {
+    // In the wall's own axes, with the origin at its centre.
     const glm::vec3 start = toLocal * (from - centre), ray = toLocal * (to - from);
-    float entryFraction = 0, exitFraction = 1;  // fractions of the ray
+    float entryFraction = 0, exitFraction = 1;
     for (int axis = 0; axis < 3; ++axis) {
-        // A ray that is parallel to the two planes misses the wall, unless it runs between them.
-        if (ray[axis] == 0) {
-            if (std::abs(start[axis]) >= halfSize[axis]) return 1;
-            continue;
-        }
+        const bool isParallelToSides = ray[axis] == 0;
+        const bool startsBesideWall = std::abs(start[axis]) >= halfSize[axis];
+        if (isParallelToSides && startsBesideWall) return 1;
+        if (isParallelToSides) continue;
         const float lowPlaneFraction = (-halfSize[axis] - start[axis]) / ray[axis];
         const float highPlaneFraction = (halfSize[axis] - start[axis]) / ray[axis];
         entryFraction = std::max(entryFraction, std::min(lowPlaneFraction, highPlaneFraction));
@@ -103,7 +103,7 @@ bool Walls::HasLineOfSightFromPoint(int map, const glm::vec3& point,
 
 bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                              std::span<const glm::vec3> targetFeet) const {
-    NearbyWalls walls = FindWallsBetween(map, eyes, targetFeet);
+    NearbyWalls walls = FindWallsNear(map, eyes, targetFeet);
     return std::ranges::any_of(targetFeet,
                                [&](const glm::vec3& feet) { return IsBodyVisible(walls, eyes, feet); });
 }
@@ -118,8 +118,8 @@ bool Walls::WallShape::IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMa
 
 // Returns the walls that can hide players from a viewer. These are the walls near the box around his eyes and
 // the players' bodies. `eyes` must not be empty.
-Walls::NearbyWalls Walls::FindWallsBetween(int map, std::span<const glm::vec3> eyes,
-                                           std::span<const glm::vec3> targetFeet) const {
+Walls::NearbyWalls Walls::FindWallsNear(int map, std::span<const glm::vec3> eyes,
+                                        std::span<const glm::vec3> targetFeet) const {
     glm::vec3 boxMin = eyes[0], boxMax = eyes[0];  // corners of the bounding box
     for (const auto& positions : {eyes, targetFeet}) {
         for (const glm::vec3& position : positions) {

@@ -60,8 +60,8 @@ private:
     // Returns how far a ray gets before it hits a wall, as a fraction of its length. 1 if it hits none.
     static float FractionBeforeFirstWall(const std::vector<WallShape>& walls, const glm::vec3& from,
                                          const glm::vec3& to);
-    NearbyWalls FindWallsBetween(int map, std::span<const glm::vec3> eyes,
-                                 std::span<const glm::vec3> targetFeet) const;
+    NearbyWalls FindWallsNear(int map, std::span<const glm::vec3> eyes,
+                              std::span<const glm::vec3> targetFeet) const;
     static bool IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec3& to);
     static bool IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet);
     bool IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,

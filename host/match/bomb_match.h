@@ -33,7 +33,7 @@ private:
     int WinnerIfAllDead() const override { return attackingTeam_; }
     void OnTimeUp() override;
     void BroadcastTimeLeft() override;
-    std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kBombMatchesWon}; }
+    std::vector<int> VictoryStatisticIndices() const override { return {kMatchesWon, kBombMatchesWon}; }
 
     bool IsAttacker(const Fighter& fighter) const { return fighter.team == attackingTeam_; }
     int DefendingTeam() const { return 1 - attackingTeam_; }

@@ -220,23 +220,26 @@ bool Projectile::CanExplodeAt(const glm::vec3& position, double now, float extra
     return false;
 }
 
+// Whether an explosion of the projectile was reported at that position before.
+bool Projectile::HasExplodedAt(const glm::vec3& position) const {
+    constexpr float kTolerance = 0.1f;  // between two reports of the same explosion
+    return reportedExplosion && glm::distance(*reportedExplosion, position) <= kTolerance;
+}
+
 // Returns the projectile whose explosion at that position can damage the victim, or null. One explosion can
 // have several victims, each with a report of its own. So a projectile whose explosion was reported at this
 // position before is preferred to one that hasn't exploded yet.
 Projectile* Fighter::FindProjectileForHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
                                           double now) {
-    constexpr float kTolerance = 0.1f;  // between two reports of the same explosion
     Projectile* firstUnexploded = nullptr;
     for (Projectile& projectile : projectiles) {
         const bool canDamageVictim = projectile.weaponId == weaponId &&
                                      !projectile.damagedVictims.contains(victimIndex) &&
                                      projectile.CanExplodeAt(explosionPosition, now);
         if (!canDamageVictim) continue;
-        const bool hasExplodedHere =
-            projectile.reportedExplosion &&
-            glm::distance(*projectile.reportedExplosion, explosionPosition) <= kTolerance;
-        if (hasExplodedHere) return &projectile;
-        if (!projectile.reportedExplosion && !firstUnexploded) firstUnexploded = &projectile;
+        if (projectile.HasExplodedAt(explosionPosition)) return &projectile;
+        const bool hasExplodedElsewhere = projectile.reportedExplosion.has_value();
+        if (!hasExplodedElsewhere && !firstUnexploded) firstUnexploded = &projectile;
     }
     return firstUnexploded;
 }
@@ -262,7 +265,7 @@ Projectile* Fighter::FindProjectileToExplode(int weaponId, const glm::vec3& expl
 
 // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. Reports
 // about monsters don't contain the position of the explosion, so that the victim's own position is used.
-Projectile* Fighter::FindExplosionThatCanDamage(const glm::vec3& victimPosition, int victim, double now) {
+Projectile* Fighter::FindProjectileThatCanDamage(const glm::vec3& victimPosition, int victim, double now) {
     constexpr float kTolerance = 45;  // the blast radius, and how far a monster may have walked meanwhile
     for (Projectile& projectile : projectiles)
         if (projectile.CanExplodeAt(victimPosition, now, kTolerance) &&

@@ -57,6 +57,7 @@ struct Projectile {
     bool hasExploded = false;                         // the other clients have shown the explosion
 
     bool IsFuseBurning(double now) const { return explodesAt - now > 0.001; }
+    bool HasExplodedAt(const glm::vec3& position) const;
     bool CanExplodeAt(const glm::vec3& position, double now, float extraTolerance = 0) const;
 };
 
@@ -168,7 +169,7 @@ struct Fighter : PlayerMovement {
     bool TryRecordExplosionHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex, double now);
     // Returns a projectile that can have exploded near the victim and hasn't damaged him yet, or null. For
     // reports that don't contain the position of the explosion.
-    Projectile* FindExplosionThatCanDamage(const glm::vec3& victimPosition, int victim, double now);
+    Projectile* FindProjectileThatCanDamage(const glm::vec3& victimPosition, int victim, double now);
     // Returns a projectile that can explode at that position, and whose explosion the other clients haven't
     // shown yet, or null.
     Projectile* FindProjectileToExplode(int weaponId, const glm::vec3& explosionPosition, double now);

@@ -241,15 +241,14 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
     const auto& points = realm_.tables.SpawnPoints(MapId(), spawnPointKind);
     const std::size_t first = nextSpawnPoint_[spawnPointKind];
     std::size_t best = first;
-    float bestDistance = -1;
+    float greatestSafety = -1;
     for (std::size_t i = 0; i < points.size(); ++i) {
         const std::size_t candidate = (first + i) % points.size();
-        const float distance = DistanceToNearestEnemy(fighter, points[candidate]);
-        if (distance > bestDistance) {
+        const float safety = std::min(DistanceToNearestEnemy(fighter, points[candidate]), kSafeDistance);
+        if (safety > greatestSafety) {
             best = candidate;
-            bestDistance = distance;
+            greatestSafety = safety;
         }
-        if (distance >= kSafeDistance) break;  // the first safe point in turn is taken
     }
     nextSpawnPoint_[spawnPointKind] = (best + 1) % points.size();
     return points[best];
@@ -347,9 +346,9 @@ MatchResults Match::CreateResults() {
              .hasAnybodyScored = hasAnybodyScored,
              .loserRewardFraction = LoserRewardFraction(),
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
-             .victoryStatistics = VictoryStatistics(),
+             .victoryStatisticIndices = VictoryStatisticIndices(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};  // the results add to it
+             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};
 }
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the
@@ -451,11 +450,11 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     const auto move = MoveIfReachable(fighter, report.vPos);
     if (!move.isAccepted) return RetryMove(fighter, report);
 
-    const bool hasMoved = fighter.position != oldPosition, wasMoving = fighter.isMoving;
+    const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
     // The position where a player stops has to arrive, because no newer one follows soon.
-    const bool hasStopped = !fighter.isMoving && (wasMoving || hasMoved);
+    const bool hasStopped = wasMoving && !fighter.isMoving;
     const auto delivery = hasStopped ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
     // After a shot, the others see him go on a little later, so that he can be hit where he has fired.
     BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);

@@ -149,7 +149,7 @@ protected:
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
     // The statistics that count victories in this game mode, as indices into Account::baseLog. The next index
     // counts the defeats. Empty for matches that aren't against other players.
-    virtual std::vector<int> VictoryStatistics() const { return {kMatchesWon, kTeamMatchesWon}; }
+    virtual std::vector<int> VictoryStatisticIndices() const { return {kMatchesWon, kTeamMatchesWon}; }
     virtual std::vector<Gift> PrizesFor(const Fighter&, bool /*hasWon*/) const { return {}; }
 
     // ---- messages to clients ----
@@ -336,6 +336,7 @@ private:
     bool CanReachWithKnife(const Fighter& attacker, const Fighter& victim, double range) const;
     std::optional<double> KnifeDamage(const Fighter& attacker, const WeaponData& knife,
                                       const game::UPDATE_KNIFE_ATTACK& report);
+    void CarryOutExplosion(Fighter& shooter, const game::UPDATE_EXPLOSION_LAUNCHER& report);
     void CarryOutKnifeAttack(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report,
                              std::optional<double> damage);
     int CharacterOf(const Account& account, const std::vector<Item>& ownedItems) const;
@@ -373,10 +374,10 @@ private:
     Fighter* FindAssister(const Fighter& victim, const Fighter& attacker) const;
     static game::SYNC_DROP_ITEM WeaponDroppedMessage(const Fighter& fighter,
                                                      const game::UPDATE_DROP_ITEM& report, int dropId,
-                                                     int droppedItem);
+                                                     int droppedWeaponId);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
     static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
-                                           const EquipWeaponInfo& weapon, int rounds);
+                                           const EquipWeaponInfo& weapon, int remainingAmmo);
     bool CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const;
     EquipWeaponInfo ReplaceWeapon(Fighter& fighter, int slot, const DroppedWeapon& dropped) const;
 

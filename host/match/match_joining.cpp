@@ -41,14 +41,14 @@ std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, in
 Fighter& Match::AddFighter(Player& player, int team) {
     std::unique_ptr<Fighter> returning = TakeDisconnectedFighter(player, team);
     const int index = ChooseIndex(team, returning.get());
-    Fighter& fighter =
-        *fighters_.emplace_back(returning ? std::move(returning) : std::make_unique<Fighter>());
+    if (!returning) returning = std::make_unique<Fighter>();
+    Fighter& fighter = *fighters_.emplace_back(std::move(returning));
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
     fighter.joinedAt = Now();
     fighter.hasDeclinedReturn = false;  // the player may have declined at first
-    fighter.ClearPositionHistory();     // a returning player hasn't spawned yet: see HasSpawned()
+    fighter.MarkAsNotSpawned();
     Equip(fighter);
     return fighter;
 }
@@ -374,7 +374,7 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     std::vector<PlayerLoadingInfo> playersToLoad;
     for (const Seat& seat : room_.seats) {
         const Player& player = *seat.player;
-        const Fighter* fighter = Find(player);  // null for the joiner, unless he is in the match already
+        const Fighter* fighter = Find(player);  // null if he isn't in the match
         const bool takesPart = fighter || &player == &joiner;
         if (!takesPart) continue;  // only waits in the room
         const UserEquipData equipment = fighter ? fighter->loadout : LoadoutOf(player);

@@ -104,7 +104,7 @@ MatchResults::GrantedPrizes MatchResults::GivePrizes(Player& player, const std::
     GrantedPrizes result;
     for (const Gift& prize : prizes) {
         const auto granted = realm_.GrantGift(player, prize);
-        result.prizes.push_back(PrizeMessage(granted.gift));  // can be gold if he owns the item already
+        result.prizes.push_back(PrizeMessage(granted.received));  // can be gold if he owns the item already
         if (granted.item) result.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
     }
     return result;
@@ -206,18 +206,25 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 
 // ---- records and missions ----
 
-// Adds the match to the statistics in the player's account: its kills, deaths and the like, and the victory
-// or defeat. Either all of them count or none, so that all statistics are about the same matches.
-void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const {
-    if (IsRaid() || !CountsForStatistics()) return;
+// Returns what the fighter has done in this match, in the order of Account::baseLog.
+std::vector<int> MatchResults::StatisticsOf(const Fighter& fighter) const {
     std::vector<int> matchStats = fighter.stats;
     matchStats[kKills] = fighter.kills;
     matchStats[kDeaths] = fighter.deaths;
     matchStats[kAssists] = fighter.assists;
     matchStats[kMinutesPlayed] = MinutesPlayed(fighter);
+    return matchStats;
+}
+
+// Adds the match to the statistics in the player's account: its kills, deaths and the like, and the victory
+// or defeat. Either all of them count or none, so that all statistics are about the same matches.
+void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const {
+    if (IsRaid() || !CountsForStatistics()) return;
+    std::vector<int> matchStats = StatisticsOf(fighter);
     // A player who had left, and has joined the same match again, already has a defeat for it.
-    const bool hasEarlierDefeat = !match_.accountsWithRecordedOutcome->insert(player.account.id).second;
-    for (const int victoryIndex : match_.victoryStatistics) {
+    const bool hasEarlierDefeat = match_.accountsWithRecordedOutcome->contains(player.account.id);
+    match_.accountsWithRecordedOutcome->insert(player.account.id);
+    for (const int victoryIndex : match_.victoryStatisticIndices) {
         const int defeatIndex = victoryIndex + 1;
         CountOutcome(matchStats, victoryIndex, outcome);
         if (hasEarlierDefeat) --matchStats[defeatIndex];  // only the outcome at the end counts
@@ -271,7 +278,7 @@ std::vector<MissionEvent> MatchResults::OutcomeEvents(const Fighter& fighter, Ou
     addEventsForMode(match_.mode);
     if (!IsRaid())
         addEventsForMode(static_cast<int>(eAllGame));  // any mode in which players fight each other
-    if (IsRaid() && hasWon)
+    else if (hasWon)
         events.push_back({eAIRaidProceed, eNormalGame});  // missions that ask to win raids
     return events;
 }

@@ -25,8 +25,8 @@ public:
         bool hasAnybodyScored = false;
         double loserRewardFraction = 0;  // 1: as much as for a victory
         int scorePerExperiencePoint =
-            kScorePerExperiencePoint;        // the score that earns one point of experience
-        std::vector<int> victoryStatistics;  // indices into Account::baseLog
+            kScorePerExperiencePoint;              // the score that earns one point of experience
+        std::vector<int> victoryStatisticIndices;  // indices into Account::baseLog
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         // Accounts whose statistics contain this match. MatchResults adds each account that it changes.
         std::set<std::int64_t>* accountsWithRecordedOutcome = nullptr;
@@ -76,6 +76,7 @@ private:
     static void ShowRewardInLobby(Player& player, game::UserGameResult resultRow);
     std::vector<MissionEvent> KillEvents(const Fighter& fighter) const;
     std::vector<MissionEvent> OutcomeEvents(const Fighter& fighter, Outcome outcome) const;
+    std::vector<int> StatisticsOf(const Fighter& fighter) const;
     void AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const;
 
     Realm& realm_;

@@ -457,12 +457,9 @@ void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosio
     Broadcast(push, shooter.player);
 }
 
-// Handles the report that a launcher's projectile has exploded: shows the explosion on the other clients, and
-// damages the players whom it has hit.
+// Handles the report that a launcher's projectile has exploded.
 void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int weaponId = report.WI;
-    const glm::vec3 explosionPosition = report.EP;
-    const std::vector<std::int16_t>& reportedVictims = report.CIL;
     const bool hasFiredWeapon = shooter.weaponStates.contains(weaponId);
     if (!IsLauncher(weaponId) || !hasFiredWeapon) return;
 
@@ -473,9 +470,16 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
     if (secondsUntilShot > 0)
         return ScheduleInRound(secondsUntilShot, shooter,
                                [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
+    CarryOutExplosion(shooter, report);
+}
 
+// Shows the explosion of a launcher's projectile on the other clients, and damages its victims.
+void Match::CarryOutExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
+    const int weaponId = report.WI;
+    const glm::vec3 explosionPosition = report.EP;
+    const std::vector<std::int16_t>& reportedVictims = report.CIL;
     Projectile* const projectile = shooter.FindProjectileToExplode(weaponId, explosionPosition, Now());
-    if (!projectile) return;
+    if (!projectile) return;  // no shot fits the report
     projectile->hasExploded = true;
     const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
     BroadcastExplosion(shooter, explosionPosition, victims);
@@ -763,34 +767,35 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
     });
 }
 
-// Returns the rounds that are dropped together with a weapon. The client reports them, and the server accepts
-// no more than the fighter has left. `rounds` are all that he has for the weapon.
+// Returns the ammunition that is dropped together with a weapon: what the client reports, but no more than
+// the fighter has left for it.
 Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
-                                              int rounds) {
+                                              int remainingAmmo) {
     const int reportedMagazine = report.CA, reportedReserve = report.MA;
     const int magazineSize = weapon.MG, maxReserve = weapon.CMA;
-    const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, rounds));
-    const int reserveAmmo = std::clamp(reportedReserve, 0, std::min(maxReserve, rounds - magazineAmmo));
+    const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, remainingAmmo));
+    const int reserveAmmo =
+        std::clamp(reportedReserve, 0, std::min(maxReserve, remainingAmmo - magazineAmmo));
     return {.magazine = magazineAmmo, .reserve = reserveAmmo};
 }
 
 // Returns the message that tells all clients which weapon the fighter has dropped, and which one he holds
 // now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
 SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
-                                           int droppedItem) {
+                                           int droppedWeaponId) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
-    const bool isPositionValid = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
-    const InGamePos dropPath = isPositionValid ? report.pos : DropPathFrom(fighter.position);
+    const bool isWithinReach = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
+    const InGamePos dropPath = isWithinReach ? report.pos : DropPathFrom(fighter.position);
     SYNC_DROP_ITEM message;
     message.charIndex = static_cast<std::int16_t>(fighter.index);
     message.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
     message.NEWSI = newSlot;                       // slot of the weapon in hand now
     message.dropWSI = droppedSlot;                 // slot of the dropped weapon
     message.dp = {.GUID = dropId,                  // the number by which clients pick it up
-                  .ID = droppedItem,               // which weapon it is
-                  .RM = kDroppedWeaponTime,        // seconds until it disappears
-                  .pos = dropPath};                // how it falls
+                  .ID = droppedWeaponId,
+                  .RM = kDroppedWeaponTime,  // seconds until it disappears
+                  .pos = dropPath};          // how it falls
     return message;
 }
 
@@ -802,9 +807,9 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
     if (weapon == fighter.weapons.end()) return;
     const int weaponId = weapon->WID;
-    int& remainingRounds = fighter.ammo[weaponId];  // shared with the same weapon in another slot
-    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, remainingRounds);
-    remainingRounds -= magazineAmmo + reserveAmmo;
+    int& remainingAmmo = fighter.ammo[weaponId];  // shared with the same weapon in another slot
+    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, remainingAmmo);
+    remainingAmmo -= magazineAmmo + reserveAmmo;
     const int dropId = nextDropId_++;
     Broadcast(WeaponDroppedMessage(fighter, report, dropId, weaponId));
     AddDroppedWeapon(
@@ -856,14 +861,14 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
         fighter.player->Send(Hub::Game, DropRemovedMessage(dropId));
         throw Refusal{eRtn_User_Weapon_Not_Enable};
     }
-    const DroppedWeapon dropped = found->second;
-    if (!CanPickUp(fighter, dropped, slot)) throw Refusal{eRtn_User_Weapon_Not_Enable};
+    const DroppedWeapon droppedWeapon = found->second;
+    if (!CanPickUp(fighter, droppedWeapon, slot)) throw Refusal{eRtn_User_Weapon_Not_Enable};
 
     droppedWeapons_.erase(found);
-    const EquipWeaponInfo weapon = ReplaceWeapon(fighter, slot, dropped);
+    const EquipWeaponInfo weapon = ReplaceWeapon(fighter, slot, droppedWeapon);
     Broadcast(DropRemovedMessage(dropId));
     if (isTakenInHand) SelectWeaponSlot(fighter, slot);
-    ANS_GET_DROP_ITEM answer = WeaponMessage(weapon, dropped.magazine, dropped.reserve);
+    ANS_GET_DROP_ITEM answer = WeaponMessage(weapon, droppedWeapon.magazine, droppedWeapon.reserve);
     answer.GUID = dropId;
     answer.ISCW = isTakenInHand;
     return answer;

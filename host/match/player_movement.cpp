@@ -53,8 +53,9 @@ bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);  // after a spawn, or to a raid's next stage
-    if (!canHaveRun && !canHaveTeleported) {
-        if (!rejectedSince_) rejectedSince_ = now;  // from now on, the limit of his budget grows
+    const bool isReachable = canHaveRun || canHaveTeleported;
+    if (!isReachable) {
+        if (!rejectedSince_) rejectedSince_ = now;
         return false;
     }
     rejectedSince_.reset();

@@ -31,7 +31,7 @@ public:
     // Accepts one teleport to that position. At the start of a raid's stage, the client itself moves its
     // player there, which can be farther than he could have run.
     void AllowTeleportTo(const glm::vec3& target, double now);
-    void ClearPositionHistory() { history_.clear(); }
+    void MarkAsNotSpawned() { history_.clear(); }
     bool HasSpawned() const { return !history_.empty(); }  // since the player joined the match
 
     struct MoveResult {

@@ -204,7 +204,7 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
 
 // Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
 // monster dies: see PlaceDroppedBox().
-void RaidMatch::AddBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
+void RaidMatch::GiveBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
@@ -225,7 +225,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .walkEnd = SpawnPosition(point)};
     stage.info.mil.push_back(MonsterDescription(monsterId, data.ID, point._index, health));  // all monsters
     stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins; none come later
-    AddBoxIfThirdMonster(monster, stage, setup);
+    GiveBoxToEveryThirdMonster(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -385,16 +385,14 @@ void RaidMatch::CheckTimeConditions() {
     constexpr double kRoundingError = 0.01;  // seconds
     if (IsStageClockPaused()) return;        // ResumeStageClock() checks again
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
-        const bool isSurvivalStage = condition._scc == eStageClearCondition::outTime;
-        const bool hasTimeLimit = condition._scc == eStageClearCondition::limitTime;
-        if (!isSurvivalStage && !hasTimeLimit) continue;
+        const bool mustSurvive = condition._scc == eStageClearCondition::outTime;
+        const bool isTimeLimit = condition._scc == eStageClearCondition::limitTime;
+        if (!mustSurvive && !isTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
         const double timeLeft = duration - StageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
-        if (isTimeUp && isSurvivalStage) return EndSurvivalStage();
-        if (isTimeUp) return EndMatch(kMonstersWin);  // the players haven't cleared the stage in time
-        // The timer only checks again, because the stage's clock may be paused meanwhile, or the timer of an
-        // earlier check may still run.
+        if (isTimeUp) return mustSurvive ? EndSurvivalStage() : EndMatch(kMonstersWin);
+        // Checks again instead of ending the stage, because its clock may be paused meanwhile.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -640,14 +638,14 @@ bool RaidMatch::HasClearPath(const glm::vec3& monster, const glm::vec3& victim) 
 void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim) {
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || !victim.isAlive || Now() < victim.invulnerableUntil) return;
-    double& nextAttackAt = monster->nextAttackAt[victim.index];
-    if (Now() < nextAttackAt || !CanReach(*monster, monsterPosition, victim)) return;
+    double& nextAttackAllowedAt = monster->nextAttackAllowedAt[victim.index];
+    if (Now() < nextAttackAllowedAt || !CanReach(*monster, monsterPosition, victim)) return;
 
     const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
     const double attackInterval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
     // The network can bring two attacks closer together.
     constexpr double kAcceptedFractionOfInterval = 0.7;
-    nextAttackAt = Now() + attackInterval * kAcceptedFractionOfInterval;
+    nextAttackAllowedAt = Now() + attackInterval * kAcceptedFractionOfInterval;
     DamagePlayer(monsterId, monster->damage, victim);
 }
 
@@ -739,25 +737,30 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     return push;
 }
 
+// Revives a dead player for one of his revival coins. Returns false if he has none, or if it is too late.
+bool RaidMatch::TryPayForRevival(Fighter& fighter) {
+    int& revivalCoins = fighter.player->account.Counter(eFixedItem::Revival_coin);
+    if (!IsRevivalPossible(fighter) || revivalCoins <= 0) return false;
+    realm_.ChangeAccount(*fighter.player, [&] { --revivalCoins; });
+    Revive(fighter);
+    return true;
+}
+
+void RaidMatch::GiveUpRevival(Fighter& fighter) {
+    fighter.revivalDeadline = 0;
+    CheckForWinner();  // the raid ends if he was the last one who could play on
+}
+
 // Handles a dead player's decision to pay a revival coin and play on, or to stay dead.
 ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
     const int decision = request.UT;
-    Player& player = *fighter.player;
-    int& revivalCoins = player.account.Counter(eFixedItem::Revival_coin);
-    int resultCode = eRtn_Success;
-    if (decision == kDeclines) {
-        fighter.revivalDeadline = 0;
-        CheckForWinner();  // the raid ends if he was the last one who could play on
-    } else if (decision == kPaysCoin && IsRevivalPossible(fighter) && revivalCoins > 0) {
-        realm_.ChangeAccount(player, [&] { --revivalCoins; });
-        Revive(fighter);
-    } else {
-        resultCode = eRtn_ShopItem_Not_Enough_Goods;  // no coin, or too late
-    }
     ANS_PLAYER_REVIVAL answer;
-    answer.RS = resultCode;
     answer.UT = decision;
-    answer.RaidCoin = revivalCoins;
+    if (decision == kDeclines) GiveUpRevival(fighter);
+    const bool isRevived = decision == kPaysCoin && TryPayForRevival(fighter);
+    const bool isRefused = decision != kDeclines && !isRevived;
+    if (isRefused) answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    answer.RaidCoin = fighter.player->account.Counter(eFixedItem::Revival_coin);  // those that are left
     return answer;
 }
 
@@ -874,14 +877,20 @@ std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     return infos;
 }
 
+// Adds a player who has returned. If nobody was in the match before, the time of the stage goes on.
+Fighter& RaidMatch::AddReturningFighter(Player& player, int team) {
+    const bool wasPaused = IsStageClockPaused();
+    Fighter& fighter = AddFighter(player, team);  // ends the pause
+    if (wasPaused) ResumeStageClock();
+    return fighter;
+}
+
 // Lets a player return to the raid after he has lost his connection. New players can't join a raid. The
 // answer contains the state of the raid.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw Refusal{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
-    const bool wasPaused = IsStageClockPaused();     // AddFighter() ends the pause
-    Fighter& fighter = AddFighter(player, team);
-    if (wasPaused) ResumeStageClock();
+    Fighter& fighter = AddReturningFighter(player, team);
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
     if (!hasMonsterController) SetMonsterController(fighter);
     ReviveOrOfferRevival(fighter);
@@ -1036,6 +1045,12 @@ double RaidMatch::DamageOfHit(const Fighter& attacker, const WeaponData& weapon,
                    : weapon.BulletDamage(distance, hitBox);
 }
 
+// Returns where a pellet has hit. Melee attacks are reported without bullets, and hit the body.
+int RaidMatch::HitBoxOfPellet(const UPDATE_PLAYER_ATTACK_MONSTER& report, std::size_t pellet) {
+    const bool hasBullet = pellet < report.bulletList.size();
+    return hasBullet ? report.bulletList[pellet].hitNodeType : kBodyHitBox;
+}
+
 // Adds up the damage of an attack for each monster that is in range. The report has an entry for each pellet
 // of a shotgun, but clients get only one message for each monster. Returns the sums by the monster's id.
 std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
@@ -1049,8 +1064,7 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
         if (!monster) continue;
         const float distance = glm::distance(attacker.position, PositionOf(*monster));
         if (distance > weapon.Range + kRangeTolerance) continue;
-        const bool hasBullet = i < report.bulletList.size();  // melee attacks are reported without bullets
-        const int hitBox = hasBullet ? report.bulletList[i].hitNodeType : kBodyHitBox;
+        const int hitBox = HitBoxOfPellet(report, i);
         const double damage = DamageOfHit(attacker, weapon, distance, hitBox);
         MonsterHit& hit = hitsByMonster[monsterId];
         hit.damage = static_cast<std::int16_t>(hit.damage + damage);
@@ -1059,12 +1073,13 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
     return hitsByMonster;
 }
 
-// Damages a monster that an explosion has hit on the thrower's client. The report can arrive before the
-// projectile explodes on the server. Then it is checked again at the explosion, if there is one.
+// Damages a monster that an explosion has hit on the thrower's client. If the report arrives before the
+// projectile explodes on the server, it is checked again at the explosion, once for each projectile.
 void RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return;
-    Projectile* const projectile = thrower.FindExplosionThatCanDamage(PositionOf(*monster), monsterId, Now());
+    Projectile* const projectile =
+        thrower.FindProjectileThatCanDamage(PositionOf(*monster), monsterId, Now());
     if (!projectile)
         return RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
             DamageMonsterByExplosion(currentThrower, monsterId);

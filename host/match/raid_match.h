@@ -41,9 +41,9 @@ private:
         int health = 0, damage = 0;
         glm::vec3 walkStart{}, walkEnd{};  // the monster's current walk, in a straight line
         double walkStartedAt = 0;
-        int droppedBoxId = 0;                  // id of the box that the monster leaves behind; 0: none
-        std::map<int, double> nextAttackAt{};  // by the victim's index
-        bool isWhirling = false;               // a whirling boss walks faster, and hits everybody around it
+        int droppedBoxId = 0;                         // id of the box that the monster leaves behind; 0: none
+        std::map<int, double> nextAttackAllowedAt{};  // by the victim's index
+        bool isWhirling = false;  // a whirling boss walks faster, and hits everybody around it
     };
     struct SupplyBox {
         const Supply* supply = nullptr;
@@ -76,7 +76,7 @@ private:
     void CheckForWinner() override;
     bool EndsSoon() const override { return true; }
     std::optional<Winner> WinnerWithoutOpponents() const override;
-    std::vector<int> VictoryStatistics() const override { return {}; }
+    std::vector<int> VictoryStatisticIndices() const override { return {}; }
     int ScorePerExperiencePoint() const override { return kRaidScorePerExperiencePoint; }
     double LoserRewardFraction() const override;
     std::vector<Gift> PrizesFor(const Fighter& fighter, bool hasWon) const override;
@@ -93,7 +93,7 @@ private:
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     const MonsterData* MonsterAt(const MapTool::SpawnPointData& point) const;
-    void AddBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup);
+    void GiveBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
@@ -117,6 +117,7 @@ private:
     game::MonsterSnapshotInfo MonsterSnapshot(int monsterId, const Monster& monster) const;
     game::RaidSnapshotInfo RaidSnapshot() const;
     void SetMonsterController(const Fighter& fighter);
+    Fighter& AddReturningFighter(Player& player, int team);
     void ResumeStageClock();
     void ShowOpenedBoxes(Player& player) const;
     bool IsAnybodyAlive() const;  // disconnected players count, too
@@ -133,6 +134,8 @@ private:
     void RepeatRevivalTime(const Fighter& fighter);
     double SendRevivalTime(const Fighter& fighter) const;  // returns the seconds that are left to decide
     bool IsRevivalPossible(const Fighter& fighter) const;
+    bool TryPayForRevival(Fighter& fighter);
+    void GiveUpRevival(Fighter& fighter);
     void Revive(Fighter& fighter);
     // The client of `excluded` gets no message about the revival.
     void PlaceAtSafePosition(Fighter& fighter, const Player* excluded = nullptr);
@@ -158,6 +161,7 @@ private:
         std::vector<std::uint8_t> hitBoxes;  // where each pellet has hit
     };
     static double DamageOfHit(const Fighter& attacker, const WeaponData& weapon, float distance, int hitBox);
+    static int HitBoxOfPellet(const game::UPDATE_PLAYER_ATTACK_MONSTER& report, std::size_t pellet);
     std::map<int, MonsterHit> SumValidHitsByMonster(const Fighter& attacker, const WeaponData& weapon,
                                                     const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageMonstersByWeapon(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);

@@ -33,7 +33,9 @@ private:
     void PlaceMapWeapons();
     std::optional<glm::vec3> WeaponSpawnPosition(int spawnNumber) const;
     void OnTimeUp() override;
-    std::vector<int> VictoryStatistics() const override { return {kMatchesWon, kEliminationMatchesWon}; }
+    std::vector<int> VictoryStatisticIndices() const override {
+        return {kMatchesWon, kEliminationMatchesWon};
+    }
 };
 
 }  // namespace host

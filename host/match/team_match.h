@@ -44,7 +44,7 @@ private:
     }
     int WinnerShownTo(const Fighter& viewer, Winner winner) const override;
     // A victory only counts for the number of all won matches: there is no separate one for death matches.
-    std::vector<int> VictoryStatistics() const override { return {kMatchesWon}; }
+    std::vector<int> VictoryStatisticIndices() const override { return {kMatchesWon}; }
 };
 
 }  // namespace host
