@@ -44,8 +44,8 @@ Ref<Game3rdPlayer> MyCharacter();
 bool IsLocalPlayer(int index);
 bool IsLocalPlayerDead();
 int MyTeam();  // the number of the local player's team, or -1 without a local player
-// Answers whether the player at this device sees "victory" when this team wins: players only for their own
-// team, observers for any team.
+// Answers whether the player at this device sees "victory" when this team wins. Players see it only if their
+// own team wins, observers whichever team wins.
 bool IsVictory(int team);
 const std::map<int, Ref<Game3rdPlayer>>& Players();  // the running match's players, by character index
 Ref<Game3rdPlayer> FindPlayer(int index);
@@ -54,21 +54,21 @@ bool IsWatched(int index);
 
 // ---- screen, time and sound ----
 
-// Converts a position in the world to a position on the screen, in units of the HUD's layout from the centre.
-// z is negative for positions behind the camera.
+// Converts a position in the world to a position on the screen, relative to the centre of the screen and in
+// units of the HUD's layout. z is negative for positions behind the camera.
 glm::vec3 WorldToScreen(const glm::vec3& position);
 bool AreOverlapping(engine::Widget& first, engine::Widget& second);  // on the screen
 
 double Now();  // the real-time clock in seconds; it also runs while the game is paused
-// Waits until the real-time clock reaches `time`, in seconds. Animations between rounds use this clock,
-// because game time falls behind on slow devices, but the server begins the next round on time.
+// Waits until the real-time clock reaches `time`, in seconds. Animations between rounds use this clock, as
+// the server does. Game time falls behind on slow devices, so the animations would end too late.
 engine::Wait UntilRealTime(double time);
 void PlaySound(const std::string& name);  // at full volume, without a position in the world
 
 // ---- widgets ----
 
 void ShowTime(const Ref<engine::Label>& label, double seconds);  // like "3 : 05"; red in the last minute
-float PlayTween(const Ref<engine::Tween>& tween);  // returns how many seconds it takes, 0 if there is none
+float PlayTween(const Ref<engine::Tween>& tween);  // starts it; returns its seconds, 0 for null
 std::string ItemName(int itemID);
 void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" hides the picture
 void SetSpriteImage(const Ref<engine::Sprite>& sprite, const std::string& imageName);

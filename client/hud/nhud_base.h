@@ -11,7 +11,8 @@ public:
     bool useUpdate = true;       // whether OnUpdate is called while the element is enabled
     float UpdateTime = 0.1f;     // seconds between two calls of OnUpdate; 0 calls it in each frame
     bool isHideOnStart = false;  // whether the element hides when the player enters a match
-    // The visible part. Hide() hides this object only, so that the element goes on receiving messages.
+    // The visible part of the element. Hide() hides only this object, so that the element still receives
+    // messages.
     engine::Ref<engine::SceneObject> UiRoot;
     HAS_FIELDS(NHUDBase)
 

@@ -139,7 +139,7 @@ void NHUDChatting::SetWidgetsVisible(bool isVisible) {
 
 void NHUDChatting::HideChatting() {
     if (_TextInput) _TextInput->Focus(false);
-    ClearEmptyWhisper();  // otherwise the next message would go to one player only
+    ClearEmptyWhisper();  // removes "/w name", or the next message would go to that player only
     SetWidgetsVisible(false);
     if (_ChatArea) _ChatArea->scroll = 1;  // back to the newest line
     isChattingShow = false;
@@ -149,8 +149,8 @@ void NHUDChatting::AddMessage(const std::string& line, ChattingType type) {
     if (_ChatArea) _ChatArea->Add(line, static_cast<int>(type));
 }
 
-// Shows the new value of a game option as a line in the chat. The line replaces the last one if that was
-// about an option, too, so that a value that the player changes step by step doesn't fill the chat.
+// Shows the new value of a game option as a line in the chat. If the newest line also shows a changed option,
+// it is replaced, so that a value that the player changes step by step doesn't fill the chat.
 void NHUDChatting::ShowSettingChange(const std::string& line) {
     if (!_ChatArea) return;
     auto& lines = _ChatArea->Paragraphs();

@@ -43,7 +43,7 @@ public:
     void ExitWorld() override;
     bool IsOpen() const override { return isChattingShow; }
     void Close() override { HideChatting(); }
-    bool HasLostFocus() const;  // the input lost the focus, so that the next update closes the chat
+    bool HasLostFocus() const;  // whether the input has lost the focus; the next update then closes the chat
 
     bool isChattingShow = false;
 
@@ -59,8 +59,8 @@ private:
     void ShowRecentLines();
     void HideRecentLines();
 
-    double openTime = 0;        // when the chat was opened or its text last changed, on the real-time clock
-    std::size_t saveValue = 0;  // length of the text at the last update
+    double openTime = 0;        // when the chat was opened or the player last typed, on the real-time clock
+    std::size_t saveValue = 0;  // length of the text in the input at the last update
     bool _wasOpenOnPress = false;
     std::string _lastSettingLine;
 };

@@ -145,7 +145,8 @@ void NHUDCrossHair::HideHitMarker() {
 
 static bool IsSniperRifle(const WEAPONINFO& weapon) { return weapon.nWeaponClass == WEAPON_CLASS_SNIPER; }
 
-// Updates the cross-hair's colour and size. The size is also the accuracy of the local player's next shot.
+// Updates the cross-hair's colour and size. The size also determines how far the local player's next shot can
+// miss.
 void NHUDCrossHair::OnUpdate() {
     const GamePlayer* me = hud::LocalPlayer();
     const auto watched = hud::WatchedPlayer();
@@ -157,8 +158,9 @@ void NHUDCrossHair::OnUpdate() {
     if (IsSniperRifle(*weapon)) _TypeA->HideSpreadLines();
 }
 
-// Calculates the spread and the recoil of the next shot, and opens the cross-hair as far as the shot can
-// miss. The weapons read both values from this class, so that shots land inside the cross-hair.
+// Calculates the spread and the recoil of the next shot, and moves the lines of the cross-hair apart to show
+// how far the shot can miss. The weapons read both values from this class, so that shots land inside the
+// cross-hair.
 void NHUDCrossHair::UpdateAccuracy(const GamePlayer& me, const WEAPONINFO& weapon) {
     constexpr float kFixedSize = 4;  // for weapons without spread
     UpdateSidewaysRecoil(me, weapon);
@@ -188,8 +190,8 @@ void NHUDCrossHair::UpdateColour() {
         hud::SetColour(sight, isRed ? hud::kRed : hud::kWhite);
 }
 
-// Selects the row of the weapon's table of sideways recoil that the next shot uses. Each row of the table
-// applies to a part of a burst.
+// The weapon's table of sideways recoil has one row for each part of a burst. Selects the row for the next
+// shot.
 void NHUDCrossHair::UpdateSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon) {
     const int shots = me.ShotsInBurst();
     // The first value of a row is the number of the last shot in a burst to which the row applies.
@@ -215,15 +217,15 @@ float SpreadOnScreen(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t
     return crossHairWidth / 2;
 }
 
-// Returns the bloom at which the recovery ends. For sniper rifles, this minimum depends on the zoom step. All
-// other weapons use the minimum of the view without zoom.
+// Returns the smallest bloom, at which it stops shrinking between shots. For sniper rifles, this minimum
+// depends on the zoom step. All other weapons use the minimum of the view without zoom.
 float MinBloom(const WEAPONINFO& weapon, std::size_t tableRow, std::size_t tableColumn) {
     const std::size_t row = IsSniperRifle(weapon) ? tableRow : WEAPONINFO::kNormalView;
     const float recoverableFraction = weapon.fDetailPerturbShotRatio[row][tableColumn];
     return 1 - recoverableFraction;
 }
 
-// How the bloom of a weapon grows and recovers.
+// How the bloom of a weapon, the spread that earlier shots have caused, grows and shrinks.
 struct BloomRules {
     float perShot, max, recovery;
 };
@@ -254,14 +256,15 @@ namespace {
 // Returns the bloom after a shot, which more than doubles it, so that long bursts become inaccurate quickly.
 float BloomAfterShot(float bloom, const BloomRules& rules) { return 2 * bloom + rules.perShot; }
 
-// Returns the bloom after a recovery of one update. Updates come at a fixed rate, so the recovery doesn't
-// depend on the frame rate.
+// Returns the bloom after it has shrunk for the duration of one update. Updates come at a fixed rate, so the
+// recovery doesn't depend on the frame rate.
 float BloomAfterRecovery(float bloom, const BloomRules& rules) {
     constexpr float kUpdateInterval = 1 / 60.0f;  // seconds
     return bloom - kUpdateInterval * rules.recovery;
 }
 
-// Limits the bloom to the weapon's maximum. A sniper rifle above its maximum returns to its minimum instead.
+// Limits the bloom to the weapon's maximum. If the bloom of a sniper rifle exceeds the maximum, it returns to
+// the minimum instead.
 float LimitBloom(float bloom, float minBloom, const WEAPONINFO& weapon) {
     const float maxBloom = BloomRulesOf(weapon).max;
     const float positiveBloom = std::max(bloom, 0.0f);

@@ -120,7 +120,7 @@ bool HasLivingTeammates(const GamePlayer& me) {
     });
 }
 
-// Kill marks and the progress bar use the same place on the screen, and are more important than a hint.
+// Kill marks and the progress bar appear in the same area as hints, and are more important.
 bool IsHintAreaInUse() {
     const auto killMarks = NHUDManager::Find<NHUDKillMarkShower>();
     const bool hasKillMark = killMarks && killMarks->KillMarkWidget && killMarks->KillMarkWidget->IsRunning();
@@ -208,8 +208,8 @@ void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, bool isEnemyVisibl
     _lastState = state;
 }
 
-// Some hints show only after the player has fired, or has seen no enemy for a long time. Both count
-// from the last respawn.
+// Some hints show only after the player has fired, or has seen no enemy for a long time. Only the time since
+// the last respawn counts.
 void NHUDFirstSteps::ResetHintTimers() {
     _lastShotTime = 0;  // not fired yet, see HasFiredSinceSpawn
     _enemyLastSeenTime = hud::Now();
@@ -237,7 +237,8 @@ void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& befo
     if (after.grenades < before.grenades) MarkLearned(Throw);
 }
 
-// Called while the player sees an enemy. After the hint how to find enemies, that means that it has helped.
+// Called while the player sees an enemy. If the hint how to find enemies was shown before, the player has now
+// learned that step.
 void NHUDFirstSteps::OnEnemySeen() {
     const bool hadHint = _hintTimes[FindEnemies] != 0;
     if (hadHint) MarkLearned(FindEnemies);
@@ -276,7 +277,8 @@ void NHUDFirstSteps::MarkLearned(Step step) {
 
 // ---- which hint comes next ----
 
-// Answers whether a hint can show that isn't vital. Such hints show for only some seconds in each match.
+// Answers whether a less important hint may show now. Each of these hints shows for only a few seconds per
+// match.
 bool NHUDFirstSteps::CanShowBriefHint(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;
@@ -312,8 +314,8 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     return {};
 }
 
-// Returns whether the player hasn't seen an enemy for long, and can follow the arrows of teammates on the map
-// to a fight. In a raid, that isn't needed, because the map shows the monsters.
+// Answers whether the player needs a hint how to find enemies: none was in sight for long, and the arrows of
+// teammates on the map can lead to a fight. In a raid, no hint is needed, because the map shows the monsters.
 bool NHUDFirstSteps::NeedsHelpFindingEnemies(const GamePlayer& me) const {
     constexpr double kSecondsWithoutEnemy = 20;
     const bool isLost = hud::Now() - _enemyLastSeenTime > kSecondsWithoutEnemy;

@@ -68,7 +68,7 @@ private:
     bool CanShowBriefHint(Step step) const;
     void MarkLearned(Step step);
 
-    unsigned _learnedSteps = 0;             // a bit for each Step, with the current kind of controls
+    unsigned _learnedSteps = 0;             // a bit for each Step learned with the current kind of controls
     bool _usesTouch = false;                // the current kind of controls
     std::optional<PlayerState> _lastState;  // at the last update; empty while the player is dead
     int _updatesWalked = 0;                 // number of updates in which the player moved

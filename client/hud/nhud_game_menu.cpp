@@ -106,7 +106,7 @@ void NHUDOption::BindAllToggles() {
 void NHUDOption::ChangeQuality(eGraphicQuality quality) {
     GameOption::SetGraphicQuality(quality);
     GameOption::Save();
-    ShowOptions();  // because the quality level also switches post-processing on or off
+    ShowOptions();  // updates the post-processing option, which the quality level also changes
 }
 
 // The sensitivity changes at once, but is saved only when the slider has rested for a moment.

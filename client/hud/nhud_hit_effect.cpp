@@ -45,8 +45,8 @@ void NHUDHitEffect::OnInit() {
     SetActive(OriginHitOriMark, false);
 }
 
-// Subscribes to the server's messages about damage, which the effects show. The red edges of the screen
-// belong to one life of the watched player, so they disappear when that player dies or respawns.
+// Subscribes to the server's messages about damage, to show red edges and arrows for each hit. The red edges
+// disappear when the watched player dies or respawns.
 void NHUDHitEffect::AddPacketListner() {
     Subscribe<SYNC_RESPAWN>("SYNC_RESPAWN", [this](const auto& push) {
         if (hud::IsWatched(push.charIndex)) Hide();
@@ -135,7 +135,7 @@ void NHUDHitEffect::PointAtAttacker(Arrow& arrow) {
     const auto attackerPosition = AttackerPosition(arrow.attacker);
     if (!attackerPosition) return HideArrow(arrow);
     using Cameras = GameCameraManager;
-    const float angle =  // in degrees, clockwise
+    const float angle =  // in degrees, clockwise from the view direction
         QivHudUtility::GetRidianAngle(*attackerPosition - Cameras::ViewPosition(), Cameras::ViewDirection());
     arrow.widget->Owner().SetLocalRotation(AxisAngle({0, 0, 1}, -angle));
 }

@@ -56,8 +56,8 @@ constexpr std::array<MedalAppearance, 10> kMedalAppearances{{{"", ""},
                                                              {"First_Kill", "sound_sol_rad_res_allm_god_01"},
                                                              {"Head_Shot", "sound_Ann_Kil_Me_Hea_01"}}};
 
-// Answers whether this player can take the first kill from the local player. In a deathmatch, all players
-// compete for one first kill. In other modes, each team has its own.
+// Answers whether a first kill by this player means that the local player can't make it any more. In a
+// deathmatch, all players compete for one first kill. In other modes, each team has its own.
 bool CompetesForMyFirstKill(const Game3rdPlayer& player) {
     return hud::IsDeathmatch() || player.team == hud::MyTeam();
 }
@@ -153,7 +153,7 @@ void NHUDKillMarkShower::ClearOwnMedals() {
 }
 
 void NHUDKillMarkShower::ShowMedalPicture(const Medal& medal) {
-    SetActive(KillMarkText, false);  // shows when the picture has grown
+    SetActive(KillMarkText, false);  // appears when the picture has grown to its full size
     if (KillMarkWidget) KillMarkWidget->alpha = 1;
     hud::SetSpriteImage(KillMarkImage, kMedalAppearances[static_cast<std::size_t>(medal.type)].sprite);
     SetActive(KillMarkWidget, true);
@@ -214,7 +214,7 @@ void NHUDKillMarkSaver::ShowMark(const Icon& icon, const std::string& sprite) {
     if (const auto growTween = icon->Owner().Get<ScaleTween>()) growTween->Restart();
 }
 
-// Hides the oldest kill's icon, which becomes the newest of the row, and returns it.
+// Hides the icon of the oldest kill, moves it to the end of the list for the newest kill, and returns it.
 NHUDKillMarkSaver::Icon NHUDKillMarkSaver::RecycleOldestIcon() {
     const Icon oldestIcon = MarkList.front();
     MarkList.pop_front();
@@ -333,7 +333,8 @@ NHUDKillMessage::Line NHUDKillMessage::TakeHiddenLine() {
     return line;
 }
 
-// Shows the line with the names and the weapon of a kill. The line may have faded out before.
+// Shows the line with the names and the weapon of a kill. The line may have faded out after an earlier kill,
+// so it is made opaque again.
 void NHUDKillMessageSlot::Appear(const Game3rdPlayer* killer, const Game3rdPlayer& victim, int causeOfDeath) {
     Owner().SetActive(true);
     if (AlphaTween) {

@@ -124,7 +124,8 @@ void NHUDManager::ExitWorld() {
         if (element) element->ExitWorld();
 }
 
-// Called when the player enters a match, and again when the loading screen has gone.
+// Hides the elements that don't show at the start of a match. Called when the player enters a match, and
+// again when the loading screen has gone.
 void NHUDManager::SetStartCameraHudActive(bool /*active*/) {
     for (const auto& [type, element] : _hudDict)
         if (element && element->isHideOnStart) element->Hide();
@@ -153,8 +154,9 @@ Ref<NHUDWindow> NHUDManager::FrontWindow() const {
     return front;
 }
 
-// Closes the windows that can't stay open beside the next one. Only questions and text entries can be open
-// together. Returns false and closes no window if an unanswered question would have to close.
+// Closes the windows that can't stay open beside `next`, the window that is about to open. Only questions and
+// text entries can be open together. Returns false and closes no window if an unanswered question would have
+// to close.
 bool NHUDManager::CloseOtherWindows(const NHUDWindow& next) {
     auto windowsToClose = _windows;
     std::erase_if(windowsToClose, [&](const Ref<NHUDWindow>& window) {

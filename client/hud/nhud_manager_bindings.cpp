@@ -227,12 +227,12 @@ void BindRaid(NHUDManager& hud, PVE::RaidEvents& raid) {
     BindSignal<NHUDToastMessage>(hud, raid.consumableFound, &NHUDToastMessage::ShowMessage);
 }
 
-// Gives the match the parts of the HUD that it asks for the player's input.
+// Tells the match which parts of the HUD it can ask for touches, the cross-hair and the mouse pointer.
 void BindInput(NHUDManager& hud, MatchEvents& match) {
     match.touchInput = hud.GetHUD<NHUDMobileInputUI>();
     match.crossHair = hud.GetHUD<NHUDCrossHair>();
     match.needsCursor = [manager = Ref<NHUDManager>(&hud)] { return manager && manager->NeedsCursor(); };
-    // The touch that closes the chat already counts as input for the match.
+    // The touch that closes the chat also controls the player, so the match asks whether the chat is closing.
     match.isChatClosing = [chat = hud.GetHUD<NHUDMobileChatting>()] { return chat && chat->HasLostFocus(); };
 }
 

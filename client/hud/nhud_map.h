@@ -52,7 +52,7 @@ public:
 
     engine::Ref<engine::SceneObject> RotationObject;  // contains the map and its icons
     engine::Ref<engine::Picture> MapTexture;
-    engine::Ref<engine::Widget> Mask;  // has the size of the visible part
+    engine::Ref<engine::Widget> Mask;  // has the size of the visible part of the map
     engine::Ref<NHUDMinimapProps> OriginProp;
     HAS_FIELDS(NHUDMap)
 

@@ -26,7 +26,7 @@ REGISTER_COMPONENT(NHUDMatchInfo)
 namespace {
 
 constexpr int kNoTeamHasWon = -1;  // in place of the winning team, when a round ends in a draw
-// The colours of attack and defence, for SetSideColours. Values in between blend them.
+// Arguments of SetSideColours, by the team that attacks. Values in between blend the colours of both teams.
 constexpr float kColoursIfRedAttacks = 0, kColoursIfBlueAttacks = 1;
 
 }  // namespace
@@ -49,7 +49,7 @@ void NHUDMatchInfo::ShowRoundResult(int winTeam, bool isSideChange) {
     AnimaCo = RunCoroutine(Anima(winTeam, isSideChange));
 }
 
-// Prepares the fade-in of PlayResult.
+// Makes the result invisible, so that PlayResult can fade it in.
 void NHUDMatchInfo::MakeInvisible() {
     for (const auto& label : {SucceseLabel, DrawLabel, FailedLabel})
         if (label) label->alpha = 0;
@@ -75,7 +75,7 @@ constexpr double kColourSwapStart = 1;
 
 }  // namespace
 
-// Fades the result in and out again. If the teams change sides, an animation shows that in between.
+// Fades the result in and out. If the teams change sides, an animation of that change is shown, too.
 Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
     constexpr float kBackgroundAlpha = 0.7f;
     const Ref<Label> result = ResultLabel(winTeam);
@@ -124,7 +124,7 @@ static float ColoursOfCurrentSides() {
 // Fades in the panel with the icons of attack and defence.
 void NHUDMatchInfo::ShowSidePanel(float sideColours) {
     SetSideColours(sideColours);
-    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);  // back from the last side change
+    if (RotationTweener) RotationTweener->SetValue(RotationTweener->from);  // undoes the last rotation
     SetActive(RuleChangeRoot, true);
     Fade(RuleChangeRoot, 1, kQuickFade);
 }

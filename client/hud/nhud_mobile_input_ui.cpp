@@ -65,8 +65,8 @@ const WEAPONINFO* MyWeapon() {
 
 // ---- how the fire button follows the finger ----
 
-// The fire button belongs to the right half of the screen. The button moves to a finger that touches that
-// half, and stays where the finger is lifted.
+// The fire button moves to a finger that touches the right half of the screen, and stays where the finger is
+// lifted.
 class FireButtonHandler {
 public:
     explicit FireButtonHandler(const Ref<TouchArea>& button) : _button(button) {
@@ -308,9 +308,9 @@ void NHUDMobileInputUI::OnMovePress() {
     OnMoveDrag();
 }
 
-// A finger that begins to pull takes the stick from a palm that was there first. A pulling finger also takes
-// the stick from a finger that moves the player but has sent no events for some time. The system may have
-// missed the release of that finger, and the player would run for ever.
+// A finger that begins to pull the stick takes it from a finger or palm that only rests there. A pulling
+// finger also takes the stick from a finger that moves the player but has sent no events for some time. The
+// system may have missed the release of that finger, and the player would run for ever.
 void NHUDMobileInputUI::OnMoveDrag() {
     const UiEvent& event = UiEvent::Current();
     const bool isPulling = IsPulling(event.position);
@@ -321,9 +321,9 @@ void NHUDMobileInputUI::OnMoveDrag() {
     UpdateStick();
 }
 
-// A finger that rests in the centre of the stick keeps the stick while another finger pulls, because the
-// player may stand still to defuse the bomb. When the pulling finger is lifted, the resting finger can lose
-// the stick: the system may have missed its release, and the next finger on the stick has to move the player.
+// A finger that has pulled the stick and now rests in its centre keeps the stick while another finger pulls,
+// because the player may stand still to defuse the bomb. When the other finger is lifted, the resting finger
+// loses the stick if the system has probably missed its release. Then the next finger can move the player.
 void NHUDMobileInputUI::OnMoveRelease() {
     if (_stickPower == 0 && IsPulling(UiEvent::Current().position)) _stick.Drag();
     _stick.Release();
@@ -383,7 +383,7 @@ void NHUDMobileInputUI::OnAimDrag() {
     TurnView();
 }
 
-// Turns the view after the finger.
+// Turns the view in the direction in which the finger moves.
 void NHUDMobileInputUI::TurnView() {
     // The change of AngleDelta for a drag across the whole screen, horizontally and vertically. See
     // TouchInput for the units.
@@ -395,9 +395,9 @@ void NHUDMobileInputUI::TurnView() {
     if (const auto aim = NHUDUtil::instance()) aim->CheckDragAssist(UiEvent::Current().movement);
 }
 
-// `offset` leads from the point up to which the view has followed the finger to the finger itself, in pixels.
-// Returns how much of `offset` the view follows now. The view stays half a pixel behind the finger, so that
-// the trembling of a resting finger doesn't turn the view.
+// `offset` is the part of the finger's movement, in pixels, that the view hasn't followed yet. Returns how
+// much of it the view follows now. The view stays half a pixel behind the finger, so that the trembling of a
+// resting finger doesn't turn the view.
 static glm::vec2 StepTowardsFinger(const glm::vec2& offset) {
     const float distance = glm::length(offset);
     return distance <= kViewSlack ? glm::vec2(0) : offset * (1 - kViewSlack / distance);
@@ -429,7 +429,8 @@ void NHUDMobileInputUI::OnFingerLifted() {
 
 void NHUDMobileInputUI::SetFire(bool isFire) {
     IsFire = isFire;
-    // Stays set until GamePlayer has read it, because another finger may fire again in the same frame.
+    // IsCancelFire stays set until GamePlayer has read it. Otherwise GamePlayer would miss the release if
+    // another finger fired again in the same frame.
     if (!isFire) IsCancelFire = true;
 }
 
@@ -440,8 +441,8 @@ void NHUDMobileInputUI::OnFirePress() {
 }
 
 void NHUDMobileInputUI::OnFireRelease() {
-    // Drag() tells _trigger that the finger was on the screen until now. Otherwise _trigger could take the
-    // finger for one whose release got lost.
+    // The finger that holds the fire button may have been lifted without a report. Drag() lets the current
+    // finger take over the button in that case, so that its release ends the fire.
     _trigger.Drag();
     _trigger.Release();
     UpdateTrigger();
@@ -574,7 +575,8 @@ void NHUDMobileInputUI::ReleaseScoreButton() {
 
 // ---- the scope ----
 
-// The local player has another weapon. The zoom button only shows if that weapon can zoom.
+// Called when the local player takes another weapon in hand. The zoom button only shows if that weapon can
+// zoom.
 void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponItemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !hud::IsLocalPlayer(charIndex)) return;

@@ -27,7 +27,7 @@ class NHUDMobileInputUI : public NHUDBase, public TouchInput {
 public:
     engine::Ref<engine::SceneObject> commonRoot;         // controls that observers have, too
     engine::Ref<engine::SceneObject> inputRoot;          // controls that show while the player is alive
-    engine::Ref<engine::TouchArea> MoveInput, AimInput;  // the stick's area, and the screen without buttons
+    engine::Ref<engine::TouchArea> MoveInput, AimInput;  // areas for the stick and for turning the view
     engine::Ref<engine::TouchArea> FireBtn, _infoBtn;    // _infoBtn shows the scores
     engine::Ref<engine::Widget> StickIn, StickArea;      // the knob of the stick, and the circle around it
     engine::Ref<engine::SceneObject> SetUpBombBtn, DisarmBombBtn, ZoomBtn, _openChatButton,
@@ -59,7 +59,7 @@ public:
     void EnableSetUpBomb(bool isEnable);
     void EnableDisarmBomb(bool isEnable);
     void Clear() override;
-    static engine::Ref<NHUDBase> FindScoreBoard();  // the list of all players that belongs to this mode
+    static engine::Ref<NHUDBase> FindScoreBoard();  // the current mode's list of players and scores
 
     // ---- called by buttons ----
 

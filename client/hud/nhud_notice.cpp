@@ -14,6 +14,6 @@ void NHUDNotice::SetTimeCount(const std::string& time) {
 }
 
 void NHUDNotice::Hide() {
-    SetText(_timeCount, "05:00");  // what the next notice begins with
+    SetText(_timeCount, "05:00");  // the next notice shows this until SetTimeCount is called
     NHUDBase::Hide();
 }

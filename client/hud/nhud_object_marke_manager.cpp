@@ -205,7 +205,7 @@ void NHUDObjectMarkeManager::AddNameTag(const Game3rdPlayer& player) {
     SetText(nameTag->_userNameLabel, player.strUserName);
 }
 
-// A player who has left and joined again still has a name tag.
+// Returns the name tag of a player. It exists already if the player has left and joined again.
 NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::FindOrCreateNameTag(int characterIndex) {
     if (const Marker existing = FindUserMark(characterIndex)) return existing;
     const Marker nameTag = CreateMarker(*_originNameMark);

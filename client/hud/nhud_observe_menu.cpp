@@ -95,7 +95,7 @@ void ObserverUserInfo::UpdateUser(const Game3rdPlayer& player) {
 // ---- the menu ----
 
 // Prepares the menu for a match. The buttons that change the camera have no effect until a round begins,
-// because there is no player to observe before.
+// because until then there is no player to observe.
 void NHUDObserveMenu::OnInit() {
     BindButtons();
     BindTouchAreas();
@@ -137,7 +137,7 @@ void NHUDObserveMenu::AddPacketListner() {
     if (!GameCameraManager::isObserverTeam()) return;
     const auto onRoundOver = [this](const auto&) {
         DisableInteract();
-        _currentObserveMode = CameraState::Max;  // none, see OnRoundStartReady
+        _currentObserveMode = CameraState::Max;  // none, so that the next round begins in first person
     };
     Subscribe<SYNC_ROUND_END>("SYNC_ROUND_END", onRoundOver);
     Subscribe<SYNC_GAME_END>("SYNC_GAME_END", onRoundOver);

@@ -39,8 +39,7 @@ bool IsBehindWall(const glm::vec3& position) {
 // Returns the object at which a player's name shows, above the head.
 Ref<SceneObject> NameAnchorOf(const Game3rdPlayer& player) { return player.Gv_InfoPos(); }
 
-// Teammates outside the view are named only if they are near, within 12 metres. The minimap shows distant
-// teammates.
+// Teammates outside the view are only named if they are near. The minimap shows distant teammates.
 bool AreNear(const Game3rdPlayer& player, const Game3rdPlayer& other) {
     constexpr float kMaxDistance = 29;  // in world units
     const Ref<SceneObject> head = NameAnchorOf(player), otherHead = NameAnchorOf(other);
@@ -48,8 +47,8 @@ bool AreNear(const Game3rdPlayer& player, const Game3rdPlayer& other) {
            glm::distance(head->WorldPose().position, otherHead->WorldPose().position) < kMaxDistance;
 }
 
-// Names outside the view are dimmed, and names behind a wall even more, because an enemy may stand in front
-// of the wall.
+// Names of players outside the view are dimmed. Names of players behind a wall are dimmed even more, because
+// an enemy may stand in front of the wall.
 float NameAlpha(bool isInView, const glm::vec3& headPosition) {
     if (!isInView) return 0.6f;
     return IsBehindWall(headPosition) ? 0.35f : 1;
@@ -108,7 +107,7 @@ private:
         ++namesAtEdge;
     }
 
-    // Places the name at this position, or above the names that already cover it.
+    // Places the name at this position or, if other names are there already, above them.
     void PlaceAboveOthers(NHUDHpBarProp& plate, glm::vec2 position) {
         constexpr float kMargin = 8;  // to the edge of the screen, which would cut the name off
         const float width = NameWidth(plate);

@@ -29,7 +29,7 @@ namespace {
 constexpr int kKilledBy = 100384;        // "{0} got you with: {1}"
 constexpr int kKilledYourself = 110637;  // "You got yourself with: {0}"
 constexpr int kUnknownWeapon = 100385;
-constexpr int kFromFront = 110633;  // "from the front, {0} m away"; right, back and left follow
+constexpr int kFromFront = 110633;  // "from the front, {0} m away"; the next ids: right, back, left
 
 // Describes where the killer was, like "from the front, 12 m away". The direction is relative to the player's
 // view at the moment of death, not to the dead body, which may have fallen in any direction.

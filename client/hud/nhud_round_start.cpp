@@ -106,7 +106,7 @@ void NHUDRoundStart::OnRoundStartReady(float waitTime) {
     _coRoundStart = RunCoroutine(RoundStart(waitTime));
 }
 
-// Shows what the watched player's team has to do, once for each side.
+// Shows what the watched player's team has to do, in the first round and after each change of sides.
 void NHUDRoundStart::ShowGoal() {
     const auto watched = hud::WatchedPlayer();
     const auto goal = watched ? GoalOf(*watched) : std::nullopt;
@@ -117,7 +117,7 @@ void NHUDRoundStart::ShowGoal() {
     SetActive(ModeGoalPanel, true);
 }
 
-// Numbers that the countdown shows before a round, one for each second.
+// The countdown before a round begins with this number.
 static constexpr int kCountdownSeconds = 3;
 
 // Waits until the result of the previous round has disappeared, but not longer than until `latestTime`, which
@@ -139,8 +139,8 @@ Coroutine NHUDRoundStart::RunCountdown(float secondsToStart) {
     EndCountdown();
 }
 
-// Shows the seconds until the round starts as large numbers. `roundStart` is on the real-time clock. A player
-// who joins late sees only the numbers whose second isn't over.
+// Shows the seconds until the round starts as large numbers. `roundStart` is on the real-time clock. If a
+// player joins during the countdown, it begins with the number of the current second.
 Coroutine NHUDRoundStart::CountDownLastSeconds(double roundStart) {
     SetActive(CountDownText, true);
     for (int secondsLeft = kCountdownSeconds; secondsLeft > 0; --secondsLeft) {

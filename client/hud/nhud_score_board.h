@@ -28,7 +28,7 @@ public:
     void OnUpdate() override;
     // Shows how many rounds or kills win the match, and how many seconds a round lasts.
     void SetGameInfo(int roundsToWin, int roundSeconds, int killsToWin);
-    // The player has joined a running match. The server sends the time left right after that.
+    // Called when the player has joined a running match. Right afterwards, the server sends the time left.
     void OnLateJoin();
     void CountDown(float seconds);  // to the end of the round, or to the explosion of the bomb
 

@@ -136,7 +136,7 @@ void NHUDMobileRadioMessage::EndExpiredBlock() {
     const bool isExpired = World::current->clock.realTime - _lastBlockedTime > RADIO_PENALTY_TIME;
     if (!BlockMessage || !isExpired) return;
     BlockMessage = false;
-    SoundPlayCount = 0;  // the next attempt is the first of a new pair
+    SoundPlayCount = 0;  // the next attempt is the first of a new pair, see CountAttempt
 }
 
 // Counts an attempt to send a radio message, in pairs: if the second comes within two seconds of the first,

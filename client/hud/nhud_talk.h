@@ -54,8 +54,8 @@ private:
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;       // 1 after the first of two attempts to send a message, otherwise 0
+    int SoundPlayCount = 0;       // attempts to send are counted in pairs: 1 after the first, otherwise 0
     bool BlockMessage = false;    // whether the player has sent too many messages
-    double _lastSendTime = 0;     // when the player made that first attempt, on the real-time clock
+    double _lastSendTime = 0;     // when the first attempt of the pair was made, on the real-time clock
     double _lastBlockedTime = 0;  // the last attempt that came too soon, on the real-time clock
 };

@@ -187,8 +187,9 @@ bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
     return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
 }
 
-// Returns the first character in this direction whom aim assist can follow, or no hit if a wall comes before.
-// Assist colliders are larger than the characters' bodies, so that aim assist also helps shots that miss.
+// Returns the first character in this direction whom aim assist can follow, or no hit if a wall is nearer.
+// Assist colliders are larger than the characters' bodies, so that aim assist also works if the player aims
+// slightly past an enemy.
 Hit NHUDUtil::FindAssistTarget(const glm::vec3& direction, float maxDistance) const {
     constexpr float kStepPastSurface = 0.01f;  // a ray that starts inside a collider doesn't hit it again
     const CastFilter filter(Walls() | World::current->layers.Mask({"AssistCollider"}), Triggers::Hit);
@@ -208,7 +209,8 @@ Hit NHUDUtil::FindAssistTarget(const glm::vec3& direction, float maxDistance) co
 NHUDUtil::NearbyEnemy NHUDUtil::FindEnemyNearCrossHair() const {
     const Hit hit = FindAssistTarget(Cameras::ViewDirection(), Dist);
     if (!hit) return {};
-    // The edge of a collider can be visible while its centre is behind a wall or another enemy.
+    // The edge of a collider can be visible while its centre is behind a wall or another enemy. So a second
+    // ray checks the centre, to which the view would turn.
     const glm::vec3 toCentre = hit.Object().WorldPose().position - Cameras::ViewPosition();
     return {FindVisibleEnemyTowards(toCentre), toCentre};
 }
@@ -242,7 +244,7 @@ bool NHUDUtil::AimAtMonster(GamePlayer& me, const AssistCollider& collider, bool
     return true;
 }
 
-// Turns the view towards an enemy player. Answers false if the player is dead.
+// Turns the view towards an enemy player. Answers false if that enemy is dead.
 bool NHUDUtil::AimAtPlayer(GamePlayer& me, const AssistCollider& collider, bool canTurnView) {
     const auto target = hud::FindPlayer(collider.ParentCharacterIndex);
     const auto myCharacter = hud::MyCharacter();

@@ -45,7 +45,7 @@ private:
     bool IsTargetVisible() const;
     struct NearbyEnemy {
         engine::Ref<AssistCollider> collider;  // null if there is no enemy
-        glm::vec3 offsetFromCamera{0};         // to the point where the enemy was looked for
+        glm::vec3 offsetFromCamera{0};         // to the centre of the collider under the cross-hair
     };
     NearbyEnemy FindEnemyNearCrossHair() const;
     engine::Ref<AssistCollider> FindVisibleEnemyTowards(const glm::vec3& offsetFromCamera) const;

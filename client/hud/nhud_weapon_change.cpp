@@ -51,7 +51,7 @@ void NHUDWeaponChange::WithdrawOffer(int itemID) {
         Hide();
 }
 
-// Hides the offer once it has faded out. The tween also ends after fading in.
+// Called when the offer has faded in or out. Hides it after fading out.
 void NHUDWeaponChange::OnTweenFinished() {
     if (_currentShow == -1) Hide();
 }

@@ -7,8 +7,8 @@
 
 class NHUDWindow : public NHUDBase {
 public:
-    // In ascending order of priority. Only questions and text entries can be open at the same time; any other
-    // window closes when another window opens. All windows except overlays show the mouse pointer.
+    // Only the last two kinds, questions and text entries, can be open at the same time. Any other window
+    // closes when another window opens. All windows except overlays show the mouse pointer.
     enum class Kind {
         Overlay,   // the player goes on playing, for example while the scores are shown
         Choice,    // a menu

@@ -37,12 +37,12 @@ void AssistCollider::SetHitBox(float radius, int characterIndex, const glm::vec3
 }
 
 // Creates the sphere, which is larger than the hit box, so that aim assist also finds enemies near the
-// cross-hair. Its layer is one that only aim assist looks for.
+// cross-hair. Only aim assist tests the sphere's collision layer.
 void AssistCollider::CreateSphere(float radius, const glm::vec3& centre) {
     const auto sphere = Create("SphereCol", &Owner());
     sphere->tag = "Rubber";
     sphere->layer = World::current->layers.IndexOf("AssistCollider");
-    // The radius is the same for models of any scale.
+    // Cancels the scale of the model, so that the radius is in world units for every model.
     sphere->SetLocalPose({.scale = 1.0f / Owner().WorldPose().scale});
     _collider = sphere->Add<SphereCollider>();
     _collider->centre = centre;
@@ -66,8 +66,8 @@ void AssistColliderManager::Init(int characterIndex, const HitBoxManager& hitBox
     AddAssistColliders(characterIndex, hitBoxes);
 }
 
-// Puts a sphere around the head and the body of an enemy, by which aim assist finds him. Teammates and the
-// local player get none.
+// Puts one sphere around an enemy's head and one around his body. Aim assist finds him by these spheres.
+// Teammates and the local player get none.
 void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxManager& hitBoxes) {
     const auto client = Define::QivClient();
     const auto* player = client ? client->GetGamePlayer() : nullptr;
@@ -82,7 +82,7 @@ void AssistColliderManager::AddAssistColliders(int characterIndex, const HitBoxM
 
 // Puts a sphere around the hit box of an enemy's head or body.
 void AssistColliderManager::AddSphere(HitBox& hitBox, eHitBoxType type, int characterIndex) {
-    // Relative to the hit box, in world units, along the axes of that hit box.
+    // The centres of the spheres, relative to the hit box, in world units along its axes.
     constexpr glm::vec3 kHeadCentre{0}, kBodyCentre{1, 0.35f, 0};
     const glm::vec3& centre = type == eHitBoxType::Head ? kHeadCentre : kBodyCentre;
     const auto sphere = hitBox.Owner().Add<AssistCollider>();

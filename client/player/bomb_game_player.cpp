@@ -150,7 +150,7 @@ void BombGamePlayer::StartPlanting(const glm::vec3& position, const glm::vec3& a
     playerBombState = PLAYER_BOMB_SETUP;
     _actionButton.UsePress();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);             // the player's own arms plant the bomb
-    Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // planting counts as taking part in the fight
+    Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // planting counts as joining the fight
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, position, angles);
     SendSyncGVAnimType(GVSync_Custom_A);  // shows the planting to the other players
     const auto finishPlanting = [this, position, angles] { DonePlaceC4(position, angles); };

@@ -54,8 +54,8 @@ void GamePlayer::Initialize() {
     Cameras::Instance().ResetCameraFov();
 }
 
-// Subscribes to the events of the player's body, the capsule that moves through the map: it comes near an
-// item on the ground or a box that sells items, or it lands on the ground or leaves it.
+// Subscribes to the events of the player's body, the capsule that moves through the map: coming near a
+// dropped item or a box that sells items, moving away from it, landing, and leaving the ground.
 void GamePlayer::SubscribeToBody(GamePlayerObject& body) {
     body.OnInteractDropItem = {this, &GamePlayer::OnInteractDropItem};
     body.OnExitDropItem = {this, &GamePlayer::OnExitDropItem};
@@ -137,7 +137,7 @@ glm::vec3 GroundBelow(const glm::vec3& spawnPoint) {
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
 void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
-    if (_isFirstRespawn) Owner().SetRotation(kNoRotation);  // only the view turns later, never the body
+    if (_isFirstRespawn) Owner().SetRotation(kNoRotation);  // from now on, only the view turns
     SetDeadState(false);
     MoveToSpawnPoint(GroundBelow(pos), rot);
     ResetForNewLife();
@@ -204,7 +204,7 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const bool isKnife = weapon->nWeaponClass == WEAPON_CLASS_STRIKE;
     PlayHitSound(isKnife ? "sound_karambit_hit_body" : "sound_hit_e",
                  by ? by->GetPos() : Cameras::ViewPosition());
-    constexpr float kShakeInterval = 0.04f;  // seconds between two of these offsets of the camera
+    constexpr float kShakeInterval = 0.04f;  // seconds between the two offsets of the camera
     Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, kShakeInterval);
 }
 

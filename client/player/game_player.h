@@ -175,8 +175,8 @@ public:
     void SetTargetTm(const glm::vec3& position);
     void ClearAssistAim();
     // Aim assist stops one second after the player last pressed the fire button, or last dragged his finger
-    // over the screen while he fired at an enemy. UpdateAssistTime counts that time, and ClearUnInputTime
-    // starts it again.
+    // over the screen while he fired at an enemy. UpdateAssistTime counts the time since that input, and
+    // ClearUnInputTime resets it to 0.
     void UpdateAssistTime();
     void ClearUnInputTime();
     bool IsAssistTimeLeft() const { return CanAssistAcivated; }
@@ -195,7 +195,8 @@ public:
     void OnCommandOn_Suicide();  // kills the player, at his own wish
     void SwitchZoom();           // changes to the scope's next magnification
     void ExitZoom();
-    // Swings the camera out and back. `direction` is in degrees, `distance` in radians, `time` in seconds.
+    // Turns the camera aside and back during a knife attack. `direction` is in degrees: 0 is down, 90 is
+    // right. `distance` is the largest angle, in radians, and `time` the duration, in seconds.
     void KnifeAttactCameraWave(float direction, float distance, float time);
     int GetShotRepeatCount() const { return m_nShotRepeatCount; }
     WEAPON_HANDACT GetHandAct() const;
@@ -217,8 +218,8 @@ public:
     virtual bool DropItem(eEquipSlot targetSlot);
     void UpdateDropWeaponSlot(eEquipSlot dropSlot);  // the server has confirmed that the weapon was dropped
     void ClearDropWeaponList();  // forgets the items within reach, so that the HUD offers none
-    // Ask the server for an item that lies on the ground, or for an item that a box sells for the points of a
-    // raid. Both functions return whether the request was sent.
+    // Ask the server for an item that lies on the ground, or for an item that a box sells in a raid, a match
+    // against monsters. Both functions return whether the request was sent.
     bool SendGetDropItem(int itemID, int itemUID);
     bool SendGetInteractItem(int itemID, int itemUID, int cost);
     void PlayPVAnimation(PV_ANIM_IDX animation, float speed = 1);
@@ -418,8 +419,8 @@ protected:
     glm::vec2 _AddRotCamera{0};        // swing of the camera during a knife attack, see KnifeAttactCameraWave
     glm::vec2 _recoilCompensation{0};  // the part of the current recoil that aim assist has undone
     double m_dwUpdateAnglesYawTime = 0;  // when the recoil was last updated, in seconds
-    // Where aim assist's target is, relative to the centre of the screen, in units of the HUD's layout. These
-    // don't depend on the number of pixels.
+    // Where aim assist's target is, relative to the centre of the screen, in units of the HUD's layout, which
+    // don't depend on the screen's resolution.
     glm::vec2 moveAssistPos{0};
     bool IsAsissted = false;         // aim assist has a target
     bool CanAssistAcivated = false;  // false once unInputTime has passed a second

@@ -48,7 +48,8 @@ void GamePlayer::UpdateCheckInputPC(bool isAllowed) {
     if (isAllowed) WheelSlotChange(controls.Axis("Mouse ScrollWheel"));
 }
 
-// Calls what a key does when it is pressed, while it is down, and when it is released.
+// Calls the functions that are bound to a key: when it is pressed, in each frame while it is down, and when
+// it is released.
 void GamePlayer::HandleKey(const KeyBinding& binding, bool isDown) {
     const bool wasDown = _keysDown.contains(binding.key);  // in the previous frame
     if (isDown)

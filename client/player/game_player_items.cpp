@@ -89,8 +89,8 @@ void GamePlayer::DropAndSwitchWeapon(const PlayerWeapon& weapon, eEquipSlot slot
                             /*reserveAmmo=*/weapon.CurMaxAmmo, /*roundsInMagazine=*/weapon.CurAmmo);
 }
 
-// The server has confirmed that the weapon was dropped. Empties its slot. The two main weapons share a key,
-// which selects the other one from now on.
+// The server has confirmed that the weapon was dropped. Empties its slot. Both main weapons share a key: if
+// one of them was dropped, the key now selects the other one.
 void GamePlayer::UpdateDropWeaponSlot(eEquipSlot dropSlot) {
     const auto slots = weaponSlotMgr();
     if (!slots) return;

@@ -31,8 +31,8 @@ float Magnification(const WEAPONINFO& weapon, int zoomStep) {
     return weapon.fZoomFOV.at(static_cast<std::size_t>(zoomStep));
 }
 
-// How much more slowly touch and aim assist turn the view through a scope. The less of the world the scope
-// shows, the more slowly the view turns, so that the player can aim at small targets.
+// The factor by which touch and aim assist turn the view more slowly through a scope. The less of the world
+// the scope shows, the smaller the factor, so that the player can aim at small targets.
 float ScopeTurnFactor(const WEAPONINFO& weapon, int zoomStep) {
     constexpr float kFactorPerRadian = 0.5f;  // per radian of the scope's field of view
     const float magnification = Magnification(weapon, zoomStep);
@@ -44,8 +44,8 @@ float ScopeTurnFactor(const WEAPONINFO& weapon, int zoomStep) {
 
 // ---- turning the view ----
 
-// Turns the view by mouse and touch. In a frame that took much longer than the previous ones, a drag of the
-// finger doesn't count yet. It turns the view in the next frame.
+// Turns the view by mouse and touch. If a frame took much longer than the previous ones, the drag of the
+// finger is only applied in the next frame.
 void GamePlayer::UpdatePlayerCameraRoatation(float frameTime) {
     if (_bDead) return;
     TurnByMouse();
@@ -69,9 +69,10 @@ bool GamePlayer::IsFrameTooLong(float frameTime) {
 }
 
 // Turns the view by touch, by the same angle at any frame rate. `drag` is how far the player has dragged his
-// fingers: x grows by 120 over the width of the screen, and y is in radians, see TouchInput::AngleDelta.
+// fingers, see TouchInput::AngleDelta for its units.
 void GamePlayer::TurnByTouch(const glm::vec2& drag) {
-    // Radians per unit of drag.x at the lowest sensitivity, and what is added to them at the highest.
+    // Radians per unit of drag.x: kSlowestYaw at the lowest sensitivity, kSlowestYaw + kYawRange at the
+    // highest.
     constexpr float kSlowestYaw = 1.0f / 60, kYawRange = 0.135f;
     if (drag != glm::vec2(0)) ClearAssistAim();
     const bool isZoomed = m_uCurZoomStep != 0;
@@ -186,8 +187,8 @@ void GamePlayer::UpdatePlayerCameraAssistRoatation(float frameTime) {
     if (!_bDead && hasTarget && CurWeaponInfo()) ApplyAimAssist(moveAssistPos, frameTime);
 }
 
-// Turns the view a little towards the target of aim assist. `toTarget` leads there from the centre of the
-// screen.
+// Turns the view a little towards the target of aim assist. `toTarget` is the target's position relative to
+// the centre of the screen, in units of the HUD's layout.
 //
 // While recoil has moved the view, aim assist first undoes the recoil. Only what aim assist turns beyond that
 // changes the direction in which the player aims. Otherwise the view would move past the target when the
@@ -304,9 +305,9 @@ float GamePlayer::RecoilFractionAtZoom(const WEAPONINFO& weapon) const {
     return weapon._zoomReactRate[weapon.ZoomTableRow(m_uCurZoomStep)];
 }
 
-// Moves the gun's recoil on by one frame: towards the goals that the last shot has set, or back to zero.
-// While aim assist is active, this runs twice per frame. The yaw moves by the time since the last update, so
-// the second call doesn't change it, but pitch and roll move twice.
+// Updates the gun's recoil for one frame: towards the goals that the last shot has set, or back to zero.
+// While aim assist is active, this runs twice per frame, so pitch and roll change twice as fast. The yaw
+// doesn't, because it uses the time since the last update.
 void GamePlayer::UpdateAddAngles() {
     const WEAPONINFO* weapon = CurWeaponInfo();
     if (!weapon) return;
@@ -319,11 +320,11 @@ void GamePlayer::UpdateAddAngles() {
     UpdateRecoilRoll(m_fAddRoll, m_fAddGoalRoll, frameTime);
 }
 
-// Moves the horizontal recoil angle by `duration` seconds. The weapon table limits how far recoil turns the
-// gun to either side, and gives that limit as a negative angle.
+// Updates the horizontal recoil angle after `duration` seconds. The weapon table limits how far recoil turns
+// the gun to either side, and gives that limit as a negative angle.
 void GamePlayer::MoveRecoilYaw(const WEAPONINFO& weapon, float duration) {
     const float recoilFraction = RecoilFractionAtZoom(weapon);
-    const float speedFactor = 2 - recoilFraction;  // weaker recoil also moves faster
+    const float speedFactor = 2 - recoilFraction;  // recoil that zooming weakens also changes faster
     const SHOTREACT& speeds =
         FindShotReact(m_nShotRepeatCount, weapon.ShotReactYaw[WEAPONINFO::kNormalView], speedFactor);
     const float maxAngle = -recoilFraction * weapon.fFullReactYaw[WEAPONINFO::kNormalView][MovementColumn()];
@@ -331,11 +332,11 @@ void GamePlayer::MoveRecoilYaw(const WEAPONINFO& weapon, float duration) {
     UpdateRecoilAngle(m_fAddYaw, m_fAddGoalYaw, isBeyondLimit, speeds, speedFactor * duration);
 }
 
-// Moves the vertical recoil angle by `duration` seconds. Recoil only lifts the gun, and never lowers it.
+// Updates the vertical recoil angle after `duration` seconds. Recoil only lifts the gun, and never lowers it.
 // Upward angles are negative, like the limit in the weapon table.
 void GamePlayer::MoveRecoilPitch(const WEAPONINFO& weapon, float duration) {
     const float recoilFraction = RecoilFractionAtZoom(weapon);
-    const float speedFactor = 2 - recoilFraction;  // weaker recoil also moves faster
+    const float speedFactor = 2 - recoilFraction;  // recoil that zooming weakens also changes faster
     const SHOTREACT& speeds =
         FindShotReact(m_nShotRepeatCount, weapon.ShotReactPitch[WEAPONINFO::kNormalView], speedFactor);
     const float highestAngle =

@@ -45,8 +45,8 @@ private:
     std::optional<glm::vec3> _stuckPosition;
 };
 
-// The local player's body. It notices items and boxes that it comes near, and the player who owns it decides
-// what to do with them.
+// The local player's body. It notices dropped items, and boxes that sell items, when it comes near them. Its
+// owner, the GamePlayer, decides what to do with them.
 class GamePlayerObject : public QivMoveObject, public ITriggerVoulmeEvent {
 public:
     HAS_FIELDS(GamePlayerObject)

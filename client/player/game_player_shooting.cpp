@@ -185,8 +185,8 @@ void GamePlayer::ReadyGrenade() {
     SendSyncGVAnimType(GVSync_GrenadeBegin);
 }
 
-// Reloads, or takes another gun if no ammunition is left. If the player keeps the button down, a reloaded gun
-// fires at once, but another gun only if it is automatic.
+// Reloads, or takes another gun if no ammunition is left. If the player keeps the button down, the gun fires
+// as soon as it is reloaded. Another gun only goes on firing if it is automatic.
 void GamePlayer::OnFireWithoutAmmo() {
     StopShooting();
     if (IsReloading()) return;
@@ -232,8 +232,8 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     FireShot(weapon, isFirstShotOfPress);
 }
 
-// Fires one shot. Weapons of the second main slot only play the animation and the sound for the first shot of
-// a press. At present, the weapon table has no such weapons.
+// Fires one shot. With weapons of the second main slot, the first shot of a press fires no bullet and only
+// plays the animation and the sound. At present, the weapon table has no such weapons.
 void GamePlayer::FireShot(const WEAPONINFO& weapon, bool isFirstShotOfPress) {
     const bool isSecondMainWeapon = weapon.equipSlot == eEquipSlot::WEAPONSLOT_MAIN_2;
     if (isFirstShotOfPress && isSecondMainWeapon)
@@ -256,8 +256,8 @@ void GamePlayer::ScheduleNextShot(const WEAPONINFO& weapon) {
     dueTime = std::max(dueTime, NowInMilliseconds() - HalfFrameInMilliseconds()) + ShotInterval(weapon);
 }
 
-// The barrels of a heavy machine gun have to turn for a moment before it can fire, and turn on until the
-// button is released.
+// The barrels of a heavy machine gun have to turn for a moment before it can fire. They keep turning until
+// the button is released.
 void GamePlayer::SpinUpBarrels() {
     constexpr double kSpinUpTime = 300;  // milliseconds
     const bool areSpinning = _barrelsReadyTime != 0;
@@ -458,9 +458,9 @@ void GamePlayer::SetFireState(bool on) {
     Mode().GetPvPlayerViewer().getAnimStateController().SetFireState(on);
 }
 
-// Lets the arms fire. While they raise the gun to the eye or lower it, the animator decides when to start the
-// firing animation. If the animation of the last shot has only just begun, it plays on, and only the sound is
-// added.
+// Plays the firing animation of the arms and the sound. While the arms raise the gun to the eye or lower it,
+// their animation state machine decides when the firing animation starts. If the animation of the last shot
+// has only just begun, it plays on, and only the sound is added.
 void GamePlayer::PlayStateFire() {
     const WEAPON_HANDACT act = GetHandAct();
     const bool isMovingGun = act == HANDACT_IDLE_TO_ZOOM || act == HANDACT_ZOOM_TO_IDLE;
@@ -542,8 +542,9 @@ glm::vec2 SpreadInAir(const glm::vec2& offset, float maxSpread) {
     return {right, up};
 }
 
-// Moves a shot to the side to which recoil turns the gun. Without such a side it moves closer to the centre.
-// `offset` is how far the shot is to the right of the centre (x) and above it (y).
+// Moves a shot to the side to which recoil turns the gun. If recoil turns the gun to neither side, the shot
+// moves closer to the centre. `offset` is how far the shot is to the right of the centre (x) and above it
+// (y).
 glm::vec2 FollowRecoil(const glm::vec2& offset, RecoilSide recoilSide, const WEAPONINFO& weapon) {
     constexpr float kVerticalFraction = 0.5f, kPistolFraction = 0.5f, kOtherFraction = 0.3f;
     if (recoilSide == GUN_ROTATION_LEFT) return {-std::abs(offset.x), offset.y * kVerticalFraction};
@@ -571,15 +572,16 @@ glm::vec3 GamePlayer::CalculateWeaponPath(const WEAPONINFO& weapon, const glm::q
 }
 
 // How far a shot goes to the right of the cross-hair's centre and above it, per unit of distance. Shots
-// spread to the side to which recoil turns the gun. Without such a side they stay closer to the centre. In
-// the air they spread more.
+// spread to the side to which recoil turns the gun, or stay closer to the centre if it turns to neither side.
+// In the air they spread more.
 glm::vec2 GamePlayer::RandomShotOffset(const WEAPONINFO& weapon, float spread, float maxSpread) const {
     Random& random = Random::Instance();
     const float right = random.NextFloat(-spread, spread), up = random.NextFloat(-spread, spread);
     glm::vec2 offset(right, up);
     const auto recoilSide = m_byGunRotLeftCenterRight;
     const bool isInAir = movement.IsInAir();
-    // Shots without a recoil side would move closer to the centre, but not those that are fired in the air.
+    // FollowRecoil moves shots without a recoil side closer to the centre. Shots in the air have to spread
+    // more.
     const bool followsRecoil = recoilSide != GUN_ROTATION_CENTER || !isInAir;
     if (followsRecoil) offset = FollowRecoil(offset, recoilSide, weapon);
     return isInAir ? SpreadInAir(offset, maxSpread) : offset;

@@ -32,7 +32,7 @@ namespace {
 
 constexpr glm::vec3 kForward{0, 0, 1};
 constexpr int kNextSlot = 1, kPreviousSlot = -1;  // directions in which the player looks for a weapon
-// All messages about knife attacks contain this direction, because the server doesn't use it.
+// Messages about knife attacks need a direction, but the server ignores it, so it is always the same.
 constexpr glm::vec3 kStrikeDirection = kForward;
 
 // Whether a rocket can start at the muzzle. If the player stands close to a wall, the muzzle is inside or
@@ -78,8 +78,8 @@ AttackRayResult StrikeOnSurface(const Hit& surface) {
     return strike;
 }
 
-// Whether the last quarter of the magazine has begun. The shots of a small magazine are easy to count
-// without a warning.
+// Whether the last quarter of the magazine has begun. Always false for very small magazines, because their
+// shots are easy to count without a warning.
 bool IsMagazineNearlyEmpty(const PlayerWeapon& weapon) {
     constexpr int kSmallMagazine = 8;
     const int magazineSize = weapon.Magazine, roundsLeft = weapon.CurAmmo;
@@ -90,7 +90,7 @@ bool CanZoom(const WEAPONINFO& weapon) {
     return weapon.CheckGunAttribute(eGunTypeRightClick, GUN_RIGHTCLICK::eZoomMode);
 }
 
-// Whether the second button of a knife attacks. For guns, it is the button of the scope.
+// Whether the second mouse button attacks with this weapon. Only knives have such an attack.
 bool HasSecondaryAttack(const WEAPONINFO& weapon) {
     constexpr int kSecondaryAttacks =
         KNIFE_RIGHTCLICK::eKnifeSpecialAttack | KNIFE_RIGHTCLICK::eKnifeCriticalMode |
@@ -502,7 +502,7 @@ void GamePlayer::PlayThrowCallout() const {
     PlayOwnSound(isMan ? "sound_sol_bat_grthr_our_01" : "sound_w_sol_bat_grthr_our_01");
 }
 
-// Takes the next grenade after a throw. If that was the last one, takes the previous weapon or, if there is
+// Takes the next grenade after a throw. If no grenade is left, takes the previous weapon or, if there is
 // none, any other that the player can use.
 void GamePlayer::CheckGrenadeAmmo() {
     const WEAPONINFO* weapon = CurWeaponInfo();

@@ -83,7 +83,7 @@ float PlayerMovement::GetMoveRatio() const {
 }
 
 // The change of velocity in this step that the player's input causes. `dir` is relative to his view, and
-// `heading` turns it into the world. He can steer on the ground, and a little while a jump rises.
+// `heading` turns it into the world. He can steer on the ground and, less strongly, while a jump rises.
 glm::vec3 PlayerMovement::VelocityChange(const glm::vec3& dir, const glm::vec3& velocity,
                                          const glm::quat& heading, float dt, float speedFactor) const {
     constexpr float kMinRiseSpeed = 0.5f;
@@ -247,8 +247,8 @@ bool PlayerMovement::IsWallInReach() const {
 }
 
 // Starts to climb if the player is at a ladder and moves. A player who stays on the ground is no longer
-// marked as being at the ladder. The ladder's trigger volume marks him again as long as he stands in it and
-// looks at the ladder.
+// marked as being at the ladder, because he may have left it or looked away. Otherwise the ladder's trigger
+// volume marks him again.
 void PlayerMovement::TryGrabLadder() {
     const bool isAtLadder = m_eLadderState != PLAYER_LADDER_NONE_STATE;
     if (!isAtLadder) return;
@@ -317,7 +317,8 @@ bool PlayerMovement::CanPushOffGround() const {
 }
 
 // Jumps in the direction of `heading` if the ground allows it, and returns whether a jump has begun. A
-// ducking player stands up in any case, and starts his jump faster than a standing one.
+// ducking player stands up even if the ground doesn't allow a jump, and starts his jump faster than a
+// standing one.
 bool PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
     if (IsRising()) return false;
     const float startSpeed = IsDucking() ? kDuckedJumpStartSpeed : kJumpStartSpeed;
@@ -332,8 +333,8 @@ bool PlayerMovement::StartJump(const glm::quat& heading, glm::vec3& velocity) {
 
 void PlayerMovement::ShowJumpToOthers() { _player.SendSyncGVAnimType(GamePlayer::GVSync_JumpBegin); }
 
-// The direction of a jump stays the same while the jump rises. Its speed and height are measured from its
-// start.
+// Remembers the direction, speed and position at the start of a jump. The direction stays the same while the
+// jump rises, and its speed and height are calculated from the start values.
 void PlayerMovement::RememberJumpStart(const glm::quat& heading, float startSpeed) {
     m_rJumpedRot = heading;
     m_fJumpFirstVelocityY = startSpeed;
@@ -347,7 +348,7 @@ namespace {
 // A long step doesn't make the jump faster than at its start.
 float JumpSpeedAt(float height, float startSpeed, float dt) {
     constexpr float kMinSpeed = 2.8f;  // world units per second, so that the jump reaches its full height
-    constexpr float kExtraSpeed = 35;  // per second of `dt`: about 0.6 at 60 steps per second
+    constexpr float kExtraSpeed = 35;  // times `dt`: adds about 0.6 at 60 steps per second
     const float remainingFraction = 1 - height / MovementConstants::kJumpHeight;
     const float speed = std::max(startSpeed * remainingFraction + dt * kExtraSpeed, kMinSpeed);
     return std::min(speed, startSpeed);
@@ -386,8 +387,8 @@ bool PlayerMovement::DetectCeiling(float dt) {
     return !isFirstStep && (height - previousHeight) / dt <= kStoppedSpeed;
 }
 
-// Slows a jump down while the player still touches the ground, unless an obstacle is right above him.
-// UpdateJump sets the speed anew after this, but ends the jump if no upward speed is left.
+// Slows a jump down while the player still touches the ground, unless an obstacle is right above him. If no
+// upward speed is left, UpdateJump ends the jump. Otherwise it sets the speed anew.
 void PlayerMovement::SlowJumpStart(glm::vec3& velocity, float dt) const {
     constexpr float kDeceleration = 10;
     const Hit obstacle =

@@ -388,8 +388,8 @@ void PvPlayerViewer::ConfirmHit(bool isHeadShot) {
     MatchEvents::Instance().hitConfirmed(false);  // the server tells later whether it was a kill
 }
 
-// Shows the flight of a bullet from the muzzle to what it has hit. A sound confirms the hit if that is a
-// player: his hit boxes are in one of the two HitBox layers, one for each team.
+// Shows the flight of a bullet from the muzzle to what it has hit. If the bullet has hit a player, a sound
+// confirms that. Players are recognised by the layers of their hit boxes, one for each team.
 void PvPlayerViewer::PlayTracerEffect(const WEAPONINFO& weapon, const AttackRayResult& rayResult,
                                       const glm::vec3& shootDir, bool isDualLeft) {
     constexpr float kDistanceFromMuzzle = 2;
@@ -475,7 +475,7 @@ void PvPlayerViewer::ReplaceArmsByScope() {
 }
 
 void PvPlayerViewer::HideCrossHair() {
-    constexpr int kAnyWeapon = 0;  // only a cross-hair that is shown depends on the weapon
+    constexpr int kAnyWeapon = 0;  // the weapon doesn't matter while the cross-hair is hidden
     MatchEvents::Instance().crossHairVisibilityChanged(false, kAnyWeapon);
 }
 

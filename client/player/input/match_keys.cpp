@@ -40,7 +40,7 @@ void Walk(GamePlayer& player) {
     player.movement.AddInputDir({Right, 0, Forward}, 1);
 }
 
-// Sets the mode that the duck button on the screen switches.
+// Lets the player duck or stand up, like the duck button on the screen.
 template <bool IsDucking>
 void SetDucking(GamePlayer&) {
     if (const auto touchInput = MatchEvents::Instance().touchInput) touchInput->SetDuckMode(IsDucking);

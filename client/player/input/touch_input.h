@@ -7,9 +7,9 @@
 struct TouchInput {
     glm::vec2 _stickDir{0, 0};  // x is to the right, y is forward
     float _stickPower = 0;      // how far the stick is pulled, 0 to 1
-    // How far fingers were dragged over the screen to turn the view, since GamePlayer last read it. x grows
-    // by 120 over the width of the screen, and the sensitivity decides how far that turns the view. y is in
-    // radians, and grows by 2.5 over the height of the screen.
+    // How far fingers were dragged over the screen to turn the view, since GamePlayer last read it. A drag
+    // over the whole width adds 120 to x, which GamePlayer multiplies by the sensitivity. A drag over the
+    // whole height adds 2.5 to y, which is in radians.
     glm::vec2 AngleDelta{0, 0};
     bool IsFire = false;            // the fire button is down
     bool IsCancelFire = false;      // the fire button was released

@@ -226,7 +226,8 @@ void Game3rdPlayer::PlayAnimation(GVAnimType type, float speed) {
     if (const auto model = CharacterModel()) GVModelAnimController::PlayAnim(*model, type, speed);
 }
 
-// The player's own client has started an animation, a GamePlayer::GVSyncIndex. The others see it, too.
+// Called when the player's own client has started an animation (a GamePlayer::GVSyncIndex). Plays the
+// matching animation of his character here.
 void Game3rdPlayer::OnGvAnimSync(int startedAnimation) {
     if (IsDead) return;
     if (startedAnimation == GamePlayer::GVSync_ZoomIn) SetZoomed(true);

@@ -61,10 +61,9 @@ bool Game3rdPlayer::HasJustSpawned() const {
     return World::current->clock.gameTime - LastRecvSpawnTime <= kDuration;
 }
 
-// The server has sent a new position of the player.
-//
-// Updates right after a respawn are ignored, because a slow connection may have delayed them from before it.
-// A player who stands still sends no more updates, though, so Update() uses his last position a little later.
+// The server has sent a new position of the player. Positions that arrive right after a respawn are ignored,
+// because on a slow connection they may have been sent before the respawn. If the player stands still, no
+// further position follows, so Update() uses the last one a little later.
 void Game3rdPlayer::SetGoalPos(const glm::vec3& position, const glm::vec3& velocity) {
     if (IsDead) return;
     const bool isStanding = velocity == glm::vec3(0);
@@ -84,7 +83,7 @@ void Game3rdPlayer::StartInterpolation(const glm::vec3& position, const glm::vec
     UpdateInterpolationTime(sinceLastUpdate);
     m_nLastTime = now;
     m_vGoalPos = position;
-    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity until then
+    m_vGoalDelta = (position - m_vCurPos) / _interpolationTime;  // the model's velocity on the way there
     m_vVel = velocity;
     _isInterpolating = true;
 }
@@ -152,10 +151,11 @@ bool Game3rdPlayer::IsPositionUpToDate() const {
     return World::current->clock.realTime < m_nLastTime + _interpolationTime + kTolerance;
 }
 
-// Uses the position that SetGoalPos has put off, because it came right after the respawn.
+// Uses the position that SetGoalPos has put off because it came right after the respawn. SetGoalPos also
+// resets _pendingStopPosition.
 void Game3rdPlayer::UsePendingStopPosition() {
     const auto stopPosition = _pendingStopPosition;
-    if (stopPosition && !HasJustSpawned()) SetGoalPos(*stopPosition, glm::vec3(0));  // clears the member
+    if (stopPosition && !HasJustSpawned()) SetGoalPos(*stopPosition, glm::vec3(0));
 }
 
 // Moves the character model on its way to the position that the server has sent. If the time for that has
@@ -423,8 +423,8 @@ namespace {
 
 constexpr float kMaxBloodDistance = 4.5f;
 
-// Finds the ground on which blood from a wound falls. Blood from the body falls towards the attacker, other
-// blood away from him.
+// Finds the ground on which blood from a wound falls. Blood from the torso falls towards the attacker, blood
+// from the head and the limbs away from him.
 Hit FindGroundBelowWound(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody) {
     constexpr float kMinSlant = 0.1f, kMaxSlant = 0.7f;  // how far blood falls sideways, per unit of height
     const float side = isBody ? -1 : 1;
@@ -449,7 +449,7 @@ void SpawnBloodDecal(const glm::vec3& point, const glm::vec3& normal) {
 }  // namespace
 
 // Leaves blood on the walls behind the player or, if there are none, on the ground near him. `isBody`: the
-// shot hit the body, see FindGroundBelowWound.
+// shot hit the torso, and not the head or a limb.
 void Game3rdPlayer::SpawnBloodDecals(const glm::vec3& wound, const glm::vec3& shotDirection, bool isBody) {
     auto surfaces = Decal::GetArrEffectPosDir(wound, shotDirection, kMaxBloodDistance);
     if (surfaces.empty()) {

@@ -60,8 +60,8 @@ public:
     const glm::quat& UpperRotation() const;
     Ref<engine::SceneObject> Model_InfoPos() const;  // where the HUD shows name and health
     glm::vec3 Model_LookAtOffset() const;
-    // Speeds for the leg animation, in world units per second: players who are faster than MaxVelocity move
-    // their legs no faster, and at VelocityRate the animation counts as running (1 in SetMoveVelocity).
+    // Speeds for the leg animation, in world units per second. Above MaxVelocity, the legs move no faster.
+    // VelocityRate is the speed that SetMoveVelocity gets as 1.
     float MaxVelocity() const { return gv_CharacterModel ? 4 : 1; }
     float VelocityRate() const { return gv_CharacterModel ? 3 : 1; }
 

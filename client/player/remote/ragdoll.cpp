@@ -123,7 +123,7 @@ void Game3rdPlayerRagdollController::SetForceVector(const glm::vec3& attackPosit
 // alive again, and animations move his body.
 void Game3rdPlayerRagdollController::SetDead(bool isDying) {
     StopCoroutines();
-    CheckDeadAnimationCollider();  // watches for walls
+    CheckDeadAnimationCollider();  // physics takes over when the body touches a wall
     if (Anima) Anima->SetEnabled(!isDying);
     ResetAllBody(/*isAnimated=*/!isDying);
     const bool isAttackerKnown = isVectorSet;  // SetForceVector was called for this death

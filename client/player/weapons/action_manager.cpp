@@ -69,8 +69,8 @@ float BuffedReloadSpeed(const WEAPONINFO& weapon, Buffs buffs) {
     return (1 + addedPercent / 100) * weapon.ReloadRate;
 }
 
-// The milliseconds between two shots. In spite of its name, fShootPerMilliseconds also holds milliseconds per
-// shot.
+// The milliseconds between two shots. In spite of its name, fShootPerMilliseconds holds milliseconds per
+// shot, too, and not shots per millisecond.
 float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
     const float addedPercent = SumOfBuffs(ItemFuncType::AddFirerate_Percent, buffs);
     const float shotsPerMinute = weapon.fShootPerMin_Save;
@@ -80,8 +80,8 @@ float BuffedShotInterval(const WEAPONINFO& weapon, Buffs buffs) {
 
 }  // namespace
 
-// Returns the magazine size, total ammunition, reload speed or shot interval of a weapon with all `buffs`:
-// the one that buffs of this type change. Returns -1 for types that don't change weapons, like health.
+// Returns a value of the weapon with all `buffs` applied. `type` selects the magazine size, total ammunition,
+// reload speed or shot interval. Returns -1 for types that don't change weapons, like health.
 float ActionManager::GetBuffedWeaponValue(ItemFuncType type, const WEAPONINFO& weapon,
                                           std::initializer_list<const Passive*> buffs) {
     switch (type) {

@@ -12,7 +12,7 @@ struct CrossHairState {
     // depends on the length of the burst.
     int m_nCurSideDirectState = 0;
     float m_fCircleRealSize = 1;  // how far the cross-hair is open: 0 is the smallest spread, 1 the largest
-    float m_fLastTargetSize = 0;  // m_fCircleRealSize of the previous update, by which the next shot spreads
+    float m_fLastTargetSize = 0;  // the m_fCircleRealSize that is on the screen; the next shot uses it
 
     virtual ~CrossHairState() = default;
 };

@@ -25,7 +25,7 @@ public:
     int InitialReserveAmmo(eEquipSlot slot) const;
     eEquipSlot GetFirstEquipSlot() const;
     eEquipSlot GetFirstEquipSlot_Bullet() const;       // the first gun with ammunition, otherwise the knife
-    std::vector<eEquipSlot> GetEmptySlotList() const;  // with those whose weapon is disabled
+    std::vector<eEquipSlot> GetEmptySlotList() const;  // empty, or with a disabled weapon
     bool IsEnableTargetSlot(eEquipSlot slot) const;    // whether the player can change to this slot
 
     void SelectSlot(eEquipSlot slot);

@@ -32,7 +32,7 @@ glm::vec3 ParseVector(const std::string& list) {
 }
 
 // Fills a two-dimensional table of WEAPONINFO, for example that of the spread. Each of `columns` is a column
-// of the weapon file, whose text is a list with the numbers of one row.
+// of the weapon file, which holds a list of numbers for one row of the table.
 template <class Table>
 void ReadRows(const Row& row, std::initializer_list<Column> columns, Table& table) {
     std::size_t index = 0;

@@ -114,7 +114,7 @@ struct WEAPONINFO {
 
     // A row for each zoom step (see ZoomTableRow), a column for each CrossHairState::m_nCurDetailMoveIndex.
     static constexpr std::size_t kNormalView = 0;    // the row without zoom
-    Grid<float, 3, 5> fMinPerturb{}, fMaxPerturb{};  // smallest and largest spread, per unit of distance
+    Grid<float, 3, 5> fMinPerturb{}, fMaxPerturb{};  // smallest and largest miss, per unit of distance
     // How far the cross-hair can close: 0 keeps it fully open, 1 lets it close completely.
     Grid<float, 3, 5> fDetailPerturbShotRatio{};
     // Recoil of a single shot, and the limit for the sum of the recoil of a burst, in radians.
