@@ -53,7 +53,7 @@ Ref<StrategicPoint> StartWaypoint(int team) {
     return world ? world->GetStartMoveTarget(team) : nullptr;
 }
 
-// Returns the distance from a point to the line from `start` to `end`. Heights are ignored.
+// Returns the distance from a point to the line segment between `start` and `end`. Heights are ignored.
 float HorizontalDistanceToLine(const glm::vec3& point, const glm::vec3& start, const glm::vec3& end) {
     const glm::vec2 origin(start.x, start.z);
     const glm::vec2 line = glm::vec2(end.x, end.z) - origin;
@@ -166,7 +166,7 @@ void AIBotController::StartWalking() {
 }
 
 void AIBotController::StartFighting() {
-    // Restarts the time after which a bot without a fight goes to the nearest enemy.
+    // A bot that hasn't fought for a while goes to the nearest enemy. That time starts again now.
     _lastContactTime = GameTime();
     _stateCoroutine = RunCoroutine(Fight());
     _strafeCoroutine = RunCoroutine(Strafe());
@@ -182,7 +182,8 @@ void AIBotController::StandStill() {
     gamePlayer->SetGoalPos(gamePlayer->GetPos(), kNoVelocity);
 }
 
-// Keeps a walking bot on its way, and a fighting bot aimed at its target.
+// Gives a walking bot a new destination when it has arrived or is stuck, and turns a fighting bot to its
+// target.
 void AIBotController::UpdateState() {
     if (_curState == eAIBotState::Move && !IsClimbing()) UpdateWalk();
     if (_curState == eAIBotState::Attack && attackTarget) LookAt(attackTarget->GetEyePos());
@@ -199,8 +200,8 @@ Coroutine AIBotController::Rest() {
 
 // ---- movement ----
 
-// Moves the bot's player to the position of its navigation agent. SetGoalPos() moves and animates the
-// player's body like that of a remote player in an online match.
+// Moves the bot to the position of its navigation agent. SetGoalPos() moves and animates the bot's body like
+// that of a remote player in an online match.
 void AIBotController::MovePlayer() {
     if (!_navAgent->IsEnabled()) return;
     _navAgent->speed = levelTable.RunMoveSpeed;
@@ -263,7 +264,8 @@ bool AIBotController::GoToNearestEnemy() {
     return _navAgent->SetDestination(enemyPosition) && _navAgent->RemainingDistance() > kArrivalDistance;
 }
 
-// Returns the waypoints near an enemy to which a safe path leads.
+// Returns the waypoints near an enemy to which the bot's path doesn't pass a position where a teammate has
+// just died.
 std::vector<Ref<StrategicPoint>> AIBotController::FindSafeWaypointsNear(
     const glm::vec3& enemyPosition) const {
     constexpr float kMaxDistance = 35;
@@ -278,7 +280,7 @@ std::vector<Ref<StrategicPoint>> AIBotController::FindSafeWaypointsNear(
 }
 
 // Sends the bot to a random waypoint near an enemy, so that the bot doesn't always come from the same side.
-// Returns false if no safe path leads to such a waypoint.
+// Returns false if FindSafeWaypointsNear() finds none, or the bot can't get there.
 bool AIBotController::GoToWaypointNear(const glm::vec3& enemyPosition) {
     const auto waypoints = FindSafeWaypointsNear(enemyPosition);
     if (waypoints.empty()) return false;
@@ -320,7 +322,8 @@ bool AIBotController::PassesRecentDeath(const NavPath& path) const {
 
 bool AIBotController::IsClimbing() const { return _navAgent->crossesLinks && _navAgent->IsOnLink(); }
 
-// Returns the ladder that the bot climbs or will reach next. Without one, both ends are the bot's position.
+// Returns the ladder that the bot climbs or will reach next. If there is no ladder ahead, the foot and the
+// top of the result are both the bot's position.
 AIBotController::Ladder AIBotController::NextLadder() const {
     const auto link = _navAgent->NextLink();
     if (!link || !link->end) return {_navAgent->NextPosition(), _navAgent->NextPosition()};
@@ -331,7 +334,8 @@ AIBotController::Ladder AIBotController::NextLadder() const {
 
 namespace {
 
-// How a player climbs a ladder: vertically along the rungs, and then over the upper edge to the top.
+// How a player climbs a ladder: straight up along the rungs, and then from the highest rung over the edge of
+// the platform to the ladder's end point (`top`).
 struct ClimbPath {
     glm::vec3 lowestRung, highestRung, top;
     float height;            // from the lowest to the highest rung
@@ -341,7 +345,8 @@ struct ClimbPath {
 };
 
 ClimbPath FindClimbPath(const glm::vec3& foot, const glm::vec3& top) {
-    // Where the rungs stand on the horizontal way from the foot (0) to the top (1) of the ladder.
+    // The foot and the top of a ladder are some way apart horizontally. The rungs are at this fraction of
+    // that distance, measured from the foot.
     constexpr float kRungsOffset = 0.2f;
     const glm::vec3 lowestRung = Lerp(foot, {top.x, foot.y, top.z}, kRungsOffset);
     const glm::vec3 highestRung(lowestRung.x, top.y, lowestRung.z);
@@ -355,8 +360,8 @@ glm::vec3 PositionOnPath(const ClimbPath& path, float climbed) {
 }
 
 // Returns where the bot is on its path when the navigation agent is `agentHeight` metres above the foot of
-// the ladder. The agent's way is a straight line, so its height tells which fraction of the way it has
-// covered. The bot has covered the same fraction of its longer path.
+// the ladder. The agent moves diagonally from the foot to the top, so its height tells which fraction of the
+// climb is done. The bot has covered the same fraction of its own, longer path.
 glm::vec3 PositionAtAgentHeight(const ClimbPath& path, float agentHeight) {
     const float fraction = Clamp01(agentHeight / path.height);
     return PositionOnPath(path, fraction * path.Length());
@@ -365,8 +370,8 @@ glm::vec3 PositionAtAgentHeight(const ClimbPath& path, float agentHeight) {
 }  // namespace
 
 // Moves the bot on a ladder. The navigation agent crosses the ladder diagonally, from the foot to the top,
-// but the visible bot climbs straight up, and then steps over the edge. The bot's path is longer, so the
-// agent has to move slower than the bot. MovePlayer() gives the agent its normal speed again.
+// but the visible bot climbs straight up, and then steps over the edge. The bot's path is longer, so this
+// function slows the agent down. MovePlayer() resets the agent's speed in every frame.
 void AIBotController::ClimbLadder() {
     constexpr float kMinLadderHeight = 0.1f;
     const glm::vec3 agentPosition = _navAgent->NextPosition();
@@ -398,8 +403,8 @@ AIBotController::Player AIBotController::FindEnemyNearLadder() const {
 void AIBotController::LookAroundOnLadder() {
     if (const Player enemy = FindEnemyNearLadder()) {
         LookAt(enemy->GetEyePos());
-        // Starts the fight as soon as the bot has turned far enough to see the enemy, which can take a few
-        // calls.
+        // The fight starts when the bot sees the enemy. Until then, the bot may have to turn for several
+        // calls of LookAroundOnLadder().
         CanAttackTaget(enemy);
         return;
     }
@@ -428,7 +433,8 @@ Coroutine AIBotController::LookAround() {
 }
 
 // Returns whether the bot sees an enemy within its range and field of view. If so, the enemy becomes the
-// attack target, and the bot starts to fight in the next frame. Gv_LookRot() is where the bot looks.
+// attack target, and the bot starts to fight in the next frame. Gv_LookRot() is the direction in which the
+// bot looks, the centre of its field of view.
 bool AIBotController::CanAttackTaget(const Player& enemy) {
     if (!enemy || enemy->IsDead || enemy->team == Game3rdPlayer::OBSERVER_TEAM) return false;
     const glm::vec3 eye = EyePosition(*gamePlayer);
@@ -490,7 +496,7 @@ Coroutine AIBotController::FireBurst(float shotInterval) {
     double nextShotTime = GameTime();
     for (int shot = 1; shot <= shotCount; ++shot) {
         nextShotTime += shotInterval;
-        co_await UntilNearestFrame(nextShotTime);  // keeps the bot's rate of fire at usual frame rates
+        co_await UntilNearestFrame(nextShotTime);  // keeps the average interval between shots exact
         const bool canHitTarget = shot == 1;
         FireShot(canHitTarget);
     }
@@ -499,8 +505,8 @@ Coroutine AIBotController::FireBurst(float shotInterval) {
 // Returns the seconds between two shots of a burst.
 float AIBotController::ShotInterval() const {
     constexpr float kDefaultInterval = 0.1f;
-    // GetBuffedValue() returns the weapon's milliseconds per shot, or -1 if the character has no passive
-    // effects. Bots wait one millisecond less than that.
+    // GetBuffedValue() returns the weapon's interval between shots in milliseconds, or -1 if the character
+    // has no passive effects. The interval of bots is one millisecond shorter.
     const float milliseconds = gamePlayer->GetBuffedValue(ItemFuncType::AddFirerate_Percent) - 1;
     return milliseconds > 0 ? milliseconds / 1000 : kDefaultInterval;
 }
@@ -570,8 +576,8 @@ Ref<GamePlayer> AIBotController::LivingLocalTeammate() const {
     return localPlayer->team == gamePlayer->team ? localPlayer : nullptr;
 }
 
-// Returns the sideways direction in which the bot has to step out of the local player's line of fire, or zero
-// if it isn't in the way of a teammate.
+// Returns the sideways direction in which the bot has to step to leave the local player's line of fire.
+// Returns zero if the bot isn't in that line, or if the local player isn't its teammate.
 glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
     const auto shooter = LivingLocalTeammate();
     if (!shooter) return {0, 0, 0};

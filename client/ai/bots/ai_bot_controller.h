@@ -21,7 +21,7 @@ public:
     void OnRespawn(const glm::vec3& pos);
     bool IsMoving() const { return _curState == eAIBotState::Move; }
 
-    bool CanAttackTaget(const Player& enemy);  // also makes a visible enemy the attack target
+    bool CanAttackTaget(const Player& enemy);  // if the bot sees the enemy, starts to fight it
     void SearchTarget();                       // makes the nearest visible enemy the attack target
 
 private:
@@ -103,11 +103,11 @@ private:
     double _deathTime = -1e9;     // when the bot last died
     glm::vec3 _deathPosition{0};  // where the bot last died
 
-    // Where and since when the bot has hardly moved, see IsStuck().
+    // Since _stuckTimerStart, the bot has stayed near _stuckTimerPosition. See IsStuck().
     glm::vec3 _stuckTimerPosition{0};
     double _stuckTimerStart = 0;
 
-    bool isFirstRespawn = true;  // until the bot has waited for the first time in the match, see Rest()
+    bool isFirstRespawn = true;  // true until the bot's first wait in the match, which is longer, see Rest()
     int Mag = kMagazineSize;     // rounds left in the magazine
     bool imReload = false;       // the bot is reloading
 };

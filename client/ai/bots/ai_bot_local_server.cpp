@@ -58,7 +58,7 @@ void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {
 
 double AIBotLocalServer::MatchTime() const { return World::current->clock.realTime - _startTime; }
 
-// Returns the team's next spawn point, and starts again with the first one after the last.
+// Returns the team's next spawn point. After the last spawn point, the first one follows again.
 glm::vec3 AIBotLocalServer::GetSpawnPos(int team) {
     const int teamIndex = team == 0 ? 0 : 1;
     const auto& positions = _spawnPositions[teamIndex];
@@ -176,7 +176,7 @@ void AIBotLocalServer::DamagePlayer(const Player& victim, const Player& attacker
     const bool isFriendlyFire = _gameMode->IsSameTeam(*attacker, *victim);
     if (isFriendlyFire) damage *= DamageRules::FriendlyFireFactor(attackKind);
     if (damage <= 0 || !CanLoseHealth(*victim, *_gameMode)) return;
-    RememberAttacker(*victim, attacker);  // for assists
+    RememberAttacker(*victim, attacker);  // An attacker who doesn't kill the victim may get an assist.
 
     const auto [damageToHealth, armourLeft] = ReduceByArmour(*victim, hitBoxType, attackKind, damage);
     const int lostHealth = std::min(HealthOf(*victim), static_cast<int>(damageToHealth));
@@ -239,11 +239,12 @@ namespace {
 // attacker, because the message can't leave the assistant out.
 AIBotLocalServer::Player AssistantOrLastAttacker(const AIBotGame3rdPlayer& victim,
                                                  const AIBotLocalServer::Player& killer) {
-    if (victim.PriveusAttacker) return victim.PriveusAttacker;  // hit the victim before the killer did
+    // PriveusAttacker hit the victim before the killer did.
+    if (victim.PriveusAttacker) return victim.PriveusAttacker;
     return victim.LastAttacker ? victim.LastAttacker : killer;
 }
 
-// The message that a player has died, without the weapon that the player drops.
+// Creates the message that a player has died. The caller adds the weapon that the player drops.
 SYNC_DIE DeathMessage(const Game3rdPlayer& victim, const Game3rdPlayer& killer,
                       const Game3rdPlayer& assistant, int weaponItemID, int hitBoxType) {
     SYNC_DIE message;
@@ -324,8 +325,8 @@ void AIBotLocalServer::SendStatisticsOfKill(const Player& victim, const Player& 
     SendDeathAndRecovery(victim);
 }
 
-// Sends the health and the dead state of a player who has died, and then those with which the player will
-// respawn, because the respawn message doesn't contain them.
+// Tells the client that a player has died, and immediately afterwards that the player is alive with full
+// health, because the respawn message, which comes later, doesn't contain these values.
 void AIBotLocalServer::SendDeathAndRecovery(const Player& victim) {
     constexpr int kDead = 1, kAlive = 0;
     SendPlayerValue(*victim, Health, 0);
@@ -358,8 +359,8 @@ void AIBotLocalServer::Fire(int charIndex, int weaponItemID, const Bullets& bull
     Fire2(charIndex, weaponItemID, bulletList);
 }
 
-// Applies the damage of a shot. The local player's shots need no more than this, because the client has
-// already shown them.
+// Applies the damage of a shot without showing the shot. The client has already shown the local player's
+// shots, so this is enough for them.
 void AIBotLocalServer::Fire2(int charIndex, int weaponItemID, const Bullets& bulletList) {
     for (const FIREBULLETINFO& bullet : bulletList)
         HitCharacter(FindPlayer(charIndex), FindPlayer(bullet.hitCharIndex), weaponItemID,

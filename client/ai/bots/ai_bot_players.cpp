@@ -49,7 +49,7 @@ void AIBotGame3rdPlayer::SetAssistant(const Player& attacker) {
 }
 
 // Updates the player's body, and the AI if the player is a bot. Some seconds after SetAssistant(), the
-// player forgets that attacker, who then gets no assist any more.
+// attacker who was passed to it can't get an assist any more.
 void AIBotGame3rdPlayer::Update(float deltaTime) {
     constexpr float kMaxAssistTime = 10;  // seconds
     if (AIController) AIController->OnUpdate();
@@ -67,7 +67,7 @@ GameMode_AI_TD& TrainingMode(GameMode& mode) { return dynamic_cast<GameMode_AI_T
 
 }  // namespace
 
-// Also adds a navigation agent to the local player, so that bots don't walk into the player.
+// Spawns the local player, and gives him a navigation agent, so that bots walk around him.
 void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
     GamePlayer::OnRespawn(pos, rot);
     movement.SetInAirState(PLAYER_JUMPFALL_STATE);

@@ -30,8 +30,8 @@ public:
     std::vector<Player> enemyPlayerList;
     Player LastAttacker;
 
-    // The enemy whose hit came before the latest one, and who gets the assist if another player kills this
-    // one. Null again some seconds later.
+    // The enemy who gets an assist if another player kills this one. Becomes null some seconds after
+    // SetAssistant().
     Player PriveusAttacker;
 
 private:

@@ -6,7 +6,8 @@
 
 #include "engine/scene/component.h"
 
-// A waypoint. Only the position of its scene object is used, so the object is inactive during a match.
+// A waypoint for bots and zombies. Its scene object only marks a position, and is deactivated when the match
+// starts.
 class StrategicPoint : public engine::Component {
 public:
     struct NodeInfo {  // a connection to another waypoint

@@ -38,8 +38,8 @@ std::string ReadTextAsset(const std::string& asset, const std::string& bundle) {
     return file ? file->text : "";
 }
 
-// Return whether the bracket at `index` begins or ends an empty list or object. IndentJson() writes such a
-// pair of brackets without a line break between them.
+// These two functions return whether the bracket at `index` begins or ends an empty list or object.
+// IndentJson() writes such a pair of brackets without a line break between them.
 bool BeginsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index + 1] == '}' || json[index + 1] == ']';
 }
@@ -119,7 +119,7 @@ std::string StageData::ExportToJson(const StageData& stageData) {
 
 namespace {
 
-// Loads a stage. A stage without a goal gets one of the type `none`.
+// Loads a stage. If its file contains no goal, a goal of the type `none` is added.
 StageData LoadStage(const fs::path& file) {
     StageData stage = StageData::LoadFile(file);
     auto& goals = stage._sccl;
@@ -150,7 +150,8 @@ void StageDataLoader::Load(const fs::path& folder, bool isUnfolded, const std::s
     }
 }
 
-// Loads the stages of all variations of the map that is in a bundle.
+// Loads all stages of the map that is in a bundle. A variation of a map is an order in which its stages can
+// be played.
 void StageDataLoader::LoadFromBundle(const std::string& bundleName) {
     _files.clear();
     const std::string mapJson = ReadTextAsset("map", bundleName);
@@ -230,7 +231,7 @@ void Clear(MapDataElement& map) {
     map._mapID = FindMapIdOfScene().value_or(map._mapID);
     map._stageDataList.clear();
     map._mapVariation.clear();
-    std::ranges::fill(map._ratio, kAllMonsters);  // a percentage for each number of players
+    std::ranges::fill(map._ratio, kAllMonsters);  // _ratio[i] is for matches with i + 1 players
 }
 
 void Clear(MapDataManager& maps) {

@@ -104,7 +104,7 @@ private:
 namespace DataV2 {
 
 std::string GetSceneName();       // the name of the current scene
-void Clear(MapDataElement& map);  // makes it an empty record of the current scene's map
+void Clear(MapDataElement& map);  // empties the record, and gives it the id of the current scene's map
 void Clear(MapDataManager& maps);
 
 std::string GetFileName();
@@ -122,7 +122,7 @@ enum class eMode : int { none, camMove, spawnPoint, max };
 enum class eItemType : int { none, box, drop };
 enum class eStagePlayingState : int { eDontReachedClear, eSuccessClear, eFailClear };
 
-// An editing mode, like moving the camera or placing spawn points.
+// A mode of the map editor, like moving the camera or placing spawn points.
 class IMode {
 public:
     virtual ~IMode() = default;
@@ -144,7 +144,7 @@ public:
 class CamController : public engine::Component {
 public:
     float speedKey = 10;           // metres per second
-    float mouseSensitivity = 100;  // degrees per second that the camera turns while a mouse axis is 1
+    float mouseSensitivity = 100;  // degrees per second if the mouse moves one unit per frame
     float yaw = 0, pitch = 0;      // degrees
     HAS_FIELDS(CamController)
 

@@ -37,7 +37,8 @@ void DisplayAttribute::Init() {
     if (const auto events = _Animator->Owner().Get<DummyAniEvent>()) events->_model = this;
 }
 
-// Sets up the hit boxes and the aim assist. The monster belongs to the team that the local player fights.
+// Sets up the hit boxes and the aim assist. The hit boxes belong to the team that the local player fights, so
+// that his shots can hit them.
 void DisplayAttribute::InitHitBox(int id) {
     const auto client = Define::QivClient();
     const auto* localPlayer = client ? client->GetGamePlayer() : nullptr;

@@ -48,7 +48,7 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
 }
 
 // A monster can leap from the end of its path to ground that it can't reach on foot. Returns where it lands:
-// the point of the ground around `position` that is nearest to the path's end.
+// of all points to which it could walk from `position`, the one that is nearest to the path's end.
 glm::vec3 FindLanding(const glm::vec3& position, const glm::vec3& pathEnd) {
     const NavPath pathBack = FindPath(position, pathEnd);
     return pathBack.status == NavPath::NotFound ? pathEnd : pathBack.corners.back();
@@ -73,8 +73,8 @@ constexpr glm::vec3 kAttackOffsets[] = {
 
 }  // namespace
 
-// Returns whether a monster's arm reaches a player without touching walls. The monster stretches, hops or
-// bends down, so height differences that it can bridge in this way don't count as distance.
+// Returns whether a monster's arm reaches a player without touching walls. The monster can stretch, hop or
+// bend down, so height differences count towards `range` only as far as it can't bridge them in this way.
 bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec3& monsterPosition) {
     constexpr float kMaxHeightAbove = 9.3f;
     constexpr float kMaxHeightBelow = kHeadHeight;
@@ -127,14 +127,14 @@ struct AttackRoute {
     glm::vec3 destination;  // of the walk or the leap
 };
 
-// Returns whether a monster can attack from a position at which it isn't already.
+// Returns whether `position` isn't where the monster already is, and the monster can attack from there.
 bool IsNewAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition, const glm::vec3& position,
                          const glm::vec3& monsterPosition) {
     return !IsSamePosition(position, monsterPosition) && CanAttack(row, playerPosition, position);
 }
 
 // Returns how a monster leaps to an attack position, or nothing if it can't. If the position is too far away,
-// the monster first walks to `pathEnd`, where its path to the attack position ends.
+// the monster first walks to `pathEnd`, the point nearest to the attack position that it can reach on foot.
 std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::vec3& pathEnd,
                                     const glm::vec3& playerPosition, const glm::vec3& monsterPosition) {
     constexpr float kMaxLeap = 8;
@@ -179,7 +179,8 @@ std::optional<AttackRoute> FindRouteNear(const glm::vec3& searchPosition, const 
 // from a position beside or below the player.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
-    std::optional<glm::vec3> leapThroughPlayer;  // only better than a walk to another leap
+    // Used only if the search finds no position to which the monster can walk, or leap past the player.
+    std::optional<glm::vec3> leapThroughPlayer;
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto route = FindRouteNear(playerPosition + offset, row, playerPosition, monsterPosition);
         if (!route) continue;

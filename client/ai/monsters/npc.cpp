@@ -320,8 +320,8 @@ void NormalZombieSyncObject::ModelResourceLoad() {
     _modelObj->Owner().SetActive(false);
 }
 
-// Leaves the current state and enters another one. `decision` is the host's decision that has caused this, or
-// null.
+// Leaves the current state and enters another one. `decision` is the host's decision that causes the change,
+// or null if the monster changes its state by itself.
 void NormalZombieSyncObject::ChangeState(eAiState aiState, const HostDecision& decision) {
     const auto next = std::ranges::find(_stateList, aiState, &ZombieStateInfo::stateFlag);
     if (next == _stateList.end()) return;
@@ -351,8 +351,8 @@ void NormalZombieSyncObject::SetState(const HostDecision& decision) {
     if (isAttack) QueueAttack();
 }
 
-// Queues an attack on the monster's target for the current frame, so that the time between the host's
-// decision and the strike is the same on all clients, except for the delay of the connection.
+// Queues an attack on the monster's target. It is due immediately, so that the attack starts on each client
+// as soon as the host's decision arrives there.
 void NormalZombieSyncObject::QueueAttack() {
     auto& manager = Manager::Instance();
     manager.QueueDecision(std::make_shared<SyncAttack>(_uid, manager.Now(), targetIndex));
@@ -485,9 +485,8 @@ void AssaultZombieSyncObject::Init() {
 }
 
 // Prepares the counting of damage: whenever the total damage of all players passes the next threshold, the
-// monster turns to the player who has dealt the most. Weak monsters have lower thresholds, so that they also
-// change their target before they die. The distance between two thresholds is at most kMaxDamagePerStep, so
-// strong monsters pass more of them.
+// monster turns to the player who has dealt the most. The thresholds are a fifth of the monster's health
+// apart, so that weak monsters also change their target before they die, but at most kMaxDamagePerStep.
 void AssaultZombieSyncObject::ResetDamageCount() {
     constexpr int kThresholdCount = 30;
     constexpr int kStepsUntilDeath = 5, kMaxDamagePerStep = 3000;
@@ -520,7 +519,8 @@ int AssaultZombieSyncObject::GetTopDamagePlayer() const {
     return topPlayer;
 }
 
-// Finds the highest threshold that the total damage exceeds. Returns whether it is another one than before.
+// Finds the highest threshold that the total damage exceeds. Returns whether it has changed since the last
+// call.
 bool AssaultZombieSyncObject::UpdateStep() {
     const auto& thresholds = _damageStack;
     const auto firstNotExceeded = std::ranges::lower_bound(thresholds, _totalDamage);
@@ -539,14 +539,14 @@ void TitanBossAi::Init() {
     AssaultZombieSyncObject::Init();
     CreateStates<IdleScoutZombieState, TitanSearchState, TitanMoveState, AttackZomebieState>();
     _zombieAniname[kWalk] = "Walk1";
-    _damageStack = {60, 40};            // here: percent of full health
+    _damageStack = {60, 40};            // percent of full health, not total damage as in the base class
     _movingAttackRatio = {20, 40, 80};  // chances of a whirlwind in percent; UpdateStep() chooses one
     _bossState = eBossState::normal;
     _OnModelEvent = [this](DisplayAttribute& model, eEffectEvent type) { OnWhirlwindEvent(model, type); };
     if (_modelObj) _modelObj->SetAniEvent(_OnModelEvent);
 }
 
-// Ignores orders to strike during a whirlwind.
+// During a whirlwind, the boss ignores the host's decisions to strike.
 void TitanBossAi::SyncFrameState(eSyncFrameEvent event, const HostDecision& decision) {
     if (event == eSyncFrameEvent::attack && IsWhirling()) return;
     AssaultZombieSyncObject::SyncFrameState(event, decision);
@@ -625,7 +625,7 @@ void TitanBossAi::OnWhirlwindEvent(DisplayAttribute& model, eEffectEvent event) 
             ReplaceWhirlwindEffect(event, boss);
             Define::SoundMgr().PlaySound("bossskill_ready", boss, /*is3rdPlayer=*/true);
             return;
-        case eEffectEvent::Elite_Whirlwind_play:  // comes with each rotation
+        case eEffectEvent::Elite_Whirlwind_play:  // sent again with each rotation
             if (!isShownAlready) ReplaceWhirlwindEffect(event, boss);
             return;
         case eEffectEvent::Elite_Whirlwind_stop:

@@ -115,7 +115,8 @@ public:
     void InitState() override { ChangeState(eAiState::idle, nullptr); }
     void SyncFrameState(eSyncFrameEvent event, const HostDecision& decision) override;
     virtual void MoveStart();
-    // Also lets the agent of a walking monster move again.
+    // Starts the animation of a move. If the monster walks, its navigation agent, which attacks stop, moves
+    // again.
     void StartMoveAnimation() { MoveStart(); }
     // Called when a player has hit the monster. `hitBoxes` holds an eHitBoxType for each bullet.
     virtual void Hit(int attackerIndex, int damage, const std::vector<std::uint8_t>& hitBoxes);
@@ -170,7 +171,7 @@ protected:
     std::map<int, int> _damageMeter;  // damage dealt, by player index
     std::vector<int> _damageStack;    // thresholds of total damage at which the monster chooses a new target
     int _totalDamage = 0;
-    int _curStep = 0;  // an index into _damageStack
+    int _curStep = 0;  // index of the current threshold in _damageStack, see UpdateStep()
 };
 
 // The boss. Sometimes it starts a whirlwind attack, which hits all players near it again and again.

@@ -218,7 +218,7 @@ void RamdomMoveState::Decide(const PlayerList& playerList) {
 std::optional<glm::vec3> RamdomMoveState::FindRandomPosition() const {
     constexpr int kMaxTries = 30;
     constexpr float kGroundSearchRadius = 1;
-    // Two thirds of the monster's sight range at the start of a stage.
+    // Two thirds of the monster's own sight range, without Manager::ExtraSightRange().
     const float maxDistance = static_cast<float>(MonsterData().Serch_Range) / 1.5f;
     for (int i = 0; i < kMaxTries; ++i) {
         const glm::vec3 offset = Random::Instance().PointInUnitSphere() * maxDistance;
@@ -280,8 +280,8 @@ void MoveZomebieState::WarpToHostPositionIfFar(const SyncMove& move) {
     if (glm::distance(Agent().NextPosition(), move._start) > kMaxDifference) Monster().WarpAgent(move._start);
 }
 
-// Moves the monster to its position on the host's client if it is more than `maxDistance` away from there
-// and has a longer way to the destination.
+// Moves the monster to its position on the host's client if it is more than `maxDistance` away from there,
+// and the path to the destination is shorter from there.
 void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistance) {
     if (glm::distance(Agent().NextPosition(), move._start) <= maxDistance) return;
     const float localPathLength = Agent().FindPathTo(move._goal).Length();
@@ -289,8 +289,8 @@ void MoveZomebieState::WarpIfPathIsShorter(const SyncMove& move, float maxDistan
     if (localPathLength > hostPathLength) Monster().WarpAgent(move._start);
 }
 
-// Makes the host's next decision when it is due. On all clients, the monster becomes idle when it has
-// arrived, so that it doesn't walk on the spot.
+// On the host's client, decides at regular intervals what the monster does next. On all clients, the monster
+// becomes idle when it has arrived, so that it doesn't walk on the spot.
 void MoveZomebieState::Update(const PlayerList& playerList) {
     if (Monster().IsPlaying(NormalZombieSyncObject::kIdle)) Monster().StartMoveAnimation();
     if (IsWaitingForServer() || Monster().IsLeaping()) return;
@@ -414,8 +414,8 @@ void AttackAssaultZomebieState::Exit() {
     Monster().targetIndex = target;
 }
 
-// Lunges at the target, tests whether the strike has hit it, and becomes idle after the monster's attack
-// time.
+// Lunges at the target, tests whether the strike has hit it, and becomes idle when the attack has lasted at
+// least Attack_rate seconds.
 void AttackZomebieState::Update(const PlayerList& playerList) {
     const auto* player = FindAlivePlayer(playerList, _targetIndex);
     if (!player) _targetIndex = kNoTarget;
@@ -458,7 +458,7 @@ void AttackZomebieState::Lunge() {
 
 // Turns the monster smoothly to a player.
 void AttackZomebieState::TurnTo(const Game3rdPlayer& player) {
-    constexpr float kTurnRate = 10;  // degrees per second for each degree that is left
+    constexpr float kTurnRate = 10;  // degrees per second for each degree that the monster still has to turn
     SceneObject& object = Agent().Owner();
     glm::vec3 toPlayer = player.GetPos() - Agent().NextPosition();
     toPlayer.y = 0;
@@ -513,8 +513,8 @@ void TitanSearchState::Enter(NPC& npc, const HostDecision& decision) {
 }
 
 // Starts a whirlwind on the nearest player if chance decides so, and otherwise strikes or chases the player.
-// In a whirlwind the boss spins, and hits everybody around it. If a whirlwind has been ordered already, but
-// the boss hasn't started to move, only the order to move is sent again.
+// In a whirlwind the boss spins, and hits everybody around it. If the host has already decided on a
+// whirlwind, but the boss hasn't started to move, only the destination is sent again.
 void TitanSearchState::Decide(const PlayerList& playerList) {
     const int nearest = FindNearestPlayer(playerList);
     const auto* player = FindAlivePlayer(playerList, nearest);
@@ -535,7 +535,8 @@ void TitanMoveState::PrepareMove() {
         PrepareChase();
 }
 
-// Prepares the boss for a move during a whirlwind. The boss stands still until its animation spins.
+// Prepares the boss for a move during a whirlwind. The boss stands still until its spinning animation has
+// started.
 void TitanMoveState::PrepareWhirlwind() {
     const float walkSpeed = static_cast<float>(MonsterData().MoveSpeed);
     Agent().speed = walkSpeed * MonsterData().kWhirlSpeedFactor;

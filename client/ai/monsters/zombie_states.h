@@ -96,7 +96,7 @@ protected:
     bool IsWaitingForServer() const;
 
 private:
-    bool isSyncSend = false;     // a decision was sent in this state
+    bool isSyncSend = false;     // a decision was sent, and the server hasn't answered yet
     double _sendTime = 0;        // when the last decision was sent, as game time in seconds
     double _nextSearchTime = 0;  // when the monster searches again after it found no player
 };
@@ -128,7 +128,7 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void PrepareMove() {}  // before the monster walks or leaps
+    virtual void PrepareMove() {}  // called before the monster walks or leaps, for example to set its speed
     virtual void WarpToHostPositionIfFar(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
@@ -186,7 +186,7 @@ private:
     // landed.
     glm::vec3 _lungeEnd{0};
 
-    // When the strike landed. 0 before that, and again after the test whether the strike has hit the player.
+    // When the strike landed, or 0 if no strike has to be tested for whether it has hit the player.
     double _strikeTime = 0;
 };
 
@@ -234,11 +234,10 @@ private:
 
     static constexpr double attackTime = 5;  // the length of a whirlwind in seconds
 
-    // Game time in seconds. The first two are 0 if there is no whirlwind, the third is 0 if the boss chases
-    // nobody.
-    double startTime = 0;          // when the whirlwind started
-    double hitTime = 0;            // when the whirlwind last hit players
-    double followTargetTime = 0;   // when the boss started to chase a player
+    // Game time in seconds.
+    double startTime = 0;          // when the whirlwind started; 0: no whirlwind
+    double hitTime = 0;            // when the whirlwind last hit players; 0: no whirlwind
+    double followTargetTime = 0;   // when the boss started to chase a player; 0: no chase
     glm::vec3 _targetPosition{0};  // where the target was when the whirlwind's path was chosen
 };
 

@@ -107,9 +107,9 @@ Coroutine CutSceneSequencer::AnimateCamera(CutSceneSequenceData step) {
     }
 }
 
-// Ends the cut scene and returns to the camera that was active before, for example that of a dead player.
-// The callback is called first. If another camera has been activated since the cut scene began, for example
-// by the callback, that camera stays active.
+// Ends the cut scene, calls the callback that was passed to Play(), and returns to the camera that was active
+// before, for example that of a dead player. If another camera has been activated since the cut scene began,
+// for example by the callback, that camera stays active.
 void CutSceneSequencer::Stop() {
     if (!_playSequenceCoroutine.IsRunning()) return;
     _cutSceneCamera->Owner().SetActive(false);

@@ -123,7 +123,7 @@ void Manager::CreateMonsters(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
     const std::vector<int>& uidsAtStart = stage.sml;
-    const std::vector<MonsterInfo>& monsters = stage.mil;  // also those that the stage doesn't start with
+    const std::vector<MonsterInfo>& monsters = stage.mil;  // including those that appear later
     for (const int uid : uidsAtStart)
         if (const MonsterInfo* info = FindBy(monsters, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
 }
@@ -302,8 +302,8 @@ void Manager::EnableBoxes(const StageInfo& stage, const StageData& data, int pri
     for (const int uid : boxUids) ActivateItem(stage, data, uid, price);
 }
 
-// Puts the item that the server has chosen into the box at its spawn point. `uid` is the number of the item,
-// and `getCost` its price in points.
+// Puts an item that the server has chosen into the box at the item's spawn point. `uid` is the number of the
+// item, and `getCost` its price in points.
 void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const {
     const std::vector<BoxInfo>& boxes = stage.bil;
     const BoxInfo* box = FindBy(boxes, uid, &BoxInfo::UID);
@@ -368,8 +368,8 @@ namespace {
 constexpr float kSpawnAreaRadius = 15;  // free of monsters when a player respawns
 
 // Finds a new position for a monster that is too near to a respawning player. The position is at the edge of
-// the spawn area, as near as possible to the preferred direction. The path there may not be much longer than
-// the radius, because the monster would otherwise end up behind a wall.
+// the spawn area, as near as possible to the preferred direction. If the path from the player to the position
+// is much longer than the area's radius, there is a wall between them, and the position isn't used.
 std::optional<glm::vec3> FindPositionAtEdgeOfSpawnArea(const glm::vec3& centre,
                                                        const glm::quat& preferredDirection) {
     constexpr float kSearchRadius = 2;
@@ -543,8 +543,8 @@ glm::vec3 OffsetFromTouch(const NPC& monster, const glm::vec3& player) {
 }
 
 // Returns how far a monster has to step back from a player. It normally keeps a distance from which the
-// player sees all of it. A monster that attacks, or that couldn't hit the player from there, may stand
-// closer as long as it doesn't touch the player.
+// player sees all of it. A monster that attacks, or that couldn't hit the player from that distance, may
+// stand closer as long as it doesn't touch the player.
 glm::vec3 OffsetFromPlayer(const NPC& monster, const glm::vec3& player) {
     const glm::vec3 position = monster._navMeshAgent->NextPosition();
     const glm::vec3 stepBack = OffsetToKeepDistance(position, player, monster.DistanceToKeep());
@@ -588,7 +588,8 @@ glm::vec3 OffsetFromPlayers(const NPC& monster, const PlayerList& players) {
 // Returns how far a monster has to move to stand neither inside players nor inside other monsters.
 glm::vec3 Manager::SeparationOffset(const Npc& monster) const {
     glm::vec3 offset = OffsetFromPlayers(*monster, _playerList);
-    // Other monsters don't hold it back, so that the player can push through a crowd.
+    // A monster that touches a player moves away even if other monsters are in the way, so that the player
+    // can push through a crowd.
     if (TouchesAnyPlayer(*monster, _playerList)) return offset;
     for (const Npc& other : _activeNpcList)
         if (other != monster && CanBePushed(*other)) offset += OffsetFromMonster(*monster, *other);

@@ -43,7 +43,7 @@ public:
     using Npc = engine::Ref<NPC>;
 
     enum Result : int { kSuccess, kNoSuchStage, kNoSuchMapData };
-    static constexpr int kClosedBoxItemId = 1210000003;  // the item whose model all closed boxes show
+    static constexpr int kClosedBoxItemId = 1210000003;  // All closed boxes look like this item.
 
     Manager();
     ~Manager() override;
@@ -92,7 +92,7 @@ public:
 
     // ---- spawn points and items ----
 
-    // If there is no such point, sets `position` to zero and returns false.
+    // Finds a spawn point of the current stage. If there is none, sets `position` to zero and returns false.
     bool GetSpawnPoint(eSpawnType type, int index, glm::vec3& position) const;
     std::optional<glm::vec3> FindSpawnPoint(eSpawnType type, int index) const;
     void ClearSpawnArea(const glm::vec3& position);

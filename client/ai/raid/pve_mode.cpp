@@ -125,7 +125,7 @@ void DownloadItem(int itemID) {
 }
 
 void DownloadSound(const std::string& name) {
-    constexpr bool kStaysLoaded = false;  // after the match
+    constexpr bool kStaysLoaded = false;  // whether the sound stays in memory after the match
     Define::SoundMgr().Download(name, kStaysLoaded);
 }
 
@@ -203,8 +203,8 @@ void PVEMode::EnterWorld() {
     SendLoadingEnd();
 }
 
-// Creates the third-person models of all players, with their weapons in hand. OnRecevieSetEnterMyInfo()
-// stores which player of the match is the local one.
+// Creates the third-person models of all players, with their weapons in hand, and stores which player is the
+// local one.
 void PVEMode::CreateModels() {
     for (const auto& [index, player] : _3rdPlayers) {
         const bool isLocalPlayer = player->ukey == MyInfo::Instance().UKey;
@@ -309,8 +309,8 @@ void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
     RestoreHud(raid);
 }
 
-// Starts the stage that the others are playing, with its monsters and boxes as they are in the snapshot.
-// Returns false if the map doesn't have this stage.
+// Starts the stage that the other players are playing, with its monsters and boxes as they are in the
+// snapshot. Returns false if the map doesn't have this stage.
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
     const int stageID = raid.SID;
     const std::vector<int>& fullBoxes = raid.BL;
@@ -349,8 +349,8 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
     ApplyStatistics(*this, snapshot);
 }
 
-// Restores the local player, about whom `raid` contains more than about the others. If he is dead, he can
-// still decide whether he pays for his revival.
+// Restores the local player. `raid` also contains values that exist only for him, such as his weapons.
+// If he is dead, he can still decide whether he pays for his revival.
 void PVEMode::RestoreLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
     const int health = snapshot.HP, kills = snapshot.KC;
     const int revivalDecisionTime = raid.RDW;  // seconds that he has left to decide
@@ -572,9 +572,9 @@ int PVEMode::MapSetup(int startStageID) {
     return manager.Setup(startStageID, Stages(), players);
 }
 
-// Opens the gates of a stage and of all stages before it, because players can join a running raid. In the
-// boss stage, the gate behind the players is closed. The list of stages is in the order in which they are
-// played.
+// Opens the gates of a stage and of all stages before it, because a player who joins a running raid hasn't
+// seen them open. In the boss stage, the gate behind the players is closed. The stages are listed in the
+// order in which they are played, so the loop ends at `startStageID`.
 void PVEMode::RestoreGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
@@ -702,8 +702,8 @@ void KillAllMonsters() {
 
 }  // namespace
 
-// Stops the raid's music, and forgets its sound object. The object plays the music of the result next, which
-// the raid mustn't stop.
+// Stops the raid's music, and forgets its sound object. The object plays the music of the result screen next,
+// which ExitWorld() would otherwise stop.
 void PVEMode::StopMusicForGood() {
     Define::SoundMgr().StopBGM();
     _music = nullptr;

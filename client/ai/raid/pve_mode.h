@@ -41,9 +41,10 @@ public:
 
     static PVEMode* Current();  // null outside a raid
 
-    // The stages, the players and the host. Players can leave and the host can change while the match still
-    // loads, so these handlers are registered before it starts.
+    // What the server has sent about the raid's stages, players and host.
     static QivServerCommon::GameProtocol::SYNC_STAGE_LIST_INFO& _ansSYNC_STAGE_LIST_INFO();
+    // Players can leave and the host can change while the match still loads, so these two handlers are
+    // registered before it starts.
     static void FUNC_SYNC_CHANGE_HOST(Hub& hub, const Push& push);
     static void FUNC_SYNC_PLAYER_OUT(Hub& hub, const Push& push);
 
@@ -108,7 +109,8 @@ private:
     void ShowHud() { SetGameHudRootAlpha(true, /*duration=*/0); }
     void HideHud() { SetGameHudRootAlpha(false, /*duration=*/0); }
     void StartCountdown(float seconds) { OnRecevieSetRoundStartReady(seconds); }
-    // Does what else happens at the start of a countdown, such as removing old items from the map.
+    // Does everything that StartCountdown() does, such as removing old items from the map, but without a
+    // countdown.
     void PrepareMapWithoutCountdown() { StartCountdown(0); }
     void ConfirmPickup(int itemUid) { FinishPickup(itemUid, /*isGranted=*/true); }
     void RefusePickup(int itemUid) { FinishPickup(itemUid, /*isGranted=*/false); }

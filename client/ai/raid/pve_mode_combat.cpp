@@ -149,7 +149,7 @@ void PVEMode::EndControlOfCharacter(const Player& localPlayer, int weaponItemID)
 
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
-    if (_gameHud) UpdateRanks();  // the HUD is created after loading
+    if (_gameHud) UpdateRanks();  // There is no HUD yet if the player leaves while the match loads.
 }
 
 // ---- revival ----
@@ -366,12 +366,12 @@ float SquaredBlastDistance(const NPC& monster, const glm::vec3& explosion) {
 
 // Returns whether an explosion is near enough to hurt a monster, and no obstacle protects the monster.
 //
-// The range is deliberately compared with the squared distance: explosions hurt monsters only within the
-// square root of the range, which is a few metres.
+// The weapon's range is compared with the squared distance, so that explosions hurt monsters only within a
+// few metres.
 bool IsHurtByExplosion(const NPC& monster, const glm::vec3& explosion, const WEAPONINFO& weapon,
                        LayerMask obstacles) {
     constexpr glm::vec3 kChestHeight{0, 1.5f, 0};
-    constexpr glm::vec3 kRayHeight{0, 1, 0};  // above the explosion
+    constexpr glm::vec3 kRayHeight{0, 1, 0};  // above the explosion, so that the ray doesn't hit the ground
     constexpr float kExtraRange = 5;
     const float squaredDistance = SquaredBlastDistance(monster, explosion);
     if (squaredDistance > weapon.fRange + kExtraRange) return false;
@@ -380,8 +380,8 @@ bool IsHurtByExplosion(const NPC& monster, const glm::vec3& explosion, const WEA
     return !BlocksBlast(hit) && DealsBlastDamage(weapon, std::sqrt(squaredDistance));
 }
 
-// Returns what can stop the ray from an explosion to a monster: walls, and monsters themselves. Without
-// them, the ray would go on to a wall behind the monster, which would then seem to protect it.
+// Returns what can stop the ray from an explosion to a monster: walls, and monsters themselves. If the ray
+// passed through the monster, it could hit a wall behind, which would wrongly count as cover.
 LayerMask ExplosionObstacles(const GamePlayer& localPlayer) {
     const auto monsterHitBoxes = static_cast<LayerMask>(localPlayer.GetEnemyHitBoxLayer());
     return World::current->layers.Mask({"WorldModel"}) | monsterHitBoxes;

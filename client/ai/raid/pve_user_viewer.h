@@ -56,7 +56,7 @@ private:
     std::vector<engine::Ref<PVERewardPopupSlot>> _slots;
 };
 
-// The part of a room's page that only raids have.
+// The part of a room's page in the lobby that is only shown for raids.
 class PVEUserViewer : public GameRoomUserViewerBase {
 public:
     engine::Ref<engine::Grid> _userSlotRoot;

@@ -81,7 +81,7 @@ GameMode::PlayerData& ABRGameMode::UpdateModeItem(const QivServerCommon::LobbyPr
 
 namespace {
 
-// Adds the ids of the zombies that appear in a round. `zombieIDs` contains each only once.
+// Adds the ids of the zombies that appear in a round to `zombieIDs`, except those that it already contains.
 void AddZombieIDs(const QivData::ZombieRoundInfoTable::Info& round,
                   const QivData::ZombieWaveInfoTable::RootObject& waveTable, std::vector<int>& zombieIDs) {
     constexpr bool kWithoutRepetition = true;
@@ -93,7 +93,7 @@ void AddZombieIDs(const QivData::ZombieRoundInfoTable::Info& round,
 }
 
 void DownloadSound(const std::string& name) {
-    constexpr bool kStaysLoaded = false;  // after the match
+    constexpr bool kStaysLoaded = false;  // whether the sound stays in memory after the match
     Define::SoundMgr().Download(name, kStaysLoaded);
 }
 
@@ -208,7 +208,7 @@ void ABRGameMode::SubscribeToPlayerPushes() {
     Listen("SYNC_USE_SUPPLY_ITEM", &ZombiePushHandlers::OnItemUsed);
 }
 
-// Starts the next round. The server announces its zombies.
+// Starts the next round, with the zombies that the server has announced for it.
 void ABRGameMode::StartRound(const std::vector<Monster_Info>& zombies) {
     OnRecevieSetRoundStart();
     const auto manager = AIManager::Instance();
@@ -246,7 +246,8 @@ void ABRGameMode::OnHealedOrRevived(int charIndex, int type, int newHealth, int 
     if (player && type == kRevive) playerDatas()[player->ukey]._revivalCoinCount = coinsLeft;
 }
 
-// Updates the health of a player who has used a healing item. `itemUID` is the local player's item.
+// Updates the health of a player who has used a healing item. If that is the local player, `itemUID` is the
+// uid of his item.
 void ABRGameMode::OnLifeChange(int charIdx, int value, std::int64_t itemUID) {
     if (const Player player = Get3rdPlayer(charIdx)) player->replicationData._hp = value;
     const auto localPlayer = IsLocalPlayer(charIdx) ? LocalPlayer() : nullptr;
@@ -350,7 +351,7 @@ Ref<HitBox> FindHitBox(int zombieUid, int hitBoxType) {
     return zombie ? zombie->GetHitBox(static_cast<eHitBoxType>(hitBoxType)) : nullptr;
 }
 
-// Describes a blow that has hit a zombie as the client shows it.
+// Describes a melee hit on a zombie like the hit of a shot, so that the client can show it.
 AttackRayResult MeleeHit(const HitBox& hitBox, int zombieUid) {
     AttackRayResult hit;
     hit.point = hitBox.Owner().WorldPose().position;

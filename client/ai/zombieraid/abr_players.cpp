@@ -107,9 +107,9 @@ void ABRGamePlayer::ChangeWeapon(const Weapon& weapon) {
     isUsingSpecialWeapon = info && info->nWeaponClass == WEAPON_CLASS_LAUNCHER;
 }
 
-// Starts to use a supply: `endCallback` is called when the player has waited long enough. `seeTarget` is the
-// object in front of the player, but he needn't keep looking at it. Without a callback, the player stops
-// using the supply.
+// Starts to use a supply, or stops using it if `endCallback` is empty. `endCallback` is called when the
+// player has waited long enough. `seeTarget` is the object in front of the player, but he needn't keep
+// looking at it.
 void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarget, Handler<> endCallback) {
     SupplyEndCallback = std::move(endCallback);
     SeeTargetObject = seeTarget;

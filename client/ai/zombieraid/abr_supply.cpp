@@ -12,7 +12,8 @@ FIELDS(ABRSupply, TriggerVolume, SupplyIndex, SeeTargetObject, SupplyType, Suppl
        IsInfinity, CanInterect, ShowRound)
 REGISTER_COMPONENT(ABRSupply)
 
-// Hides a supply that belongs to a certain wave until that wave begins.
+// Hides a supply (a crate, ammunition or a special weapon) until its wave begins, if it belongs to a certain
+// wave.
 void ABRSupply::OnCreated() {
     if (ShowRound == -1) return;
     AIManager::AddRoundStartObject(ShowRound, this);

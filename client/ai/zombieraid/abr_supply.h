@@ -17,7 +17,7 @@ public:
     bool IsImmediately = false;  // the player gets the supply on touching it, without waiting
     bool IsInfinity = true;      // can be used more than once
     bool CanInterect = true;     // players can use the supply
-    int ShowRound = -1;          // the wave, from 1, in which the supply appears; -1: it is always there
+    int ShowRound = -1;          // the wave of each round, from 1, in which it appears; -1: always there
     HAS_FIELDS(ABRSupply)
 
     void GetSupply();

@@ -28,7 +28,7 @@ void AIEnemyController::Init() {
     SetUpBodyCollider();
 }
 
-// Starts the first state, and the choice of the states that follow.
+// Starts the first state, and the coroutine that chooses the next ones.
 void AIEnemyController::EnterFirstState() {
     Current_State_Name = StartIndex;
     ReStartMind();
@@ -123,9 +123,9 @@ Coroutine AIEnemyController::RunStateLoop() {
     }
 }
 
-// Stops the running state, and starts the state Current_State_Name. Starting a state can call this function
-// again. That inner call has then started a newer loop, so the outer call mustn't overwrite the newer loop's
-// coroutine handle.
+// Stops the running state, and starts the state Current_State_Name. That state can call this function again
+// while it starts. The second call's loop is then the valid one, so the first call mustn't overwrite its
+// handle.
 void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
     Current_State.Stop();

@@ -47,13 +47,13 @@ public:
     std::string StartIndex;  // the first state
     std::string
         Current_State_Name;        // the current state, or the next one if the running state has to end first
-    std::string Prive_State_Name;  // the state that was started last
+    std::string Prive_State_Name;  // the running state, even if Current_State_Name is already the next one
     std::string Prive_State;       // the state before the last SetNext()
     std::string CurrentPlaingAnim;
     Ref<StrategicPoint> CurrentTarget;
     glm::vec3 TargetPos{0};
     State CurrentState = State::Normal;  // how aware the enemy is of its target, see SetAwareness()
-    bool SendServerMessage = true;       // unused; true on the room master's client
+    bool SendServerMessage = true;       // set, but never read
     bool CanMove = true;
     bool FindingTargetActive = true;  // whether the enemy chooses actions, see StopChoosingActions()
     float PointDistenceRange = 5;     // unused

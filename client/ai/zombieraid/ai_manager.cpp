@@ -125,8 +125,8 @@ void AIManager::OnExitWorld() {
 
 namespace {
 
-// Returns after how many seconds the next wave begins at the latest, or nothing if the map has no waves. This
-// is always the time of the first variant, whichever variant AIManager::Init() has chosen.
+// Returns after how many seconds the next wave begins at the latest, or nothing if the map has no waves. All
+// variants of the map use the time limit of the first one.
 std::optional<float> FindWaveTimeLimit() {
     const auto mapVariants = FindMapVariants();
     if (mapVariants.empty()) return std::nullopt;
@@ -239,7 +239,8 @@ Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
 
     const WaveInfo wave = ReadWave(waveID);
     const std::size_t kindCount = wave.kindIDs.size();
-    // A wave without any numbers would otherwise end in the frame in which it began.
+    // If the table doesn't say how many zombies of each kind appear, the wave could otherwise end in the
+    // frame in which it began.
     if (wave.counts.size() != kindCount) co_await NextFrame();
     if (!wave.spawnPoints.empty()) {
         for (std::size_t i = 0; i < std::min(kindCount, wave.counts.size()); ++i)
@@ -407,8 +408,8 @@ void AIManager::SpawnAI(int uid, int kindID, int spawnIndex) {
     StartZombie(zombie, spawnIndex);
 }
 
-// Lets a zombie join the group of the last leader, or lead a new group if that one is complete or its leader
-// is dead.
+// Lets a zombie join the newest group. If that group is complete or its leader is dead, the zombie becomes
+// the leader of a new group.
 void AIManager::JoinOrStartGroup(ABRSamZacoZombie& zombie) {
     const int lastLeaderUid = ZacoIDX;
     const auto& groups = ABRSamZacoZombie::Groups();

@@ -56,7 +56,7 @@ void AIZombieBase::InitZombieInfo(const ZombieInfomation& info) {
 
 namespace {
 
-// Sets up how a zombie walks. Paths lead over jumps only if the zombie can jump.
+// Sets up how a zombie walks. Only zombies that can jump get paths over links that are marked as jumps.
 void SetUpAgent(NavAgent& agent, float speed, float acceleration, bool canJump) {
     agent.speed = speed;
     agent.turnSpeed = 200;  // degrees per second
@@ -260,8 +260,8 @@ void AIZombieBase::OnRage() {
         QueueState("Move");
 }
 
-// Sends a stuck zombie to the nearest way point. The zombie counts as unaware again, because OnNormal() then
-// starts a new chase.
+// Sends a stuck zombie to the nearest way point, and marks it as unaware, so that OnNormal() starts a new
+// chase from there.
 void AIZombieBase::RestartChaseFromWayPoint() {
     GoToNearestWayPoint();
     SetAwareness(kUnaware);
@@ -485,8 +485,8 @@ Coroutine AIZombieBase::CrossLinks() {
     }
 }
 
-// Makes the paths of zombies that can't jump avoid the link in front of this zombie. Their agents don't use
-// the area kJumpArea.
+// Marks the link in front of this zombie as a jump. From then on, zombies that can't jump get paths without
+// this link.
 void AIZombieBase::AvoidNextLink() {
     if (const auto link = _Agent->NextLink()) link->area = kJumpArea;
 }
@@ -532,7 +532,7 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 }
 
 // Moves the zombie along a Bezier curve, and plays the landing animation shortly before the flight ends. The
-// flight ends a moment before the end of the curve, and Jump() then puts the zombie on the landing position.
+// last kSkippedTime seconds of the curve are left out: Jump() puts the zombie on the landing position.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
     constexpr double kSkippedTime = 0.05, kLandingAnimationTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
@@ -600,11 +600,11 @@ Coroutine AIZombieBase::Flinch() {
     }
     co_await Seconds(duration);
     CanMove = true;        // The state "Move" then lets the agent move again, too.
-    co_await NextFrame();  // Until this coroutine has ended, hits don't start another flinch.
+    co_await NextFrame();  // The zombie can move for at least a frame before it flinches again.
 }
 
-// Returns how many seconds the zombie flinches: normally one. While the animator blends two clips, the
-// zombie flinches as long as the first of the two clips has been playing.
+// Returns how many seconds the zombie flinches: normally one. If the animator's current state blends several
+// clips, the zombie flinches for as long as the first of these clips has been playing.
 double AIZombieBase::FlinchDuration() const {
     constexpr double kNormalDuration = 1;
     const auto clips = _Animator ? _Animator->ClipsPlaying() : ClipList();

@@ -94,7 +94,7 @@ protected:
     static constexpr float kInstantAcceleration = 5e9f, kBrakingAcceleration = 120;
 
     engine::CoroutineHandle StartState(const std::string& state) override;
-    virtual void AddState() {}  // sets the first state and the abilities of a kind
+    virtual void AddState() {}  // sets the first state and the abilities of this kind of zombie
     virtual glm::vec3 GetShootPos() const;
     virtual void LookTarget();
     void LookAt(const glm::vec3& position);

@@ -632,8 +632,7 @@ Ref<AIZombieBase> ABRSamZacoZombie::Leader() const {
     return manager ? manager->GetZombieByUID(MasterIDX) : nullptr;
 }
 
-// A follower doesn't follow the target itself. It stays beside its leader until the target is in attack
-// range.
+// A follower stays beside its leader instead of chasing the target, until the target is in attack range.
 void ABRSamZacoZombie::OnAlert() {
     const Player player = Leader() ? Target() : nullptr;
     if (!player) return AIZombieBase::OnAlert();

@@ -120,7 +120,7 @@ private:
     static constexpr float MaxHight = 30;  // height to which missiles rise
 };
 
-// Runs to where its target stood, and blows itself up there.
+// Runs to where its target stood when it came into attack range, and blows itself up there.
 class ABRRedZacoZombie : public AIZombieBase {
 public:
     HAS_FIELDS(ABRRedZacoZombie)

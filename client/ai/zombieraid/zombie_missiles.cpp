@@ -149,9 +149,8 @@ void EliteMissileScript::SetCurvInfo(const glm::vec3& start, const glm::vec3& ab
 
 namespace {
 
-// Puts a missile on its Bezier curve, which leads from the destination back to the start. `fractionLeft` is
-// the fraction of the flight that is left. The missile points to above its destination first, and later down
-// to the destination.
+// Puts a missile on its Bezier curve, and turns it: at first towards the point above its destination, later
+// down to the destination. `fractionLeft` is the fraction of the flight that is left.
 void PlaceMissileOnCurve(SceneObject& missile, const std::vector<glm::vec3>& fromEndToStart,
                          float fractionLeft) {
     const glm::vec3 destination = fromEndToStart[0], aboveDestination = fromEndToStart[1];
@@ -163,8 +162,8 @@ void PlaceMissileOnCurve(SceneObject& missile, const std::vector<glm::vec3>& fro
 
 }  // namespace
 
-// Moves the missile along a curve to its destination, where it explodes. The curve begins at the destination,
-// because the fraction of the flight that is left tells where on the curve the missile is.
+// Moves the missile along a curve to its destination, where it explodes. The curve's points are in reverse
+// order, so that the fraction of the flight that is left is also the missile's position on the curve.
 Coroutine EliteMissileScript::Fly(std::vector<glm::vec3> fromEndToStart, float flightTime) {
     const double arrivalTime = World::current->clock.realTime + flightTime;
     while (World::current->clock.realTime < arrivalTime) {
