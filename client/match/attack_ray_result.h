@@ -8,7 +8,7 @@
 #include "client/player/hit_box.h"
 
 struct AttackRayResult {
-    static constexpr std::int16_t NOBODY = 99;  // in hitCharIndex
+    static constexpr std::int16_t NOBODY = 99;  // hitCharIndex if the ray has hit no player
 
     bool IsHit = false;
     glm::vec3 point{0}, normal{0};

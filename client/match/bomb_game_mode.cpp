@@ -86,7 +86,7 @@ void BombGameMode::ExitWorld() {
     dropedC4 = nullptr;
 }
 
-// Tells the server when the living local player sees the planted bomb, unless another player has done so.
+// Tells the server when the living local player sees the planted bomb, unless another player has reported it.
 void BombGameMode::Update() {
     GameMode::Update();
     const bool isPlayerAlive = _gamePlayer && !_gamePlayer->GetDeadState();
@@ -94,7 +94,8 @@ void BombGameMode::Update() {
     if (IsBombDiscovered() || !isPlayerAlive) return;
     const bool isBombInView = bomb && bomb->IsPlanted() && bomb->IsVisible();
     if (!isBombInView) return;
-    SetBombDiscovered(true);  // now, so that only one message is sent
+    // Set without waiting for the server's answer, otherwise each frame would send another message.
+    SetBombDiscovered(true);
     const Pose& pose = bomb->Owner().WorldPose();
     Game_Interwork::update_FIND_OUT_C4(_curBombSite, pose.position, ToEuler(pose.rotation));
 }
@@ -113,7 +114,7 @@ void BombGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     IngameLoader::Instance().DownLoadWeaponDatas(C4Item());
 }
 
-// Adds the bomb to the weapons of every player who joins. The slot is only enabled for the carrier.
+// Every player gets the bomb's weapon slot on joining, but only the bomb's carrier can select it.
 void BombGameMode::OnRecevieSetPlayerIn(const std::string& userKey, int playerIndex, int characterItemID,
                                         int team, const std::string& nickname, int respawnMilliseconds,
                                         const WeaponList& weapons) {
@@ -203,7 +204,7 @@ void BombGameMode::SubscribeToPlantingPushes() {
 
 void BombGameMode::GetC4() { Game_Interwork::update_GET_DROP_C4(); }
 
-// A player now carries the bomb, or nobody does.
+// Sets which player carries the bomb. `playerIndex` is NOBODY if no player does.
 void BombGameMode::SetCarrier(int playerIndex) {
     if (Bomb()) Bomb()->Hide();
     HideMarker(kDroppedBombMarker);
@@ -227,7 +228,7 @@ void BombGameMode::GiveBombTo(int playerIndex) {
     if (!IsLocalPlayer(playerIndex)) return carrier->ChangeWeapon(C4Item());
 
     LocalBombPlayer()->SendChangeWeaponSlot(kC4Slot);
-    SetPlayerModelVisible(carrier, false);  // the local player's own body would be in front of the camera
+    SetPlayerModelVisible(carrier, false);  // the local player's own body would cover the view
 }
 
 void BombGameMode::SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& position,
@@ -417,8 +418,8 @@ void BombGameMode::OnRecevieSetRespawn(int charIndex, const glm::vec3& position,
     if (IsLocalPlayer(charIndex)) UpdateC4Slot();
 }
 
-// Maps define where attackers and defenders look after spawning. Because the teams change sides, the point is
-// chosen by the team's role instead of its number.
+// Returns the point that players look at after spawning. The map has one for attackers and one for defenders,
+// and the teams swap these roles.
 glm::vec3 BombGameMode::GetLookPosOnSpawn(int team, int index) const {
     constexpr int kAttackers = 0, kDefenders = 1;
     const int role = team == currentAttackTeam ? kAttackers : kDefenders;
@@ -441,8 +442,8 @@ void BombGameMode::ObserveAfterDeath(const Player&) {
     MatchEvents::Instance().nobodyToObserve();
 }
 
-// Shows the running match that the local player has just joined, with the bomb. The server has sent the
-// bomb's state before, but only during a round, because there is no bomb between rounds.
+// Shows the running match that the local player has just joined. If a round is going on, the server has sent
+// the bomb's state before this snapshot. Between rounds, there is no bomb to show.
 void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     const bool isSecondTeamAttacking = snapshot.TS;
     currentAttackTeam = isSecondTeamAttacking ? 1 : 0;
@@ -453,8 +454,8 @@ void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
     if (bomb) ApplyBombState(*bomb);
 }
 
-// Shows the bomb as it is when the local player joins: planted, carried or on the ground. A planted bomb is
-// discovered when a player has seen it; then the local player doesn't report it to the server again.
+// Shows the bomb as it is when the local player joins: planted, carried or on the ground. If another player
+// has already seen the planted bomb, the local player doesn't report it to the server.
 void BombGameMode::ApplyBombState(const BombState& bomb) {
     const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
     const bool isDiscovered = bomb.FO;

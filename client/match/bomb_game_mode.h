@@ -91,7 +91,8 @@ private:
     bool IsAttacker() const;
     void ApplyBombState(const BombState& bomb);
     void ShowCarriedOrDroppedBomb(int carrierIndex, const glm::vec3& position);
-    const engine::Ref<C4Script>& Bomb() const { return dropedC4; }  // also while a player carries it
+    // The bomb's object. It also exists while a player carries the bomb, but is hidden then.
+    const engine::Ref<C4Script>& Bomb() const { return dropedC4; }
     bool IsBombDiscovered() const { return IsReceiveFindOutC4; }
     void SetBombDiscovered(bool isDiscovered) { IsReceiveFindOutC4 = isDiscovered; }
     void ObserveAfterDeath(const Player& killer) override;

@@ -24,12 +24,12 @@ using namespace engine;
 namespace {
 
 constexpr float kBombRadius = 0.1f;      // collider of a bomb on the ground or in flight
-constexpr float kInteractionRadius = 2;  // within it, players can pick up or defuse the bomb
+constexpr float kInteractionRadius = 2;  // within so many metres, players can pick up or defuse the bomb
 constexpr float kThrowForce = 20, kDownwardForce = 5;
 constexpr float kModelScale = 2.25f;  // makes the model as large as in the hands of a character
 constexpr double kPickupDelay = 1;    // seconds
 
-// Parts of the model, by eLightColor. The colour of the light tells whether the bomb is planted.
+// Names of the bomb's lights, one for each eLightColor. The colour tells whether the bomb is planted.
 constexpr const char* kLightObjects[] = {"C4_MISSON_LOD1_Red", "C4_MISSON_LOD1_Yellow", "C4_MISSON_LOD1"};
 constexpr const char* kGlowObject = "C4_MISSION_Yellow";
 
@@ -100,7 +100,8 @@ void C4Script::SetInfo(eLightColor light, const glm::vec3& pos) {
 void C4Script::Setup(const glm::vec3& pos) {
     SetInfo(eLightColor::red, pos);
     _c4State = C4State::Placed;
-    SetTrigger(true, kInteractionRadius);  // a defender's look has to hit the collider, so it is large
+    // Defenders defuse the bomb by looking at its collider, so a large one makes it easy to aim at.
+    SetTrigger(true, kInteractionRadius);
     SetLayer("C4");
     _diffuserCount = 0;
 }
@@ -142,8 +143,8 @@ void C4Script::OnCollisionEnter(Collider&) {
     Counter = RunCoroutine(EnablePickupAfterThrow());
 }
 
-// Ends the flight of a thrown bomb a moment after it has hit something. Players can pick it
-// up as soon as the thrower isn't near it any more, because the thrower would get it back at once.
+// Ends the flight of a thrown bomb a moment after it has hit something. Players can pick it up only when the
+// thrower isn't near it any more; otherwise the thrower would get it back at once.
 Coroutine C4Script::EnablePickupAfterThrow() {
     co_await Seconds(kPickupDelay);
     StopFlying();
@@ -216,7 +217,8 @@ Ref<BombGamePlayer> FindLocalPlayer(const Collider& collider) {
 
 }  // namespace
 
-// The trigger's name says to which bomb site it belongs: "1" stands for site A and "2" for site B.
+// This object is a zone of the map where the bomb can be planted. The digit in its name says to which bomb
+// site it belongs: "1" stands for site A and "2" for site B.
 void C4Direction::OnCreated() {
     const std::string& name = Owner().name;
     const bool isNamedSite1 = name.find('1') != name.npos, isNamedSite2 = name.find('2') != name.npos;

@@ -51,7 +51,7 @@ private:
     engine::Ref<QivModelObject> _c4Obj;  // the visible model
     engine::Ref<SoundObject> _diffuseSound;
     engine::CoroutineHandle Counter;  // the delay until the bomb can be picked up
-    bool waitForDropedTime = false;   // the delay is over: the bomb can be picked up
+    bool waitForDropedTime = false;   // true when the delay is over
     bool _isMine = false;             // the local player has thrown the bomb
     int _diffuserCount = 0;           // players who are defusing
     C4State _c4State = C4State::None;

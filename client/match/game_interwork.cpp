@@ -23,8 +23,8 @@ namespace {
 
 constexpr bool kBlocksInput = true;  // the player can do nothing else until the answer arrives
 
-// Finds the item of an answer to req_use_supply_item(). The number is the index of a fixed item, like revival
-// coins, or the uid of any other item.
+// Finds the item that the answer to req_use_supply_item() is about. `indexOrUid` is an eFixedItem for counted
+// items, like revival coins, and a uid for all other items.
 ItemManager::Item FindItemByIndexOrUid(int indexOrUid) {
     const auto& items = ItemManager::Instance();
     const auto fixedItem = items.GetFixedItemBaseByIdx(indexOrUid);
@@ -33,7 +33,7 @@ ItemManager::Item FindItemByIndexOrUid(int indexOrUid) {
 
 // Handlers of the answers that a match waits for.
 struct AnswerHandlers : engine::Object {
-    engine::Handler<> onJoined, onJoinRefused;                   // for the last match that was entered
+    engine::Handler<> onJoined, onJoinRefused;                   // for the latest request to join a match
     Game_Interwork::OnRecevieSuccessGetDropItemFunc onDropItem;  // for the last item that was requested
     engine::Handler<int, int, std::int64_t> onLifeChange;
     engine::Handler<int, int, int> onRevival;
@@ -48,7 +48,8 @@ struct AnswerHandlers : engine::Object {
     }
 
     void OnGetDropItem(const ANS_GET_DROP_ITEM& answer) {
-        const auto handler = std::exchange(onDropItem, nullptr);  // the handler may request the next item
+        // Cleared before the call, because the handler may request the next item and so set a new handler.
+        const auto handler = std::exchange(onDropItem, nullptr);
         if (!handler) return;
         const int resultCode = answer.RS, itemUid = answer.GUID, weaponItemID = answer.ID, slot = answer.WS;
         const int reserveAmmo = answer.MA, ammo = answer.CA, magazineSize = answer.MZ;
@@ -396,7 +397,7 @@ void Game_Interwork::update_UPDATE_RAID_FIRE(int shooterIndex, int weaponItemID,
 void Game_Interwork::update_UPDATE_SUPLY(int type, int supplyNumber, int weaponItemID) {
     UPDATE_RAID_SUPPLY update;
     update.T = static_cast<std::uint8_t>(type);
-    update.V = supplyNumber;   // number of the supply, or item id of the weapon that got ammunition
+    update.V = supplyNumber;   // number of the supply; for ammunition, the weapon's item id
     update.V1 = weaponItemID;  // item id of a special weapon that the supply contained, otherwise 0
     SendToGameServer(update);
 }
@@ -405,8 +406,8 @@ void Game_Interwork::update_UPDATE_SUPLY(int type, int supplyNumber, int weaponI
 
 namespace {
 
-// Tells the game server that the local player has begun, cancelled or finished something at a bomb site. The
-// type of the message, `Update`, says what.
+// Tells the game server that the local player has cancelled planting the bomb, or has begun, cancelled or
+// finished defusing it. The type of the message, `Update`, says which.
 template <class Update>
 void SendBombSite(int bombSite) {
     Update update;

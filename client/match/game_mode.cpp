@@ -79,7 +79,7 @@ GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
 
 namespace {
 
-// Stores the weapons of the first slots. The other slots keep theirs.
+// Stores `itemIds` as the weapons of the slots from 0 on. Slots beyond the end of the list aren't changed.
 void StoreWeapons(GameMode::PlayerData& equipment, std::span<const int> itemIds) {
     for (std::size_t slot = 0; slot < itemIds.size(); ++slot)
         equipment._weaponIDs[slot] = std::max(itemIds[slot], 0);  // the server can send -1 for an empty slot
@@ -190,7 +190,7 @@ void GameMode::Remove3rdplayer(int idx, const std::string& ukey) {
     _3rdPlayersByUkey.erase(ukey);
 }
 
-// Counts the players of the match without observers.
+// Counts the players in the match. Observers don't count.
 int GameMode::GetRemainPlayablePlayerCount() const {
     return static_cast<int>(std::ranges::count_if(
         _3rdPlayers, [](const auto& entry) { return entry.second->team != Game3rdPlayer::OBSERVER_TEAM; }));
@@ -342,7 +342,8 @@ void GameMode::EnterWorld() {
     UpdateUserRank();
 }
 
-// Prepares the HUD for a new match, and hides the elements that aren't needed yet: those with isHideOnStart.
+// Prepares the HUD for a new match, and hides the elements that aren't needed yet (see
+// NHUDBase::isHideOnStart).
 void GameMode::ResetHud() {
     constexpr bool kIsLoadingScreenGone = false;
     if (!_gameHud) return;

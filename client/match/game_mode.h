@@ -96,7 +96,7 @@ public:
     virtual engine::Owned<Game3rdPlayer> Create3rdPlayer();
     Player Create3rdPlayer(const std::string& ukey, int playerIndex);
     void Add3rdPlayer(const std::string& ukey, engine::Owned<Game3rdPlayer> player);
-    // Enters the player in the list by character index, when the player has been initialised.
+    // Adds a player who has been initialised to _3rdPlayers, whose key is the character index.
     void InitDone3rdPlayer(int idx, const Player& player);
     Player Get3rdPlayer(int index) const;
     Player Get3rdPlayer(const std::string& ukey) const;
@@ -240,7 +240,8 @@ public:
     void PlayRoundEndBGM(int winTeam);
     void PlayGameEndBGM(int winTeam);
     bool AllowsRespawn() const;  // whether dead players respawn before the round ends
-    engine::Wait WaitForRespawn(const Player& deadPlayer) const;  // waits 3 seconds at most
+    // Waits until the player has respawned, but no longer than 2 or 3 seconds.
+    engine::Wait WaitForRespawn(const Player& deadPlayer) const;
     void StartDieCamera(const Player& killer);
     bool ObserveNextPlayer();
     bool ObserveNextPlayer(int index);
@@ -288,7 +289,9 @@ protected:
         // The weapon that the player dropped to make room. It is requested back if the new one was refused.
         eEquipSlot slot = eEquipSlot::None;
         int droppedItemUid = 0;
-        int weaponSwitchCount = 0;  // GameWeaponSlotMgr::weaponSwitchCount at the time of the request
+        // GameWeaponSlotMgr::weaponSwitchCount at the time of the request. If the player has switched weapons
+        // since then, the new weapon isn't taken in hand.
+        int weaponSwitchCount = 0;
     };
 
     // Handles a message of the server until the match is left. Some messages still arrive while the next
@@ -399,15 +402,16 @@ protected:
 
     engine::Owned<engine::Object> _subscriptionOwner;  // when it is destroyed, the subscriptions end
     std::map<std::string, engine::Owned<Game3rdPlayer>> _3rdPlayersByUkey;
-    std::map<int, Player> _3rdPlayers;                  // by character index, once they have joined
-    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // real time at which each call was last heard
+    std::map<int, Player> _3rdPlayers;                  // by character index; players are added after joining
+    std::map<PlayerVoiceType, double> _lastVoiceTimes;  // real time when each voice line was last heard
     std::vector<Player> _UserRankTaeamA, _UserRankTaeamB;
     engine::Ref<GamePlayer> _gamePlayer;  // the local player
     engine::Ref<NHUDManager> _gameHud;
     engine::Owned<PvPlayerViewer> _pvPlayerViewer;
     engine::CoroutineHandle _coDieCamera;
 
-    // The last player who joined late. Not null while the character model is being created.
+    // The server's message about a player who joins late. Kept until that player's character model has been
+    // created, otherwise null.
     std::unique_ptr<QivServerCommon::GameProtocol::SYNC_INTRUSION_START_PLAYER_INFO>
         _sync_intrusion_start_player_info;
     std::optional<PendingPickup> _pendingPickup;

@@ -19,7 +19,7 @@ public:
     GameMode* GameMode() const { return _gameMode.get(); }
 
     void OnEnterWorld();
-    void OnExitWorld();  // ends the match, but keeps the mode until the next one
+    void OnExitWorld();  // ends the match, but keeps the game mode's object until the next match
     void OnFirstUpdate();
     void OnKeyInputUpdate();
     void OnUpdate();

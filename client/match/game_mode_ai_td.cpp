@@ -44,8 +44,8 @@ void UpdateStoredSkill(bool hasWon) {
     Settings::Instance().Save();
 }
 
-// Adds the rewards to the player's account. The match isn't used here, because the server's answer can arrive
-// after the player has left the match.
+// Adds the rewards to the player's account. This function must not use the match's object, because the player
+// may have left the match before the server answers.
 void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
     MyInfo::Instance().SetExp(answer.TotalExp);
@@ -317,8 +317,8 @@ void GameMode_AI_TD::req_training_end() {
     RequestRewards(*localPlayer);
 }
 
-// If the server doesn't answer in time, the result is shown without rewards. After an answer in time, the
-// result is on the screen already, and OnGameEnd() ignores its second call.
+// If the server doesn't answer within kMaxWaitSeconds, shows the result without rewards. If it has answered,
+// the result is already shown, and this call of OnGameEnd() has no effect.
 void GameMode_AI_TD::ShowResultAfterTimeout() {
     constexpr double kMaxWaitSeconds = 5;
     const auto showResultWithoutRewards = [this] {

@@ -82,8 +82,8 @@ void GameMode::Subscribe(const std::string& messageName, void (GameMode::*handle
 }
 
 // The handlers of messages that modes have in common. Each unpacks its message, and most pass the values to a
-// function that modes can override. Some also inform the camera manager, which shows the event with the arms
-// and the weapon if the player is watched in first person.
+// function that modes can override. Some also notify the camera manager: if the player is watched in first
+// person, the first-person arms show the action.
 struct GameMode::PushHandlers {
     // A team's score has changed, or the time that is left for the bomb or for a revival.
     static void OnMatchValueChanged(GameMode& mode, const SYNC_GAME_REPLICATION_INFO& message) {
@@ -121,14 +121,16 @@ struct GameMode::PushHandlers {
         mode.OnRecevieSetFire(shooterIndex, weaponItemID, bulletDirections);
     }
 
-    // The camera manager doesn't need this message, because it gets the throw as an animation.
+    // The camera manager isn't notified here. For the thrower's first-person view, there is a separate
+    // message with the animation, see OnAnimationStarted().
     static void OnGrenadeThrown(GameMode& mode, const SYNC_THROW_GRENADE& message) {
         const int throwerIndex = message.charIndex, weaponItemID = message.weaponIndex;
         const glm::vec3 position = message.shotPos, velocity = message.shotVel;
         mode.OnRecevieSetThrowGrenade(throwerIndex, weaponItemID, position, velocity);
     }
 
-    // A player has fired a rocket. The camera manager gets no bullets, because the rocket flies as an object.
+    // A player has fired a rocket. The camera manager only shows the firing weapon and no bullets, because
+    // the rocket is an object that all cameras see.
     static void OnRocketFired(GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
         const int shooterIndex = message.CI, weaponItemID = message.WI;
         const glm::vec3 start = message.SP, target = message.DP;
@@ -179,7 +181,7 @@ struct GameMode::PushHandlers {
         if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, newState);
     }
 
-    // The server has sent the user keys of all players, so that they can be created.
+    // The server has sent the user keys of all players. Now the players' objects can be created.
     static void OnPlayersKnown(GameMode& mode, const SYNC_ENTER_WORLD& message) {
         const std::vector<std::string>& userKeys = message.RUI;
         mode.OnRecevieSetEnterWorld(userKeys);
@@ -195,7 +197,8 @@ struct GameMode::PushHandlers {
         mode.OnPlayerJoinedLate(message);
     }
 
-    // The camera manager doesn't need this message, because it gets the attack as an animation.
+    // The camera manager isn't notified here. For the attacker's first-person view, there is a separate
+    // message with the animation, see OnAnimationStarted().
     static void OnKnifeAttack(GameMode& mode, const SYNC_KNIFE_ATTACK& message) {
         const int weaponItemID = message.weaponIndex;
         mode.OnRecevieSetKnifeAttack(message.charIndex, message.attackType, weaponItemID);
@@ -231,7 +234,7 @@ struct GameMode::PushHandlers {
     static void OnRoundStarted(GameMode& mode, const SYNC_ROUND_START&) { mode.OnRecevieSetRoundStart(); }
 
     // The match waits for more players. While this client loads, the phase stays Loading, because
-    // OnMsgSCForcedExitWorld() depends on it.
+    // OnMsgSCForcedExitWorld() sees by it whether the player can still join late or has to leave.
     static void OnWaitingForPlayers(GameMode& mode, const SYNC_WAIT_OTHER_PLAYER&) {
         if (mode.phase != Phase::Loading) mode.phase = Phase::Waiting;
     }
@@ -256,7 +259,7 @@ void GameMode::SubscribeToCommonPushes() {
 }
 
 // Subscribes to messages that also matter after the match: missions, a second login of the same user, and the
-// ping. Each match adds these handlers again, because it begins by removing those of the waiting room.
+// ping. Each match adds these handlers again, because all handlers are removed when a match begins.
 void GameMode::SubscribeToLastingPushes() {
     Manager::OnSyncAdd(eHubType::game, "SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA);
     Manager::OnSyncAdd(eHubType::game, "SYNC_DUPLICATE_GAME", &QivClient::FUNC_SYNC_DUPLICATE_GAME);
@@ -428,8 +431,8 @@ bool GameMode::AddPlayerOrRenewWeapons(const PlayerSnapshotInfo& snapshot) {
     return isInMatch && !wasInMatch;
 }
 
-// Shows a player who has just been added with the weapon, position, pose and health of the snapshot. The
-// model is hidden if the player is dead, observes or is the local player.
+// Gives a player who has just been added the weapon, position, pose and health of the snapshot. The model is
+// hidden if the player is dead, observes or is the local player.
 void GameMode::ShowPresentState(const Player& player, const PlayerSnapshotInfo& snapshot) {
     const int playerIndex = snapshot.CI, team = snapshot.T;
     const int currentWeaponItemID = snapshot.CWID, currentSlot = snapshot.CWS;
@@ -463,8 +466,8 @@ void ReplaceWeapons(GameWeaponSlotMgr& slots, const GameMode::WeaponList& weapon
     slots.RestoreToOriginal();
 }
 
-// Creates the model that others see of a player. The match waits for the model, unless it still has to be
-// downloaded.
+// Creates the model that others see of a player. The match begins only when the model exists, but doesn't
+// wait for a model that has to be downloaded, because that can take long.
 void CreateThirdPersonModel(Game3rdPlayer& player) {
     constexpr bool kMatchWaitsForModel = true;
     player.CreateGvViewer();
@@ -833,8 +836,8 @@ void GameMode::ShowHitOnModel(Game3rdPlayer& victim, const Player& attacker, int
     if (attacker) victim.OnHit(attacker->GetEyePos(), hitBoxType);
 }
 
-// A fight betrays the enemy: the map of the player whom the camera follows shows who has hit that player, and
-// whom a teammate has hit.
+// Shows an enemy on the map for some seconds: the one who has hit the player whom the camera follows, or the
+// one whom that player's team has hit.
 void GameMode::ReportEnemyOnRadar(const Player& victim, const Player& attacker) const {
     const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
     if (!watched) return;
@@ -899,7 +902,7 @@ bool IsRightInFront(const GamePlayer& localPlayer, const glm::vec3& position) {
 }  // namespace
 
 // The local player's team comments a kill: a killer boasts, and a dying teammate warns of the enemy's weapon.
-// The warning of a sniper is heard only if the teammate fell right in front of the local player.
+// A warning about a sniper is heard only if the teammate fell right in front of the local player.
 void GameMode::PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& killer) {
     if (!_gamePlayer) return;
     if (IsSameTeam(*_gamePlayer, killer)) PlayVoiceSound(killer.playerIndex, PlayerVoiceType::KillEnemy);
@@ -913,8 +916,8 @@ void GameMode::PlayKillVoices(const Game3rdPlayer& victim, const Game3rdPlayer& 
         PlayVoiceSound(victim.playerIndex, PlayerVoiceType::EnemySniper);
 }
 
-// Counts the local player's kills in a row, and shows the mark of a deadly hit. The count starts again after
-// some seconds without a kill.
+// Counts the local player's kills in a row, and shows the sign for a kill at the cross-hair. The count starts
+// again after some seconds without a kill.
 void GameMode::CountMultiKill() {
     constexpr float kMaxSecondsBetweenKills = 7;
     _gamePlayer->ResetMultiKillTime();

@@ -51,8 +51,8 @@ void GameMode::AddCreatingModelList(const std::string& ukey, int id) {
 
 namespace {
 
-// Removes a character model from the lists of those that are still being created. Returns whether it was the
-// last one of all players.
+// Removes a character model from the lists of unfinished models. Returns whether it was the last unfinished
+// model of all players.
 bool RemoveUnfinishedModel(std::map<std::string, std::vector<int>>& modelsByUser, const std::string& ukey,
                            int characterID) {
     const auto user = modelsByUser.find(ukey);
@@ -171,7 +171,7 @@ void GameMode::SetLocalPlayerInfo(const PlayerSnapshotInfo& localPlayer) {
 void GameMode::WatchMatchUntilFirstSpawn(int localPlayerIndex) {
     const Player noKiller;
     Cameras::Instance().SetPlayer(localPlayerIndex, Cameras::CameraState::DeadCam);
-    StartDieCamera(noKiller);  // moves on from the local player after some seconds
+    StartDieCamera(noKiller);  // after some seconds, the camera leaves the local player
 }
 
 // Stores what a player brings into the match, and starts to download the models and sounds.
@@ -181,8 +181,8 @@ void GameMode::LoadEquipment(const PlayerSnapshotInfo& player) {
     IngameLoader::Instance().DownloadDuringMatch(userKey);
 }
 
-// Adds all players of a match that the local player joins late. Only the equipment of players who have joined
-// while this client was loading is still unknown.
+// Adds all players of a running match that the local player joins. The equipment of players who joined while
+// this client was loading isn't known yet, so it is loaded here.
 void GameMode::AddPlayersOfRunningMatch(const std::vector<PlayerSnapshotInfo>& players) {
     std::vector<std::string> userKeys;
     for (const PlayerSnapshotInfo& player : players) {
@@ -253,8 +253,8 @@ void GameMode::OnPlayerJoinedLate(const SYNC_INTRUSION_START_PLAYER_INFO& messag
     AddLateJoiner(player);
 }
 
-// Adds a player who joins late to the match and to the room's list of users. The character model appears when
-// it is loaded.
+// Adds a late joiner both to the match and to the room's list of users. The character model appears as soon
+// as it is loaded.
 void GameMode::AddLateJoiner(const PlayerSnapshotInfo& player) {
     const std::string &userKey = player.UKey, &nickname = player.NN;
     const int characterItemID = player.CID, team = player.T;
@@ -449,8 +449,8 @@ GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int index) const {
     return FindNextAlivePlayer(0, kMaxPlayers, index);
 }
 
-// Finds the next living player of a team. If the player with this index is of the other team, the next living
-// player of either team is returned.
+// Finds the living player of `team` who follows the player `index`. If the player `index` belongs to the
+// other team, returns the next living player of either team.
 GameMode::Player GameMode::GetSurvivalNext3rdPlayer(int team, int index) const {
     constexpr int kTeamSize = 7;  // team 0 has the character indices 0 to 6, team 1 those from 7 to 13
     const bool isIndexOfFirstTeam = index < kTeamSize;

@@ -160,7 +160,7 @@ void GameMode::SendIntrusionLoadingEnd() {
 
 // ---- voices ----
 
-// Whether enemies hear a call, too. All but the call about the bomb are only for teammates.
+// Whether enemies, too, hear this voice line of a player. They only hear the one about the bomb.
 static bool IsForBothTeams(PlayerVoiceType call) {
     constexpr auto kBombCall = PlayerVoiceType::C4Deplite;
     return call == kBombCall;

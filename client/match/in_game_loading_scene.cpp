@@ -49,8 +49,8 @@ bool InGameLoadingScene::IsShown() {
     return scene && !scene->_isFadingOut;
 }
 
-// Shows the map's name and a tip. The picture is invisible until it is downloaded. Without the map's data,
-// OnStart() leaves the match.
+// Shows the map's name and a tip. The map's picture is invisible until it is downloaded. If the map isn't in
+// the map table, nothing is shown, and OnStart() makes the player leave the match.
 void InGameLoadingScene::OnCreated() {
     ProcessState::Get<CurrentLoadingScene>().scene = this;
     LoadingImageTexture->alpha = 0;
@@ -107,7 +107,7 @@ void InGameLoadingScene::PreloadMap() {
     if (mapResource) FindAsset<Scene>(mapResource->LocalData);
 }
 
-// The map's picture has arrived: fades it in, and continues when it can be seen.
+// The map's picture has been downloaded: fades it in, and starts to load the match when it is fully visible.
 void InGameLoadingScene::OnDownloadDoneThumbnail() {
     Define::QivDataLoader()->LoadSceneBundle(loadMapInfo->MapData, {this, &InGameLoadingScene::PreloadMap});
     LoadingImageTexture->texture = Define::TextureMgr().GetTexture(ToLower(loadMapInfo->LoadingImageName));

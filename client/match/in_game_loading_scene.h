@@ -43,6 +43,6 @@ private:
     std::vector<engine::Ref<engine::Tween>> Tweens;  // fade the picture in; backwards, they fade it out
     engine::Ref<engine::SceneObject> UIRoot;
     const QivData::MapInfoTable::Info* loadMapInfo = nullptr;
-    engine::CoroutineHandle _coUpdateLoadingPer;  // ShowProgress
+    engine::CoroutineHandle _coUpdateLoadingPer;  // ShowProgress() while it runs
     bool _isFadingOut = false;
 };

@@ -190,7 +190,7 @@ void IngameLoader::AddWeaponSounds(const WEAPONINFO& weapon, const std::string& 
 
 // ---- what the map and every match need ----
 
-// Downloads the weapons that a map places on the ground. `weaponSpawnRow` is the map's row in the table.
+// Downloads the weapons that a map places on the ground. `weaponSpawnRow` is the map's row in their table.
 void IngameLoader::SetDownLoadMapWeaponSpawnItem(int weaponSpawnRow) {
     constexpr int kMaxSpawnPoints = 40;
     const auto* table = GameData::getWeaponSpawnNumTable();

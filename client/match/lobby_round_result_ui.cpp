@@ -79,7 +79,7 @@ struct RewardBonus {
     bool hasMoreExperience = false, hasMoreGold = false;
 };
 
-// Finds out whether an event of the lobby or the room has increased the rewards.
+// Finds out whether a bonus promotion, for all players or only for this room, has increased the rewards.
 RewardBonus FindRewardBonus() {
     const auto& result = GameMode::LastMatchResult();
     const bool isBonusEvent = LobbyEventManager::CheckBurningEvent(LobbyEventManager::eEventType::Burnning);
@@ -87,7 +87,7 @@ RewardBonus FindRewardBonus() {
             .hasMoreGold = isBonusEvent || (result && result->buffRoomGoldRate > 0)};
 }
 
-// The text for a player's rank: "1nd", "2nd", "3nd" and so on. The table has the same ending for all ranks.
+// The text for a player's rank. The result screen has the same ending for all ranks: "1nd", "2nd", "3nd".
 std::string RankText(int rank) { return Format("{0}nd", rank); }
 
 }  // namespace
@@ -243,8 +243,8 @@ void TDResultViewer::FillTeamTables(const Users& users) {
     FillRows(_blueTeamProps, blueTeam, blueMarks);
 }
 
-// Shows how many points each team has. The labels are found by name, because the layout doesn't refer to
-// them.
+// Shows how many points each team has. The labels are found by name, because this component has no fields
+// that the layout could connect with them.
 void TDResultViewer::ShowTeamScores() {
     const auto& result = GameMode::LastMatchResult();
     if (!result) return;
@@ -371,8 +371,8 @@ void AiRaidResultViewer::ShowRankOrStage(const Users& sortedUsers, bool hasWon) 
     if (text) _gradeText->SetText(*text);
 }
 
-// Shows the local player's rewards in a grid, and above it the difficulty of the raid, which they depend on.
-// The grid's first slot is copied until there is one for each reward.
+// Shows the local player's rewards in a grid. Above the grid stands the raid's difficulty, because the
+// rewards depend on it. The grid's first slot is copied until there is one for each reward.
 void AiRaidResultViewer::SetupRewardView(const Rewards& rewards) {
     if (!_rewardRoot || !_rewardGrid || _rewardGrid->ChildCount() == 0) return;
     _rewardRoot->SetActive(!rewards.empty());
@@ -413,7 +413,7 @@ void LobbyRoundResultUI::OnStart() {
     RunCoroutine(UnloadMatch(continuesToLobby));
 }
 
-// Has expired items removed from the player's inventory, and shows notifications that are due.
+// Asks the server to remove expired items from the player's inventory, and shows notifications that are due.
 void LobbyRoundResultUI::ShowNotifications() {
     NotificationManager::SetCurrent(notificationManager);
     ItemManager::RequestExpiredItemRemoval({});
@@ -454,7 +454,7 @@ namespace {
 // Adds the tickets, coins and the like among a match's rewards to the player's account. Gold and experience
 // are skipped, because ApplyRewards() sets them to the totals that the server has sent.
 void AddCurrencies(const std::vector<QivServerCommon::LobbyProtocol::InventoryItem>& rewards) {
-    // The fixed items up to this one are experience and gold.
+    // Currencies are numbered by eFixedItem. Those up to Point1 are experience and gold.
     constexpr int kLastWithTotal = static_cast<int>(eFixedItem::Point1);
     for (const auto& reward : rewards) {
         const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);  // -1: another item
@@ -540,8 +540,8 @@ void LeaveRoom() {
 
 }  // namespace
 
-// Leaves the room and opens the lobby. If the match ended with an error, a popup tells the player instead,
-// and its button leads to the login.
+// Leaves the room and opens the lobby. If the match ended with an error, a popup with the error is shown
+// instead of the lobby; its button leads to the login.
 void LobbyRoundResultUI::BackToLobby() {
     if (!CanGotoLobby) return;
     CanGotoLobby = false;  // further clicks have no effect

@@ -63,7 +63,7 @@ public:
 protected:
     Props GetUserProps(const char* rootName);
 
-    // Which marks the first player in a list of rows gets.
+    // The marks that the player in the first row gets.
     struct FirstPlayerMarks {
         bool isBestOfTeam = false, isBestOfMatch = false;
     };

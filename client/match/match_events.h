@@ -31,18 +31,18 @@ public:
     engine::Ref<CrossHairState> crossHair;
     // Whether a menu or the score table is open, which needs a mouse pointer.
     std::function<bool()> needsCursor = [] { return false; };
-    // Whether the player has touched the screen beside the chat. That closes the chat, and already counts as
-    // input for the match.
+    // Whether the player has just touched the screen outside the open chat. That touch closes the chat, and
+    // also controls the player in the match.
     std::function<bool()> isChatClosing = [] { return false; };
 
     // ---- the match and its rounds ----
 
     Signal<> matchInitialised;  // the local player exists, and the HUD can initialise itself
     Signal<> worldEntered;
-    Signal<> worldLeft;  // the match's world is left
-    // Tells the HUD to hide the elements that aren't needed yet, those with isHideOnStart. Sent when the
+    Signal<> worldLeft;  // the local player has left the match
+    // Tells the HUD to hide the elements that aren't needed yet (see NHUDBase::isHideOnStart). Sent when the
     // local player enters the match (false), and again when the loading screen has gone (true), because the
-    // HUD works behind the loading screen and may have shown such elements.
+    // HUD may have shown such elements behind the loading screen.
     Signal<bool> startElementsHidden;
     Signal<bool> hudActivationRequested;  // whether the HUD is active; otherwise it ignores the server
     Signal<bool> hudVisibilityRequested;  // whether an active HUD is visible; false behind loading screens
@@ -62,7 +62,7 @@ public:
     Signal<int, int, int> damageTaken;                // character index, damage, attacker's character index
     Signal<float> playerBlinded;                      // by a flash grenade, for this many seconds
 
-    // A progress bar has started: the number of its text, its seconds, and what happens when it is full.
+    // A progress bar has started: the id of its text, the seconds until it is full, and the handler for that.
     Signal<int, float, engine::Handler<>> progressStarted;
     Signal<> progressEnded;
 
@@ -74,7 +74,8 @@ public:
     Signal<> weaponSlotsChanged;
     Signal<int, int> weaponChanged;  // character index, and the weapon's item id
 
-    // A weapon on the ground can be picked up: the function that does it, and the weapon's item id.
+    // A weapon on the ground can be picked up: the function that requests it (returns whether the request was
+    // sent), and the weapon's item id.
     Signal<std::function<bool()>, int> pickupOffered;
     Signal<int> pickupWithdrawn;  // the weapon's item id
 
@@ -83,7 +84,8 @@ public:
     Signal<const std::string&, float> promptShown;  // for this many seconds; 0: until promptHidden
     Signal<> promptHidden;
     Signal<const std::string&, ChattingType> chatMessageAdded;  // the text can contain mark-up
-    Signal<const std::string&> settingChanged;  // a line with the new value, which replaces the line before
+    // A line for the chat with a setting's new value. It replaces the previous line of this kind.
+    Signal<const std::string&> settingChanged;
     Signal<> menuRequested;
 
     // ---- the bomb ----

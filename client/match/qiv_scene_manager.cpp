@@ -23,7 +23,8 @@ namespace {
 
 constexpr const char* kHudName = "ingamehud";
 constexpr int kHudLoadPriority = 256;
-constexpr double kMaxMapActivationSeconds = 20;  // until a loaded map must have created its QivWorld
+// How long a loaded map may take to create its QivWorld, the object with the map's spawn points and cameras.
+constexpr double kMaxMapActivationSeconds = 20;
 
 // Compiles a part of the shaders that the loaded map needs. Returns false when all are done.
 bool CompileNextMapShaders() { return Window::instance && Window::instance->WarmUpShaders(); }
@@ -84,8 +85,8 @@ void QivSceneManager::OnSceneBundleDownloaded() {
     waitForSceneLoadDone = Define::QivClient()->RunCoroutine(WaitForSceneLoadDone(sceneLoad));
 }
 
-// Waits until the map has created its QivWorld, which every map has to contain. If a faulty map has none, the
-// wait ends after a time limit, and StartMatch() reports the error.
+// Waits until the map has created its QivWorld, the object with the map's spawn points and cameras. If a
+// faulty map has none, the wait ends after a time limit, and StartMatch() reports the error.
 static Coroutine WaitForQivWorld() {
     const double startTime = World::current->clock.realTime;
     while (!QivWorld::instance() && World::current->clock.realTime - startTime < kMaxMapActivationSeconds)
@@ -107,7 +108,8 @@ Coroutine QivSceneManager::ShowMapAndStartMatch(std::shared_ptr<SceneLoad> mapLo
 
 // Waits until the HUD is loaded, or until loading it has failed.
 Coroutine QivSceneManager::LoadHud() {
-    const auto isFinished = std::make_shared<bool>(false);  // shared, because this coroutine can be stopped
+    // Shared, because onFinished can be called after this coroutine was stopped and its variables are gone.
+    const auto isFinished = std::make_shared<bool>(false);
     const auto onFinished = [isFinished] { *isFinished = true; };
     Define::QivDataLoader()->LoadResourceBundle(kHudName, {this, onFinished}, kHudLoadPriority);
     while (!*isFinished) co_await NextFrame();

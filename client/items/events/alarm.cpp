@@ -42,8 +42,8 @@ void Alarm::Request_ServerTime(Handler<> onAnswered) {
         QivSignalR::Manager::kBlockInput);
 }
 
-// Returns when missions are renewed next, which happens at midnight by the server's clock. Ticks count from a
-// Monday, so that a period of seven days ends in the night to Monday.
+// Returns when missions are renewed next: every `periodDays` days, at midnight by the server's clock. Tick 0
+// was a Monday, so weekly missions change in the night from Sunday to Monday.
 Date Alarm::NextResetTime(int periodDays) const {
     const std::int64_t period = periodDays * Date::kDay;
     const std::int64_t serverNow = Date::LocalNow().ticks + _serverTimeOffset;

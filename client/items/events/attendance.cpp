@@ -33,8 +33,8 @@ void ShowClaimError(int resultCode) {
 
 constexpr int kNewDayHasBegun = eRtn_User_AttendanceTurn_Not_Match;
 
-// Stores the new balance after the player has paid gold or cash for the reward of a missed day. After free
-// claims, `currency` has another value, and nothing changes.
+// Stores the new balance after the player has paid gold or cash for the reward of a missed day. After a free
+// claim, `currency` is neither of them, and the balance stays as it is.
 void UpdateBalanceAfterClaim(const ANS_CHECK_ATTENDANCE_EVENT& answer) {
     const auto currency = static_cast<eFixedItem>(answer.GI);
     const int balance = answer.C;
@@ -91,7 +91,7 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
                                                 {this, onEventList}, Manager::kBlockInput);
 }
 
-// Requests the events again because the server's day has changed, so that the page shows the new day.
+// A new day has begun on the server: requests the events again, so that the attendance page shows that day.
 void AttendanceEventDataHandler::RequestEventsOfNewDay() {
     _requestedOnDay = -1;  // otherwise the known events would count as today's
     SendEventList(onNewDay);

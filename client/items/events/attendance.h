@@ -41,14 +41,15 @@ public:
     std::vector<QivServerCommon::LobbyProtocol::AttendanceData> dataList;        // running events
     std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData> checkList;  // days already claimed
 
-    engine::Handler<> onNewDay;  // called when the server's day changed while the page showed the old one
+    // Called when a new day has begun on the server while the attendance page still shows the day before.
+    engine::Handler<> onNewDay;
 
     void Init() { ForgetEvents(); }
 
     // Requests the events from the server, at most once per day. `onDone` always runs.
     void SendEventList(engine::Handler<> onDone) { RequestTodaysEvents(std::move(onDone)); }
-    // Claims the reward of one day. `onClaimed` runs only if the server accepts the claim. Otherwise the
-    // player sees an error, or the new day if the server's day has changed.
+    // Claims the reward of one day. `onClaimed` runs only if the server accepts the claim. If a new day has
+    // begun on the server, the page is reloaded instead; after any other refusal, the player sees an error.
     void SendCheckEvent(eAttendanceReqType claimKind, int eventID, int day, engine::Handler<> onClaimed) {
         ClaimReward(claimKind, eventID, day, std::move(onClaimed));
     }
@@ -70,7 +71,7 @@ private:
     }
     void ReplaceEvents(const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& runningEvents,
                        const std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData>& claimedDays);
-    void ForgetEvents();  // makes the client request the events again
+    void ForgetEvents();  // removes all events, so that the next SendEventList() requests them again
     void RequestTodaysEvents(engine::Handler<> onDone);
     void ClaimReward(eAttendanceReqType claimKind, int eventID, int day, engine::Handler<> onClaimed);
     void RequestEventList(engine::Handler<> onDone);

@@ -36,7 +36,7 @@ constexpr int kRewardSentByMail = 200165;  // "You have checked in. Your reward 
 
 AttendanceEventDataHandler& Attendance() { return AttendanceEventDataHandler::Instance(); }
 
-// Returns the name of the sprite for a currency, which is an eFixedItem.
+// Returns the name of a currency's sprite. `currency` is an eFixedItem.
 const char* CurrencyIcon(int currency) {
     return currency == static_cast<int>(eFixedItem::Point2) ? "cash" : "coin";
 }
@@ -63,7 +63,8 @@ ClaimState ClaimStateOf(const DailyReward& reward) {
     const int day = reward.turn, today = CurrentDayOfEvent(reward.eventID);
     if (Attendance().IsClaimed(reward.eventID, day)) return ClaimState::Claimed;
     if (day == today) return ClaimState::ClaimableToday;
-    // Other events wait for the player, so that he can't miss a day.
+    // Days can only be missed in events that follow the calendar. In all others, the next day begins only
+    // after the player has claimed the current reward.
     const bool isMissed = reward.type == kCalendarEvent && day < today;
     return isMissed ? ClaimState::ClaimableLate : ClaimState::NotClaimable;
 }
@@ -100,8 +101,8 @@ void AttendanceExtraCheckPopup::ShowPopUp(int currency, int price, Handler<> onC
     Owner().SetActive(true);
 }
 
-// Claims the missed day if the player can pay for it. Otherwise offers to open the shop that sells the
-// currency: Point1 is gold (the shop calls it GP), and Point2 is cash (CP).
+// Claims the reward of the missed day if the player can pay for it. Otherwise offers to open the shop page
+// that sells the missing currency: gold (Point1, "GP" in the shop) or cash (Point2, "CP").
 void AttendanceExtraCheckPopup::OnClickConfirm() {
     Owner().SetActive(false);
     const auto claimReward = std::exchange(_onClickEvent, {});
@@ -131,7 +132,8 @@ void AttendanceProductObject::ShowReward(const DailyReward& reward, const Ref<Mi
     ShowDay();
 }
 
-// Shows which day it is, whether its reward is claimed, and the button that claims the reward.
+// Shows the day of this cell ("Today" or its number), whether its reward has been claimed, and the button
+// that claims the reward.
 void AttendanceProductObject::ShowDay() {
     const auto &claimedMark = _closeObj, &todayFrame = _selectObj;
     const bool isToday = IsToday(_productInfo);
@@ -210,7 +212,7 @@ void AttendanceEventTabUi::ShowRewards(const std::vector<DailyReward>& dailyRewa
     if (hasRewards) ShowTitleAndBanner();
 }
 
-// Shows a cell for each day of the event, and hides the others.
+// Shows one cell for each day of the event, and hides the cells that are left over.
 void AttendanceEventTabUi::ShowDayCells(const std::vector<DailyReward>& dailyRewards,
                                         const Ref<MissedDayPopup>& missedDayPopup) {
     const auto& dayCells = _eventProductList;
@@ -253,9 +255,9 @@ bool AttendanceEventUI::Show() {
     return wasHidden;
 }
 
-// Fills the tabs of both events. Opens the weekly event's tab, unless only the accumulated event has a reward
-// for today. The weekly event follows the calendar, so that players can miss a day. In the accumulated event,
-// the next day only begins after the player has claimed the reward of the current day.
+// There are two events. In the weekly one, days follow the calendar and can be missed. In the accumulated
+// one, the next day begins only after a claim. Fills both tabs, and opens the weekly one, unless it is empty
+// or only the accumulated one has a reward for today.
 void AttendanceEventUI::ShowEvents() {
     Attendance().MarkSeen();
     const auto weeklyRewards = Attendance().GetweeklyEventData();

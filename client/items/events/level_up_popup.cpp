@@ -29,8 +29,8 @@ namespace {
 constexpr int kLevelName = 800;                  // "{0} {1}", the names of a rank and of a step within it
 constexpr int kLevelRewardsSentByMail = 100841;  // "Your level-up rewards are in the mail."
 
-// Inserts the names of a level's rank and step into the text with this id, which has the placeholders {0} and
-// {1}. A rank consists of several steps, and each step is a level.
+// Returns the text `formatTextId` with the names of the level's rank and step in place of {0} and {1}. A rank
+// consists of several steps, and each step is a level.
 std::string FormatLevelName(int formatTextId, const QivData::ExpInfoTable::Info& level) {
     return Format(UILabelEx::GetString(formatTextId), UILabelEx::GetString(level.RankStringID),
                   UILabelEx::GetString(level.StepStringID));
@@ -39,7 +39,8 @@ std::string FormatLevelName(int formatTextId, const QivData::ExpInfoTable::Info&
 // The highest experience of a player on this level. Max_Value is where the next level begins.
 auto HighestExperienceOf(const QivData::ExpInfoTable::Info& level) { return level.Max_Value - 1; }
 
-// Shows the badge of a level. RankUI chooses the badge by a player's experience.
+// Shows the badge of a level. RankUI only takes an amount of experience, so it gets one that belongs to the
+// level.
 void ShowBadgeOf(const QivData::ExpInfoTable::Info& level, RankUI& badge) {
     badge.UpdateUI(HighestExperienceOf(level));
 }

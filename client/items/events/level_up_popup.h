@@ -9,7 +9,7 @@
 #include "client/items/events/reward_manager.h"
 #include "client/items/inventory/inventory_ui_item.h"
 
-// The cell for one of the rewards.
+// The cell for one of the rewards that the player gets for a new level.
 class LevelUpUIItem : public InventoryUiItem {
 public:
     HAS_FIELDS(LevelUpUIItem)

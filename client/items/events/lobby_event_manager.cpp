@@ -37,7 +37,8 @@ void AddMissingEvents(std::vector<EventInfo>& list, const std::vector<EventInfo>
         if (std::ranges::count(list, event.ID, &EventInfo::ID) == 0) list.push_back(event);
 }
 
-// Returns the text id for what a bonus increases, or 0 if this version of the game doesn't know it.
+// Returns the id of the text that names what a bonus increases (gold or experience), or 0 if this version of
+// the game doesn't know that kind of bonus.
 int BonusTextId(LobbyEventManager::eEventValueType valueType) {
     switch (valueType) {
         case LobbyEventManager::eEventValueType::AddGoldByRate:
@@ -69,7 +70,7 @@ std::vector<EventInfo> LobbyEventManager::ActiveEvents() {
     return events;
 }
 
-// Adds to the list all events known from the server that it doesn't contain yet.
+// Adds the events that the server has sent to `list`, except those that `list` already contains.
 void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) { AddMissingEvents(list, KnownEvents()); }
 
 bool LobbyEventManager::CheckBurningEvent(eEventType type) {

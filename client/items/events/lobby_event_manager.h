@@ -25,7 +25,7 @@ public:
     static std::string GetEventContentsString(const EventInfo& event);  // "Gold +50% / Experience +100%"
 };
 
-// The banner. It shows the running events in turn.
+// The banner in the lobby that shows the running events in turn.
 class LobbyEventUI : public engine::Component {
 public:
     engine::Ref<engine::Label> eventTitleTxt, eventEndDateTxt, eventDetailTxt;

@@ -107,7 +107,7 @@ void MissionUIElement::SetProgressBar(double currentValue, double maxValue) {
 
 // Shows the text. `onConfirmed` runs when the player presses OK.
 void MailBoxUISignal::Show(const std::string& signalText, Handler<> onConfirmed) {
-    _closeCallBack = std::move(onConfirmed);  // only runs for OK
+    _closeCallBack = std::move(onConfirmed);  // runs only if the player presses OK
     _signal->text = signalText;
     Owner().SetActive(true);
 }

@@ -15,7 +15,8 @@ struct MissionInfo;
 // The reward in a mission's row. A click claims it once the mission's goal is reached.
 class MissionUIItem : public InventoryUiItem {
 public:
-    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;  // by MissionInfo::eState; one is shown
+    // One object for each MissionInfo::eState. Only the object for the mission's state is visible.
+    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;
     HAS_FIELDS(MissionUIItem)
 
     void Show(const MissionInfo& mission, const engine::Handler<>& claimReward);
@@ -44,7 +45,8 @@ private:
 // A double click on the cell runs _doubleClickEvent.
 class MissionUIGoods : public engine::Component {
 public:
-    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;  // by MissionInfo::eState; one is shown
+    // One object for each MissionInfo::eState. Only the object for the mission's state is visible.
+    std::vector<engine::Ref<engine::SceneObject>> _missionItemState;
     engine::Ref<engine::Sprite> _icon;
     engine::Ref<UILabelEx> _name;
     engine::Ref<engine::Label> _value;  // how many of the item the player gets

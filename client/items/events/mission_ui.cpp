@@ -29,7 +29,7 @@ REGISTER_COMPONENT(MissionUI)
 namespace {
 
 constexpr int kReceivedItem = 200021;   // "You received: {0}."
-constexpr int kNewMissionsOn = 200023;  // "New missions on {1}". The text doesn't use {0}, a number of hours.
+constexpr int kNewMissionsOn = 200023;  // "New missions on {1}"; {0}, the hours until then, isn't in the text
 
 struct MissionPage {
     Ref<MissionUI> page;

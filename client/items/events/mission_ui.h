@@ -82,14 +82,14 @@ public:
 
     static MissionRef FindMissionInfoByID(int id);
     static const MissionList& DisplayedMissions(MissionType type);  // in the order on the page
-    // The missions whose progress grows with this condition, such as a kill or a won match. Also contains
-    // missions that the player has completed since he logged in.
+    // The missions that count this kind of event, such as kills or won matches. Also contains missions that
+    // the player has completed since he logged in.
     static MissionList GetMissionDataByConditionType(eMissionConditionType conditionType);
     static bool IsRemainReward();  // whether the player can claim a reward
     static bool IsRemainReward(MissionType type);
 
-    // Called when a match starts and ends. The client only counts matches against bots towards the missions,
-    // because the server doesn't see those.
+    // Called when a match starts and ends. The server doesn't see matches against bots, so the client counts
+    // them for the missions. The server counts all other matches.
     static void GameStartSync(eModeIndex modeIdx);
     static void GameEndSync(eModeIndex modeIdx);
     static void PlayGameSync(int misisonDetailType);

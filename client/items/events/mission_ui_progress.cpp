@@ -32,8 +32,8 @@ struct MissionLists {
     static MissionLists& Instance() { return AccountState::Of<MissionLists>(); }
 };
 
-// Tells whether the client can count the progress of missions with this condition. The server counts the
-// conditions from eChangNickName on.
+// Tells whether the client counts the progress of missions with this condition. The server counts
+// eChangNickName and all conditions after it in eMissionConditionType.
 bool CanClientCount(int condition) {
     return condition >= 0 && condition < static_cast<int>(eMissionConditionType::eChangNickName);
 }
@@ -48,8 +48,9 @@ void AddIfMissing(MissionUI::MissionList& list, const MissionUI::MissionRef& mis
     if (std::ranges::count(list, mission) == 0) list.push_back(mission);
 }
 
-// Returns the missions whose progress grows with an event, for example playing a match (eMatchGame) against
-// bots (eTraining). What the two details stand for depends on the condition; see eMissionConditionDetailType.
+// Returns the missions that count an event. `conditionType` is the event, for example a match (eMatchGame).
+// The two details describe it further, for example "against bots" (eTraining); see
+// eMissionConditionDetailType.
 MissionUI::MissionList FindMissionsThatCount(eMissionConditionType conditionType, int detailType1,
                                              int detailType2) {
     auto missions = MissionUI::GetMissionDataByConditionType(conditionType);
@@ -136,7 +137,8 @@ void MissionUI::CreateMissionsFromTable() {
     }
 }
 
-// Replaces all progress by what the server has sent. The page then lists only those missions.
+// Replaces the progress of all missions by what the server has sent. The page then lists only the missions
+// that the server has sent.
 void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
     CreateMissionsFromTable();
     for (const MissionData& progress : missions) {
@@ -184,7 +186,7 @@ static MissionUI::MissionList RestartMissions(const std::vector<MissionData>& ne
     return restarted;
 }
 
-// Groups daily and weekly missions. The server replaces no others.
+// Separates daily from weekly missions. Leaves out all others, because the server never replaces them.
 static MissionsByType GroupByType(const MissionUI::MissionList& missions) {
     MissionsByType missionsByType;
     for (const MissionUI::MissionRef& mission : missions) {
@@ -208,7 +210,8 @@ void MissionUI::StartNewMissions(const std::vector<MissionData>& newMissions) {
     UpdateRewardIndicator();
 }
 
-// Replaces all daily or all weekly missions, on the page and among those that the client counts.
+// Replaces all daily or all weekly missions, both on the page and in the lists of missions whose progress the
+// client counts.
 void MissionUI::ReplaceMissions(MissionType type, const MissionList& missions) {
     MissionLists& lists = MissionLists::Instance();
     for (auto& [condition, countedMissions] : lists._syncInfo)
@@ -280,8 +283,8 @@ const MissionUI::MissionList& MissionUI::DisplayedMissions(MissionType type) {
     return MissionLists::Instance()._displayInfo.at(type);
 }
 
-// Returns the missions whose progress grows with this condition, such as winning a match. The list is empty
-// while missions are disabled.
+// Returns the missions that count this kind of event, such as won matches. Returns none while missions are
+// disabled.
 MissionUI::MissionList MissionUI::GetMissionDataByConditionType(eMissionConditionType conditionType) {
     if (AreMissionsDisabled()) return {};
     const auto& missionsByCondition = MissionLists::Instance()._syncInfo;
@@ -327,15 +330,16 @@ void MissionUI::GameEndSync(eModeIndex modeIdx) {
     if (isAgainstBots) PlayGameSync(static_cast<int>(eMissionConditionDetailType::eTraining));
 }
 
-// Counts one match of a kind (an eMissionConditionDetailType), and reports it to the server.
+// Adds one match to the missions that count matches of this kind, such as "against bots" (an
+// eMissionConditionDetailType), and reports it to the server.
 void MissionUI::PlayGameSync(int misisonDetailType) {
     IncreaseProgressValue(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
     SendMissionData(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
 }
 
-// Adds `count` to the progress of all missions that count an event. For a match against bots, `conditionType`
-// stands for the match and `detailType1` for the bots; 0 means that there is no detail. The server isn't
-// notified; SendMissionData() does that.
+// Adds `count` to the progress of all missions that count this event. `conditionType` is the event, such as a
+// match; the details describe it further, such as "against bots" (0: no detail). Doesn't notify the server;
+// SendMissionData() does that.
 void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;

@@ -66,8 +66,8 @@ void Notification::StartOrCancelCountDown() {
     }
 }
 
-// Starts the count-down to the maintenance. If it already runs, it goes on with the time of the latest
-// notice.
+// Starts the count-down to the maintenance. If it already runs, it continues with the remaining time that the
+// latest notice states.
 void Notification::StartCloseCountdown() {
     State& state = CurrentState();
     if (state.isServerClosing) return;
@@ -80,9 +80,9 @@ void Notification::StartCloseCountdown() {
 
 REGISTER_PUSH_HANDLER("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENCY_NOTICE, chatLobby, chatGame)
 
-// Shows an urgent notice from the chat servers in place of the current one. The type changes from Normal to
-// Emergency, because normal notices aren't shown during a match. Other types stay, because they control the
-// count-down to the maintenance.
+// Shows an urgent notice from the chat servers in place of the current one. A Normal notice becomes an
+// Emergency, because normal notices aren't shown during a match. All other types are kept, because they
+// control the count-down to the maintenance.
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
     const std::string& text = notice.M;

@@ -117,8 +117,8 @@ void NoticeMessageLineElement::Show(const std::string& message, float pauseSecon
     SetTextStyle();  // also places the line
     Owner().SetActive(true);
     flowCoroutine.Stop();
-    // While a match loads, the match's screen is hidden with this line on it, so that no coroutine can run.
-    // Once the screen appears, the NotificationManager shows the notice again.
+    // This line is part of the match's screen, which is hidden while the match loads, and hidden objects
+    // can't run coroutines. Once the screen appears, the NotificationManager shows the notice again.
     if (!Owner().IsActive()) return;
     flowCoroutine = RunCoroutine(Flow(pauseSeconds, passSeconds));  // lets the text run
 }
@@ -183,7 +183,7 @@ Coroutine NoticeMessageLineElement::ScrollText(float pauseSeconds, float passSec
         co_await Seconds(passSeconds);
         lineWidget->Owner().SetActive(false);
         co_await Seconds(pauseSeconds);
-        // The number is kept across scenes, so that the next scene's line goes on with the remaining passes.
+        // The number of remaining passes is kept across scenes, so that the next scene continues with it.
     } while (--Notification::CurrentState().notificationLinePlayCount > 0);
     Hide();
 }

@@ -32,8 +32,8 @@ void ILobbyEvent::CloseEvent() {
     OpenEventManager::Instance().CheckIsOpenEvent();
 }
 
-// Opens a popup over the lobby. This event finishes when the player closes the popup. If the game doesn't
-// have that popup, or its configuration has switched the popup off, the event finishes at once.
+// Opens a popup over the lobby. This lobby event is finished when the player closes the popup, or at once if
+// the game doesn't have the popup or its configuration has switched the popup off.
 void ILobbyEvent::OpenPopup(eLoadContents page) {
     const auto lobby = LobbyScene::instance();
     const ContentsInfo* const info = LobbyScene::GetContentStaticInfo(page);
@@ -154,8 +154,8 @@ Owned<ILobbyEvent> CreateEvent() {
 
 // ---- OpenEventManager ----
 
-// Lists everything that can open by itself when the player enters the lobby. A number at the end limits how
-// often it opens: the first items of a new account are shown once.
+// Lists everything that can open by itself when the player enters the lobby. The last value of an entry
+// limits how often it opens: the first items of a new account are shown once.
 OpenEventManager::OpenEventManager() {
     openEventInfoList.push_back({kFirstGift, CreateEvent<AccountMakeEvent>(), 1});
     openEventInfoList.push_back({eLobbyEvent::attendanceEvent, CreateEvent<AttendanceEvent>()});
@@ -174,8 +174,8 @@ void OpenEventManager::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage&) 
     Instance().isNewDay = true;
 }
 
-// Opens the pending events, one after the other. On the first visit of the day the server has to tell which
-// are pending; later only new levels are checked.
+// Opens the pending events, one after the other. On the first visit of the day, asks the server which events
+// are pending. On later visits, only checks whether the player has reached a new level.
 void OpenEventManager::InitOpenEvent() {
     while (!openEventList.empty() && openEventList.front()->isOpen) openEventList.pop_front();
     if (isNewDay) isLobbyFirst = true;
@@ -213,7 +213,8 @@ static bool IsBitSet(std::span<const std::uint8_t> bits, int bit) {
 // Bits of `pendingEvents`. Those of `accountState` are kFirstGiftClaimedBit and kPartnerRewardBit.
 static constexpr int kAttendanceBit = 0, kLevelUpBit = 1, kDailyPackageBit = 3;
 
-// Prepares everything that waits for the player, according to the bits that the server has sent.
+// Queues the popups and pages that the server's bits name as pending, and updates the marks for rewards that
+// the player can claim.
 void OpenEventManager::ParseEventBlobData(std::span<const std::uint8_t> accountState,
                                           std::span<const std::uint8_t> pendingEvents) {
     QueuePendingEvents(accountState, pendingEvents);

@@ -26,7 +26,8 @@ enum class eLobbyEvent : int {
 
 // Bits of the account's state that the server keeps.
 inline constexpr std::uint8_t kFirstGiftClaimedBit = 0;
-inline constexpr std::uint8_t kPartnerRewardBit = 2;  // whether to ask for the mobile network's reward
+// Whether to ask the server for the reward that customers of a partner, a mobile network, get.
+inline constexpr std::uint8_t kPartnerRewardBit = 2;
 
 class ILobbyEvent : public engine::Object {
 public:

@@ -11,7 +11,9 @@ using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
 namespace {
-constexpr int kPushMessage = 1;  // REQ_REFERRAL_REWARD::ReferralType; 0 requests level-up rewards
+// The REQ_REFERRAL_REWARD::ReferralType that requests the reward for opening a push message. Type 0 requests
+// level-up rewards.
+constexpr int kPushMessage = 1;
 
 // In spite of their names, these messages are for level-up rewards by default.
 using LevelUpRewardRequest = REQ_REFERRAL_REWARD;

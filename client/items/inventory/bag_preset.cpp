@@ -63,7 +63,7 @@ void ShowMessage(const std::string& text) {
     MessageManager::AddMessage(MessageManager::Normal, text, kSeconds);
 }
 
-// The player wants to take this bag into matches although it has no gun.
+// Remembers that the player wants to take this bag into matches although it has no gun, and tells him so.
 void ConfirmUnarmedBag(int bag) {
     SaveConfirmedUnarmedBag(bag);
     const int bagNumber = bag + 1;  // players count bags from 1
@@ -82,8 +82,8 @@ void BagPreset::UpdateUI(eEquipSlot slot) {
     if (const auto& panel = State::Instance().panel) panel->UpdateBag(slot);
 }
 
-// Opens the panel with the player's bags, the sets of equipment for matches, and shows the current one. Items
-// can expire while the panel is open, so they are checked until it closes.
+// Opens the panel with the player's bags and shows the current bag. A bag is a set of equipment for matches.
+// While the panel is open, it checks whether items have expired.
 bool BagPreset::Show() {
     State::Instance().panel = this;
     const bool isOpening = UiContents::Show();
@@ -113,7 +113,7 @@ void BagPreset::OnExpiredItemsReplaced() {
     ItemUI::Base::HideRemovedItems();
 }
 
-// Closes the panel with the player's bags, the sets of equipment for matches.
+// Closes the panel with the player's bags, and checks whether the chosen bag has a gun.
 void BagPreset::Exit() {
     UiContents::Exit();
     _expiryCheck.Stop();

@@ -16,7 +16,7 @@ public:
         engine::Ref<engine::SceneObject> _emptyUi;  // visible if the slot is empty
         HAS_FIELDS(InventorySlotInfo)
     };
-    std::vector<engine::Ref<UIButtonContainer>> upperBtns;  // by bag
+    std::vector<engine::Ref<UIButtonContainer>> upperBtns;  // the button of each bag
     std::vector<InventorySlotInfo> slots;
     HAS_FIELDS(BagPreset)
 

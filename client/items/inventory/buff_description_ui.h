@@ -7,7 +7,7 @@
 #include "engine/scene/scene_object.h"
 #include "engine/ui/sprite.h"
 
-// The tooltip, which all buffs of a list share.
+// The tooltip that explains a buff. All buffs of a list share one.
 class BuffDetailToopTip : public engine::Component {
 public:
     engine::Ref<UILabelEx> _detailDescription;
@@ -23,7 +23,7 @@ private:
     bool _wasShown = false;  // the tooltip starts hidden, unless Show() was called before OnCreated()
 };
 
-// A line of the list: one buff.
+// One line in an item's list of buffs.
 class BuffDescriptionUI : public engine::Component {
 public:
     engine::Ref<UILabelEx> _buffExplain;

@@ -34,8 +34,8 @@ REGISTER_COMPONENT(InventoryEquipPremium)
 
 namespace {
 
-// The first of the texts that say where the pieces of an item can be found. The text id for an eAcquisition
-// is this id plus its value.
+// The first of the texts that say where the player finds the pieces of an item. Each place is an
+// eAcquisition; its text id is this id plus the number of the eAcquisition.
 constexpr int kFirstAcquisitionText = 101126;
 constexpr int kTakenOutOfOtherBag = 110863;  // "Taken out of {0}. Each thing is in one bag only."
 
@@ -188,7 +188,8 @@ bool InventoryEquipPopup::Show() {
     return isOpening;
 }
 
-// Shows the item's name and description, in which bag it is, and how much or for how long the player has it.
+// Shows the item's name and description, the bag that contains it, and how many the player has or how long he
+// can still use it.
 void InventoryEquipPopup::ShowLabels(const ItemBase& item) {
     const auto &equippedInLabel = SetLable, &amountLabel = DateLable;
     const std::string equippedIn = ItemUI::Base::GetEquipString(item.UID);

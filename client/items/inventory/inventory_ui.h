@@ -12,7 +12,7 @@ class PageButtons;
 
 class InventoryUi : public UiContents {
 public:
-    struct Tab {  // a kind of item
+    struct Tab {  // the tab for one kind of items, such as weapons
         engine::Ref<UIButtonContainer> button;
         engine::Ref<engine::SceneObject> indicator;  // visible if the tab lists a new item
         HAS_FIELDS(Tab)

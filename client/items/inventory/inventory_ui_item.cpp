@@ -73,7 +73,7 @@ void ItemUI::Base::UpdateUi(InventoryUiItem& cell, const ItemBase& item) {
     if (cell._inventoryItemPremiumUI) cell._inventoryItemPremiumUI->SetUI(item.IsPremium() == 1, 0);
 }
 
-// Shows in which bag the item is, and hides the mark if it is in none.
+// Marks the item with the name of the bag that contains it, or hides the mark if the item is in no bag.
 void ItemUI::Base::UpdateUiEquipInfo(InventoryUiItem& cell, std::int64_t uid) {
     const auto& equippedMark = cell._equip;
     if (!equippedMark) return;
@@ -173,8 +173,8 @@ ItemUI::Base& InventoryUiItem::GetOrCreateItemUi() {
     return *_itemUi;
 }
 
-// Shows how many the player has, for items that never expire: counted items like tickets, and pieces of an
-// item. Pieces have a part of the cell for themselves.
+// For items that never expire, shows how many the player has. The number of pieces of an item is shown in a
+// separate part of the cell.
 void InventoryUiItem::ShowAmount(const ItemBase& item) {
     const auto& amountOrTimeLabel = _remainText;
     const bool isPiece = item.kind == ItemBase::Kind::Item_Piece;
@@ -198,7 +198,7 @@ bool InventoryUiItem::UpdateUi() {
 }
 
 // Shows what can change while the cell is visible: where the item is equipped, whether it is new, and for how
-// long it can still be used. Returns whether that time is running out, so that the cell has to be updated
+// long it can still be used. Returns whether that time is counting down, so that the cell has to be updated
 // again.
 bool InventoryUiItem::ShowCurrentState(const ItemBase& item) {
     if (_itemUi) _itemUi->UpdateUiEquipInfo(*this, _uid);
@@ -226,12 +226,13 @@ void InventoryUiItem::ShowRemainingTime(const ItemBase& item) {
     }
     const bool isUsable = IsTimeRunning(item);
     Owner().SetActive(isUsable);
-    // remainTime is the time at which the item expires. Without a list, it is the number of seconds left.
+    // remainTime is the time at which the item expires. Only in cells that belong to none of the lists in
+    // eItemLocate, it is the number of seconds left.
     const bool isExpiryTime = itemlocate != eItemLocate::none;
     if (isUsable) SetText(_remainText, Etc::GetRemainTime(item.remainTime, isExpiryTime));
 }
 
-// Updates the cell every second from now on, while the item's time is running out.
+// Updates the cell every second from now on, as long as the item's remaining time is counting down.
 void InventoryUiItem::StartTimeUpdates() {
     _coRemainTime.Stop();
     if (_uid != -1 && Owner().IsActive()) _coRemainTime = RunCoroutine(UpdateEverySecond());

@@ -101,7 +101,8 @@ public:
     virtual ItemManager::Item Init(std::int64_t uid, eItemLocate containingList) {
         return ShowItem(uid, containingList);
     }
-    virtual bool UpdateUi();  // returns whether the item's time is running out, so that updates have to go on
+    // Returns whether the item's time is counting down, so that the cell has to be updated again.
+    virtual bool UpdateUi();
     void OnClick();
 
     void SetItemUi(ItemUI::Base* itemUi) { _itemUi.reset(itemUi); }

@@ -8,7 +8,8 @@ using namespace QivServerCommon::LobbyProtocol;
 using QivSignalR::eHubType;
 using QivSignalR::Manager;
 
-// The callbacks below belong to the account's ItemManager, so that answers are ignored after a logout.
+// The callbacks in this file belong to the account's ItemManager, which is destroyed at the logout. Answers
+// that arrive later are ignored.
 
 // Tells the server what was put into the bags and taken out of them. An item's time starts to run when it is
 // equipped for the first time, so the answer contains the items whose time runs from now on.

@@ -14,8 +14,8 @@ public:
         SendBagChanges(bagChanges, std::move(onDone));
     }
 
-    // Calls `onSuccess` once the server has accepted the new character. The caller then sets it as the
-    // current one. A refusal is ignored.
+    // Calls `onSuccess` once the server has accepted the new character. `onSuccess` has to make it the
+    // current one in the ItemManager. If the server refuses, nothing happens.
     static void request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSuccess);
 
     static void update_ChangeBag(int bagIdx);  // makes this bag the current one, and tells the server

@@ -8,8 +8,8 @@
 
 using QivData::GameData;
 
-// Sets what can change about an item. With `applyRealTime`, the seconds that remain are stored as the time on
-// the real-time clock at which the item expires.
+// Sets everything about an item that can change. With `applyRealTime`, remainTime becomes the time on the
+// real-time clock at which the item expires. Without it, remainTime stays a number of seconds.
 void ItemBase::Set(int count, int remainingSeconds, bool isInUse, int lifetimeHours, bool applyRealTime) {
     ItemCount = count;
     isActive = isInUse;

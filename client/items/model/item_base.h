@@ -26,7 +26,7 @@ public:
     int remainTime = kForever;
     int ItemCount = 0;
     std::int16_t expiredHour = kForever;  // how long the item can be used in total, in hours
-    bool isActive = false;                // whether the item has been used, so that its time is running out
+    bool isActive = false;                // whether the item has been used; its time counts down from then on
 
     // With `applyRealTime`, the remaining seconds are counted down from now on.
     void Set(int count, int remainingSeconds, bool isInUse, int lifetimeHours, bool applyRealTime);

@@ -141,9 +141,9 @@ ItemManager::Item ItemManager::CreateItem(std::int64_t uid, int id, int remainTi
     return item;
 }
 
-// Returns the item with this unique id, and adds it if the account doesn't have it yet. If `uid` is 0, the
-// kind of item decides: an account has each counted item, like gold, only once, so that one is returned. Of
-// other items, a new one is added. Returns null if a player can't own such an item.
+// Returns the item with this unique id, and adds it if the account doesn't have it yet. If `uid` is 0, a new
+// item is added, except for counted items like gold: an account has only one of each, which is returned.
+// Returns null if a player can't own such an item.
 ItemManager::Item ItemManager::FindOrAddItem(std::int64_t uid, int itemID) {
     const int countedItem = GetFixedItemIndexByItemID(itemID);
     const bool isCounted = countedItem >= 0;
@@ -261,8 +261,9 @@ void ItemManager::RemoveExpiredItems(const std::vector<std::int64_t>& expiredUID
     for (const BagPackItem& bag : newBagContents) InitBag(bag.Idx, /*itemUIDs=*/bag.UID);
 }
 
-// Changes the character at once, because the old one no longer exists. The request is made all the same: its
-// answer says for how long the new character can be used.
+// Makes another character the current one without waiting for the server, because the old one no longer
+// exists. The server is still asked to change the character, because its answer says for how long the new one
+// can be used.
 void ItemManager::ReplaceCurrentCharacter(std::int64_t newCharacterUID) {
     currentCharacterUID = newCharacterUID;
     Inventory::request_ChangeCharacter(newCharacterUID, {});
@@ -384,7 +385,7 @@ void ItemManager::UnEquipWeapon(std::int64_t uid, bool autoEquip, BagChanges* ba
     if (autoEquip) FillEmptySlot(freePosition, 0, bagChanges);
 }
 
-// Returns the bag and slot that the item was in.
+// Takes the item out of its bag, and returns the bag and slot in which it was.
 ItemManager::BagPosition ItemManager::RemoveFromBag(std::int64_t uid, BagChanges* bagChanges) {
     const BagPosition position{GetEquipBagIdx(uid), GetEquipSlot(uid)};
     if (position.bag == kNoBag) return position;

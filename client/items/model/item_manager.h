@@ -176,7 +176,7 @@ private:
     std::vector<engine::Owned<ItemBase>> _items;  // the oldest first
     std::map<int, BagInfo> _bags;
     std::vector<std::int64_t> inventoryNewUIDList;   // items that are marked as new
-    std::vector<std::int64_t> checkedInvenNewItems;  // items whose mark is removed with the next notification
+    std::vector<std::int64_t> checkedInvenNewItems;  // new items that the player has seen
 };
 
 template <class T>

@@ -161,9 +161,8 @@ void BillingShopViewer::OnApplicationPause(bool isPaused) {
 
 // ---- popup: gold for cash ----
 
-// Shows what the second part of `contentsInfo->argm` says. The argument has two parts with a comma between
-// them: the word "popup", and either an offer's id or kPurchaseSucceeded. With kPurchaseSucceeded, the popup
-// only thanks the player for a purchase that is already complete.
+// `contentsInfo->argm` is "popup," followed by an offer's id or by kPurchaseSucceeded. Shows that offer, or
+// thanks the player for a purchase that is already complete.
 void BuyGpPopup::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     const std::string& argument = contentsInfo->argm;
     const std::size_t afterComma = std::min(argument.find(',') + 1, argument.size());
@@ -216,7 +215,7 @@ void BuyGpPopup::OnClick_Buy() {
     Shop::req_buy_item(shopItemInfo, {this, &BuyGpPopup::OnBuyGpSuccess});
 }
 
-// Is called after every purchase, also one that has failed. `result` is 0 for success.
+// Shows whether the purchase has succeeded. `result` is 0 for success.
 void BuyGpPopup::OnBuyGpSuccess(int result) {
     ShowRoot(buySuccessRoot);
     shopProductItem->Owner().SetActive(false);

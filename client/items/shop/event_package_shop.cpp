@@ -49,7 +49,8 @@ const QivData::PackageInfoTable::Info* FirstPackageOfType(PackageType type) {
     return packages.empty() ? nullptr : packages.front();
 }
 
-// The list's category of a package. `All` means that the package isn't sold in this list.
+// The category under which the list of normal packages shows this package. `All`: the list doesn't contain
+// it.
 NormalPackageList::NormalPackageCategory CategoryOf(const Shop::Offer& offer) {
     switch (static_cast<ShopCategory>(offer.Category1)) {
         case ShopCategory::Character_Package:
@@ -120,7 +121,7 @@ void NormalPackageList::InitNormalPackageList() {
     Shop::req_server_time({this, &NormalPackageList::SetPackages});
 }
 
-// Lists the packages that the player can buy now, first those for a first purchase.
+// Lists the packages that the player can buy now. Those for a player's first purchase come first.
 void NormalPackageList::SetPackages() {
     normalPackageList.clear();
     for (const PackageType type : {PackageType::FirstBuyPackage, PackageType::NormalPackage})
@@ -145,7 +146,7 @@ void NormalPackageList::SetCategory(int category) {
     ChangePage(0);
 }
 
-// Returns the offers' ids in the shop table.
+// Returns the packages of a category, as ids of their offers in the shop table.
 std::vector<int> NormalPackageList::PackagesInCategory(int category) const {
     const std::vector<int>& offerIDs = normalPackageList;
     std::vector<int> offersInCategory;
@@ -176,7 +177,7 @@ void NormalPackageList::ChangePage(int page) {
 void EventPackageShop::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     Shop::PageCallbacks& callbacks = Shop::CurrentPage();
     callbacks.onRequestShowBuyPopup = {this, &EventPackageShop::BuyPackage};  // opens the buy popup
-    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};                // is it on sale?
+    callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};                // is the offer on sale?
     callbacks._notifiOwned = {&EventPackageShop::ShowNotifyOwnedItemPopup};   // asks whether to buy again
     callbacks.onRefreshViewer = {this, &EventPackageShop::Refresh};           // draws the page anew
     growUpRewardList->growUpRewardCompleteCallback = {this, &EventPackageShop::Refresh};
@@ -198,7 +199,7 @@ void EventPackageShop::Exit() {
 
 // ---- pages ----
 
-// Changes to the list of normal packages, the level package or the monthly package.
+// Opens one of the shop's three pages: the list of normal packages, the level package or the monthly package.
 void EventPackageShop::SetPackageCategory(int page) {
     if (page < Normal_Package || page > Monthly_Package) return;
     currentPage = page;
@@ -226,7 +227,8 @@ void EventPackageShop::Refresh() {
     ShowRewardsOfPackage(*package);
 }
 
-// Shows the rewards of the level package, level by level, or those of the monthly package for each day.
+// Shows the rewards of the level package, one level at a time, or what the monthly package gives the player
+// every day.
 void EventPackageShop::ShowRewardsOfPackage(const QivData::PackageInfoTable::Info& package) {
     const bool isLevelPackage = currentPage == GrowUp_Package;
     if (isLevelPackage) return growUpRewardList->InitPackageItems(package.PackageGroup);

@@ -20,7 +20,8 @@ struct OpenedBox {
     static OpenedBox& Instance() { return AccountState::Of<OpenedBox>(); }
 };
 
-// Adds the amounts to the player's gold, cash and the like. They are in the order of eFixedItem.
+// Adds to the player's gold, cash and other counted items. `amounts` has one number for each eFixedItem, in
+// that order.
 void AddCurrencies(const std::vector<int>& amounts) {
     for (std::size_t currency = 0; currency < amounts.size(); ++currency)
         MyInfo::Instance().AddFixedItemByIndex(static_cast<int>(currency), amounts[currency]);

@@ -44,13 +44,13 @@ std::vector<const QivData::RandomBoxInfoTable::Info*> RewardsOf(int boxID) {
 // Returns how many boxes the player has opened since he last got the box's rare item.
 int BoxesSinceRareItem(int boxID) { return MyInfo::Instance().GetRandomBoxStack(boxID); }
 
-// Returns the id of the box that the offer sells, in the table of what boxes contain.
+// Returns the id under which the table of box contents lists the box that this offer sells.
 int BoxIDOf(const Shop::Offer& offer) {
     const auto* boxItem = GameData::FindItem(offer.GetItemCode);
     return boxItem ? boxItem->LinkID : 0;
 }
 
-// Asks whether the player wants to buy the boxes, and says what they cost and how much money he has.
+// Returns the question whether the player wants to buy the boxes, with their price and the player's money.
 std::string PurchaseQuestion(const Shop::Offer& offer) {
     const int boxCount = offer.GetItemCount, currencyItemID = offer.PriceType;
     const auto* currency = GameData::FindItem(currencyItemID);
@@ -62,7 +62,7 @@ std::string PurchaseQuestion(const Shop::Offer& offer) {
     return question + "\n" + price + "\n" + ownedMoney;
 }
 
-// Some boxes guarantee a rare item after a certain number of boxes.
+// For some kinds of boxes, the player is sure to get a rare item once he has opened a certain number of them.
 struct RareItemGuarantee {
     int boxCount = 0;  // 0: there is no guarantee
     int itemNameTextID = 0;
@@ -161,8 +161,8 @@ void GachaShopElement::SetUpPriceButton(const PriceRoot& priceButton, const Shop
     priceButton.buyBtn->onClick.Set({this, requestBuy});
 }
 
-// Some boxes guarantee a rare item after a certain number of boxes. Shows how close the player is to it, and
-// hides the progress bar of other boxes.
+// If this kind of box guarantees a rare item after a number of opened boxes, shows how much of that number
+// the player has reached. Otherwise hides the progress bar.
 void GachaShopElement::ShowProgressToGuaranteedItem(int boxID) {
     const RareItemGuarantee guarantee = GuaranteeOf(boxID);
     const bool hasGuarantee = guarantee.boxCount > 0;

@@ -110,7 +110,8 @@ bool GrowUpItemList::HasUnclaimedReward() {
     return false;
 }
 
-// Reads the rewards of a level package from the table, and shows one of them.
+// Reads the rewards of a level package from the table, and shows those of one level, if possible of a level
+// whose reward can be claimed.
 void GrowUpItemList::InitPackageItems(int packageGroup) {
     currentPackageGroup = packageGroup;
     rewardItemIDs.clear();
@@ -135,8 +136,8 @@ int GrowUpItemList::SelectLevel() const {
     return hasSelection || rewardItemIDs.empty() ? currentLevel : rewardItemIDs.begin()->first;
 }
 
-// Shows the reward of a level, and enables the arrows if the levels beside it have one, too (`level_Inc` is
-// the step between them). Does nothing if the level has none.
+// Shows the reward of a level. An arrow is enabled if there is also a reward `level_Inc` levels below or
+// above. Does nothing if this level has no reward.
 void GrowUpItemList::SetLevelItemInfo(int level) {
     const auto reward = rewardItemIDs.find(level);
     if (reward == rewardItemIDs.end()) return;

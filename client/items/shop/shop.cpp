@@ -167,7 +167,9 @@ namespace {
 
 // Whether a player who owns the item has any use for another one. Packages can't be bought again.
 bool CanBuyAgain(int ownedItemID) {
-    const bool isPackage = !ItemManager::Instance().GetItemByID(ownedItemID);  // packages aren't stored
+    // The player owns the item. If it isn't in his inventory, it is a package, because only packages aren't
+    // stored there.
+    const bool isPackage = !ItemManager::Instance().GetItemByID(ownedItemID);
     return !isPackage && !Shop::IsOwnedPermanently(ownedItemID);
 }
 
@@ -269,8 +271,8 @@ void Shop::ApplyBoughtCash(const Offer& offer, int newCash) {
 
 namespace {
 
-// Sends a request to the lobby's server, and blocks the player's input until the answer arrives.
-// PendingRequests owns the handler, because there is no object of the class Shop.
+// Sends a request to the lobby's server, and blocks the player's input until the answer arrives. A handler
+// has to belong to an object. Shop only has static functions, so the handler belongs to PendingRequests.
 template <class Answer, class Request, class OnAnswer>
 void SendShopRequest(const Request& request, const OnAnswer& onAnswer) {
     Manager::Request<Answer>(eHubType::lobby, request, {&PendingRequests::Instance(), onAnswer},
@@ -308,7 +310,8 @@ void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
     ReportPurchase(boughtItem);
 }
 
-// Updates the item that can be used longer, and subtracts the price. Returns the item.
+// After the player has bought more time for an item, updates the item and the player's balance. Returns the
+// item.
 ItemManager::Item ApplyExtension(const ANS_ITEM_PERIOD_EXTENTION& answer) {
     const InventoryItem& extendedItem = answer.ii;
     const int paidCurrency = answer.GI, newBalance = answer.C;

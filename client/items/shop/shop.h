@@ -46,11 +46,12 @@ public:
     static std::string PriceText(const Offer& offer);     // with the currency's sign for real money
     static const char* CurrencyIcon(int currencyItemID);  // name of the icon; "" for real money
     static bool IsOwned(int itemID);                      // always false for counted items like gold
-    static bool IsOwnedPermanently(int itemID);           // the player has no use for another one
+    // Whether the player owns the item for ever and has no use for another one.
+    static bool IsOwnedPermanently(int itemID);
     static void RequestBuyPopup(const Offer& offer);
     static int PurchaseErrorTextID(int result);  // the text for an error code of the server
 
-    // Tells the player that he doesn't have enough of a currency.
+    // The title and text of the popup that says that the player doesn't have enough of a currency.
     struct InsufficientFundsText {
         std::string title, text;
     };
@@ -71,8 +72,8 @@ public:
     // Passed to req_package_reward() instead of a level: claims today's reward of the monthly package.
     static constexpr int kTodaysReward = -1;
 
-    // For purchases, extensions and the server's time: if the player clicks twice, both requests are sent,
-    // but only the second callback is called, and only once.
+    // For req_buy_item(), req_period_extention() (buys more time for an item) and req_server_time(): if the
+    // player clicks twice, both requests are sent, but only the second callback runs, and only once.
     using OnBuyResult = Handler<int>;
     using OnPeriodExtentionResult = Handler<int /*seconds before*/, int /*after*/, int /*result*/>;
     using OnGetPackageReward = Handler<const QivServerCommon::LobbyProtocol::PackageInfo&>;

@@ -203,7 +203,8 @@ int ShopBuyPopup::CheckBalance() {
     return balanceAfterwards;
 }
 
-// If the player can't afford the item, offers to open the page where he gets more of the currency.
+// Returns whether the player can afford the selected offer. If he can't, offers to open the page where he
+// gets more of the currency.
 bool ShopBuyPopup::CanBuyItem() {
     if (!SelectedOffer()) return false;
     if (CheckBalance() >= 0) return true;
@@ -268,7 +269,7 @@ void ShopBuyPopup::OnBuyDone(int result) {
     Shop::CurrentPage().onRefreshViewer();
 }
 
-// Tells the player that he has bought the selected offer, and where he finds it.
+// Returns the text that says what the player has bought and where he finds it.
 std::string ShopBuyPopup::PurchaseMessage() const {
     const int boughtOfferID = _currentHoldItem;
     std::string message = UILabelEx::GetString(kBought);

@@ -63,8 +63,7 @@ const std::vector<SideCategory>& SideCategoriesOf(int midCategory) {
     return kNoSideCategories;
 }
 
-// The middle categories (the second row of tabs) that belong to a top category, from the first to the last
-// one.
+// Returns the first and the last middle category (tab of the second row) that belong to a top category.
 std::pair<int, int> MidCategoriesOf(int topCategory) {
     if (topCategory == ShopUi::PremiumItem) return {ShopUi::PremiumWeapon, ShopUi::PremiumTicket};
     if (topCategory == ShopUi::Billing) return {ShopUi::Gp, ShopUi::Cash};
@@ -174,7 +173,7 @@ void ShopUi::SetFirstCategories(const std::string& argument) {
     firstOpenMidCategory = All;
     int topCategory = 0, midCategory = 0;
     const bool hasBoth = std::sscanf(argument.c_str(), "%d,%d", &topCategory, &midCategory) == 2;
-    constexpr int kFirstVisible = Total;  // is also allowed as the middle category
+    constexpr int kFirstVisible = Total;  // as a middle category, `Total` stands for the first visible one
     if (!hasBoth || !IsBetween(topCategory, NewItem, Billing) || !IsBetween(midCategory, All, kFirstVisible))
         return;
     firstOpenTopCategory = topCategory;
@@ -188,9 +187,9 @@ void ShopUi::SetPageCallbacks() {
     Shop::PageCallbacks& callbacks = Shop::CurrentPage();
     callbacks.onRequestShowBuyPopup = {this, &ShopUi::ShowBuyPopUp};     // opens the buy popup
     callbacks._SetSelect = {this, &ShopUi::SetSelectSingle};             // selects the clicked cell
-    callbacks._SelectedCheck = {this, &ShopUi::CheckSelected};           // is it selected?
+    callbacks._SelectedCheck = {this, &ShopUi::CheckSelected};           // is the offer's cell selected?
     callbacks._ServerTiemCheck = {this, &ShopUi::CheckOnSale};           // is it on sale?
-    callbacks._ChangeHold = {this, &ShopUi::SelectPrice};                // in the buy popup
+    callbacks._ChangeHold = {this, &ShopUi::SelectPrice};                // selects another price
     callbacks._notifiOwned = {this, &ShopUi::ShowNotifiOwnedItemPopup};  // asks whether to buy again
     callbacks.onLinkToBilling = {this, &ShopUi::LinkToBillingPage};      // opens the page for a currency
     callbacks.onRefreshViewer = {this, &ShopUi::RefreshViewer};          // draws the offers anew
@@ -205,7 +204,8 @@ bool ShopUi::Show() {
     HideViewers();
     OnChangeTopCategory(firstOpenTopCategory, firstOpenMidCategory);
     if (!MyInfo::Instance().isStackInfoRecived()) Shop::req_user_shop_info({this, &ShopUi::RefreshViewer});
-    LobbyScene::isShowNewShopItems() = true;  // the player has seen them, so the lobby no longer marks them
+    // The player has seen the new items, so the lobby no longer marks the shop's button.
+    LobbyScene::isShowNewShopItems() = true;
     if (const auto lobby = LobbyScene::instance()) lobby->Show3DCharacter_lobbymain();
     return isOpening;
 }

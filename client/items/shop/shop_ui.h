@@ -31,7 +31,8 @@ public:
         PremiumTicket,
         Gp,
         Cash,
-        Total  // number of categories; to OnChangeTopCategory() it means the first one that is visible
+        // The number of categories. OnChangeTopCategory() takes it for "the first visible middle category".
+        Total
     };
 
     std::vector<engine::Ref<UIButtonContainer>> TopCategoryBtns;  // by TopCategory

@@ -97,7 +97,8 @@ void PremiumShopViewer::ShowOffer(const Offer& offer) {
     Preview(itemID);
 }
 
-// If the player owns the item permanently, he can't buy it again.
+// Shows the price and for how long the item can be used. If the player owns the item permanently, the price
+// is hidden, because he can't buy it again.
 void PremiumShopViewer::ShowPriceAndTime(const Offer& offer) {
     const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.GetItemCode);
     const int usableHours = isOwnedPermanently ? ItemBase::kForever : offer.Hour;

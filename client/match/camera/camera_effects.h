@@ -7,7 +7,7 @@
 
 #include "engine/scene/component.h"
 
-// A smooth random value between -1 and 1.
+// A random value between -1 and 1 that changes smoothly with time.
 class Noise {
 public:
     explicit Noise(float speed = 0);

@@ -43,8 +43,8 @@ Ref<Game3rdPlayer> WatchedPlayer() {
     return mode ? mode->Get3rdPlayer(GameCameraManager::Instance().currentPlayer) : nullptr;
 }
 
-// Places a camera at the eyes of the first-person view. `heightOffset` lowers it: when the player climbs a
-// stair, the body jumps up, and the view follows smoothly.
+// Places a camera at the player's eyes. On stairs, the body jumps up by a whole step. `heightOffset` first
+// lowers the camera by that height and then returns to 0, so that the view rises smoothly.
 void UpdateFirstPersonCamera(const CameraRef& camera, const glm::quat& rotation, float heightOffset = 0) {
     const auto& viewer = Define::QivClient()->GetGameMode()->GetPvPlayerViewer();
     const glm::vec3& shakeOffset = GameCameraManager::Instance().cameraPositionOffset;
@@ -86,8 +86,8 @@ glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos,
     const glm::vec3 backwards = rot * glm::vec3(0, 0, -1);
     const Hit wall = CastRay(playerPos, backwards, dist, World::current->layers.Mask({"WorldModel"}));
     if (!wall) return playerPos + backwards * dist;
-    // The camera keeps away from the wall. If the player stands right in front of the wall, the camera still
-    // has to be behind the player's eyes, so it keeps at least a quarter of the distance.
+    // The camera keeps away from the wall, but has to stay behind the player's eyes. If the wall is near, the
+    // camera is a quarter of the way from the eyes to the wall.
     constexpr float kWallDistance = 1.5f;
     const float minDistance = wall.distance / 4;
     return playerPos + backwards * std::max(wall.distance - kWallDistance, minDistance);
@@ -104,8 +104,8 @@ void GvObserverCameraMode::EnterMode(const Camera& armsCamera, const Camera& wor
     worldCamera->Owner().SetPosition(GetObserverCameraPos(_targetPlayer->GetEyePos(), _camRot, CAM_RANGE));
 }
 
-// Looks at the player from the direction that the player faced at the beginning, rotated by what the observer
-// has dragged since.
+// Looks at the player from the direction that the player faced at the beginning, rotated by the angles by
+// which the observer has turned the camera since then.
 void GvObserverCameraMode::Update(const Camera&, const Camera& worldCamera) {
     if (!_targetPlayer) return;
     const glm::vec2& draggedAngles = GameCameraManager::Instance().thirdCameraRotation;
@@ -130,7 +130,7 @@ void DeadCameraMode::EnterMode(const Camera& armsCamera, const Camera& worldCame
 namespace {
 
 // Returns the rotation in which the camera looks from a dead player's eyes to the falling body. The camera
-// never looks straight down, because a body that passes below would then reverse the view.
+// never looks straight down, because the view would turn round when the body passes below the camera.
 glm::quat RotationToFallingBody(const glm::vec3& toBody, const glm::vec3& fallDirection) {
     constexpr float kMinForwardDistance = 0.8f;
     const float forwardDistance = std::max(glm::dot(toBody, fallDirection), kMinForwardDistance);
@@ -151,8 +151,8 @@ void DeadCameraMode::Update(const Camera&, const Camera& worldCamera) {
     UpdateBodyVisibility(worldCamera->Owner().WorldPose().position);
 }
 
-// Hides the body as long as its head is around the camera. Its animation goes on meanwhile, because otherwise
-// the invisible body would stop falling.
+// Hides the body as long as the camera is inside its head. The body's animation goes on while it is hidden,
+// because otherwise the body would stop falling.
 void DeadCameraMode::UpdateBodyVisibility(const glm::vec3& cameraPosition) {
     const bool isBodyVisible = IsHeadAwayFromCamera(cameraPosition);
     _diePlayer->SetGVModelRender(isBodyVisible);

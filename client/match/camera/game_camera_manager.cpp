@@ -35,7 +35,7 @@ Ref<Game3rdPlayer> FindPlayer(int characterIndex) {
     return CurrentMode() ? CurrentMode()->Get3rdPlayer(characterIndex) : nullptr;
 }
 
-// Until the match has cameras of its own, the map's start camera shows the scene.
+// Turns off the map's start camera, which shows the scene only until the match has cameras of its own.
 void TurnOffStartCamera() {
     if (const auto startCamera = World::current->Find("StartCamera")) startCamera->SetActive(false);
 }
@@ -49,7 +49,7 @@ void AssignLayers(Camera& armsCamera, Camera& worldCamera) {
 
 }  // namespace
 
-// Takes over the cameras of the local player.
+// Stores the two cameras of the local player. From now on, this manager controls them.
 void GameCameraManager::Initialize(const Camera& armsCamera, const Camera& worldCamera) {
     _pvCamera = armsCamera;
     _gameCamera = worldCamera;
@@ -143,9 +143,9 @@ void GameCameraManager::FollowObservedPlayer() {
 
 namespace {
 
-// Shows the third-person model of a player who is watched from behind. When the first-person view changes
-// from one player to another, the model of the previous player is shown again. The local player's own model
-// is hidden in first person; OnChangePVObserver() hides that of another player.
+// Shows the third-person model of a player who is watched from behind, and hides the local player's own model
+// in first person. When a first-person view leaves a player, that player's model is shown again.
+// OnChangePVObserver() hides the models of other players who are watched in first person.
 void UpdateModelVisibility(GameMode& mode, const Ref<Game3rdPlayer>& previousPlayer,
                            const Ref<Game3rdPlayer>& player, GameCameraManager::CameraState newCameraMode) {
     using CameraState = GameCameraManager::CameraState;
@@ -299,9 +299,8 @@ std::shared_ptr<Texture> GameCameraManager::GetScreenCapture() const {
 
 namespace {
 
-// Combines the horizontal and the vertical offsets of a shaking camera. A missing offset is 0. If there are
-// fewer vertical than horizontal offsets, the camera also rests at the end: with 3 horizontal offsets and 1
-// vertical one, it shakes for 3 steps and rests for 2.
+// Combines the horizontal and the vertical offsets of a shaking camera. A missing offset is 0. If vertical
+// offsets are missing, the camera rests at the end for as many steps as are missing.
 std::vector<glm::vec2> CombineShakeOffsets(const std::vector<float>& offsetsX,
                                            const std::vector<float>& offsetsY) {
     const std::size_t countX = offsetsX.size(), countY = offsetsY.size();
@@ -314,8 +313,8 @@ std::vector<glm::vec2> CombineShakeOffsets(const std::vector<float>& offsetsX,
 
 }  // namespace
 
-// Shakes the game camera: every `intervalTime` seconds, it moves to the next offset. A camera that shakes
-// already isn't disturbed.
+// Shakes the game camera: every `intervalTime` seconds, it moves to the next offset. If the camera is already
+// shaking, the call has no effect.
 void GameCameraManager::ShakeGameCamera(const std::vector<float>& offsetsX,
                                         const std::vector<float>& offsetsY, float intervalTime) {
     const bool isShaking = _coCameraShake.IsRunning();

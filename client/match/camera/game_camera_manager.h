@@ -47,7 +47,7 @@ public:
     void SetCameraMode(CameraState newMode);
     void SetPlayer(int characterIndex, CameraState cameraState);  // follows another player
     engine::Ref<engine::SceneObject> GetCameraParent(CameraState state) const;
-    bool IsPVObserve(int callerIndex) const;  // whether this player is watched in first person
+    bool IsPVObserve(int callerIndex) const;  // whether the camera shows this player's first-person view
     static bool isObserverTeam();             // whether the local player only observes the match
 
     // ---- actions of players; the first-person view shows those of the watched player ----

@@ -77,8 +77,7 @@ void ShowPresentPose(const Game3rdPlayer& player) {
 }  // namespace
 
 // Begins to watch the current player in first person. If the local player has just joined a running match,
-// the loading screen is still there and has to go. The watched player can be missing after leaving during a
-// cut scene.
+// the loading screen is removed. The watched player may have left the match during a cut scene.
 void GameCameraManager::OnChangePVObserver() {
     QivSceneManager::UnLoadInGameLoadingScene({});
     if (const auto player = CurrentMode().Get3rdPlayer(currentPlayer)) ShowFirstPersonViewOf(player);
@@ -241,9 +240,9 @@ constexpr SyncedAnimation kSyncedAnimations[] = {
 
 }  // namespace
 
-// Plays an animation of the watched player with the arms of the first-person view. A grenade throw begins in
-// the middle of its clip, because the message is sent when the grenade leaves the hand. `animType` is a
-// GVSyncIndex, the number of an animation that all clients show.
+// Plays an animation of the watched player with the first-person arms. `animType` is a GVSyncIndex, by which
+// all clients know the animation. The message for a grenade throw is sent only when the grenade leaves the
+// hand, so its clip starts there.
 void GameCameraManager::PlayPVAnimation(int animType) {
     constexpr double kThrowStart = 0.28;  // as a fraction of the clip
     if (animType == GamePlayer::GVSync_GrenadeThrow)
