@@ -81,7 +81,7 @@ int LoginErrorText(int code) {
 // Replaces the player's profile in MyInfo with the lobby server's answer.
 void ReplaceProfile(const ANS_XJ_LOBBY_ENTER& answer) {
     MyInfo& my = MyInfo::Instance();
-    // Initialize() clears these two keys, and the answer doesn't contain them.
+    // Initialize() clears these two keys, and the answer doesn't contain them, so they are set again below.
     const std::string userKey = my.UKey, sessionKey = my.SKey;
     const std::string &nickname = answer.NN, &newToken = answer.XjTokenNew;
     const auto& counters = answer.GD;  // experience, money and the like; the experience comes first
@@ -91,8 +91,8 @@ void ReplaceProfile(const ANS_XJ_LOBBY_ENTER& answer) {
     if (!IsBlank(newToken)) my.XjToken = newToken;  // otherwise the old token stays valid
 }
 
-// Deletes the inventories of all accounts that have logged in earlier on this client, and returns an empty
-// inventory for the present player.
+// Forgets the client's copies of the inventories of all accounts, and returns an empty inventory for the
+// present player.
 ItemManager& CreateEmptyInventory() {
     const std::string allAccounts;
     ItemManager::Clear(allAccounts);
@@ -115,7 +115,7 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     inventory.SetFixedItemByArray(counters);
     for (const InventoryItem& item : ownedItems) ItemManager::CreateItem(item);
     for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});
-    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // bag index
+    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // UID: ids of the bag's weapons
 }
 
 // Stores which missions the player can do or has completed, unless the servers have switched missions off.
@@ -216,7 +216,7 @@ void ChannelListUi::ShowPage(int page) {
     _pages->Show(page, PageButtons::PageCountFor(channelCount, rowCount));
 }
 
-// Hides the list and covers the screen while the client connects to a server. ShowList() shows the list.
+// Hides the list and covers the screen while the client connects to a server. ShowList() undoes both.
 void ChannelListUi::CoverScreen() {
     AlphaTween& coverFade = *tweenWaitforConnectRoot;
     SceneObject& channelList = *goRoot;
@@ -321,8 +321,8 @@ void ChannelListUi::ConnectToLobby(int channelNumber) {
     QivSignalR::LobbyHub::Connecting({this, &ChannelListUi::ReqLobbyEnter});
 }
 
-// Enables or disables all buttons of the list. They are disabled while the player enters a channel.
-// ShowPage() then disables the arrows again that lead to no page.
+// Enables or disables all buttons of the list. They are disabled while the player enters a channel. When they
+// are enabled, ShowPage() disables the arrows for the previous and next page again if there is no such page.
 void ChannelListUi::SetButtonsEnabled(bool enabled) {
     enableInput = enabled;
     for (const auto& button : goRoot->FindAllInDescendants<Button>()) button->SetEnabled(enabled);
@@ -401,7 +401,7 @@ void ChannelListUi::ConnectingGameHub() {
 }
 
 // The player couldn't enter the channel: tells him why, and leads back to the login. EndSession() also closes
-// all connections. Otherwise a popup about a lost connection could hide the message.
+// all connections, so that no popup about a lost connection can hide the message.
 void ChannelListUi::ReturnToLogin(int resultCode) {
     Define::QivClient()->EndSession(text_id::kNotice, LoginErrorText(resultCode));
     SetButtonsEnabled(true);

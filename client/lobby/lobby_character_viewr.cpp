@@ -118,9 +118,9 @@ bool LobbyCharacterViewr::AttachModel() {
     return true;
 }
 
-// Prepares a model from the factory's pool. Its last user may have changed its look.
+// Prepares a model from the factory's pool. It may still wear the costumes of its last use.
 void LobbyCharacterViewr::DressModel(QivGVModelObject& model) const {
-    model.ModelClear();  // removes the costumes and other changes of the last user
+    model.ModelClear();  // removes the costumes and other changes
     model.WearCostumes(costumes);
     model.SetLookIKActive(false);  // the model doesn't follow an aim here, as it does in matches
     model.Show();
@@ -166,8 +166,8 @@ Coroutine LobbyCharacterViewr::ShowCharacterWithWeapon() {
     }
 }
 
-// Puts the weapon `weaponID` into the character's hands, and shows him unless Off() has hidden him. For a new
-// weapon, ShowCharacter() also runs if he is visible already, because it chooses the pose for the weapon.
+// Puts the weapon `weaponID` into the character's hands, and shows him unless Off() has hidden him.
+// ShowCharacter() also chooses the pose for the weapon, so it runs after every change of weapon.
 void LobbyCharacterViewr::EquipWeaponAndShow() {
     const auto& heldWeapon = characterObj->weaponObj;
     const bool needsWeapon = !heldWeapon || heldWeapon->_itemID != weaponID;
@@ -184,7 +184,8 @@ void LobbyCharacterViewr::ShowCharacter() {
     characterObj->PlayAnimState(GetLobbyIdleName(), kBodyLayer);
 }
 
-// Moves the character's arms, in addition to the body's animation: once, or repeatedly while he waits.
+// Moves the character's arms, in addition to the body's animation: repeatedly in the states Idle and Ready,
+// and once in the others.
 Coroutine LobbyCharacterViewr::AnimationStart() {
     using enum LobbyCharacterAnimation;
     if (!characterObj || CurrentAnimationState == Max) co_return;
@@ -202,7 +203,7 @@ void LobbyCharacterViewr::PlayArmsAnimation() { characterObj->PlayAnimState("idl
 Coroutine LobbyCharacterViewr::RepeatArmsAnimation() {
     constexpr double kAnimationSeconds = 3;
     constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
-    double pause = 0;                                // at first, so that the animation plays twice in a row
+    double pause = 0;                                // no pause before the second time
     while (characterObj) {
         PlayArmsAnimation();
         co_await Seconds(kAnimationSeconds + pause);

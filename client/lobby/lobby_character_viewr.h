@@ -19,8 +19,9 @@ public:
     void SetLobbymain(const glm::vec3& position);      // the player's own character, at that position
     void Off();
 
-    // The situation of the character. It decides how AnimationStart() moves his arms: repeatedly for Idle and
-    // Ready, not at all for Max, and once for the others. Stop the coroutine before changing the state.
+    // The character's situation. It decides how AnimationStart() moves his arms: repeatedly for Idle and
+    // Ready, not at all for Max, and once for the others. Stop that coroutine before changing the state,
+    // because it doesn't notice the change.
     enum class LobbyCharacterAnimation : int { Idle, InvenIdel, Ready, Lose, Win, Max };
     LobbyCharacterAnimation CurrentAnimationState = LobbyCharacterAnimation::Max;
     engine::Coroutine AnimationStart();

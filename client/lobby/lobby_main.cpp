@@ -46,8 +46,8 @@ constexpr int kNobodyWaiting = 110854;      // "Nobody else is waiting yet. Warm
 constexpr int kSameTrainingAgain = 110864;  // "The same again. Touch anything to change it."
 constexpr int kRejoinQuestion = 110861;     // "Your match is still running. Go back to it?"
 
-// Beginners get a hint at the button for the training up to the first level, and then a hint at the button
-// for "Quick match" up to the second one.
+// The highest levels at which beginners get a hint: first at the button for the training, and later at the
+// button for "Quick match".
 constexpr int kLastTrainingHintLevel = 3, kLastQuickPlayHintLevel = 5;
 
 // Whether the servers offer clans at present. They can switch off a feature for all players.
@@ -71,8 +71,8 @@ void OpenRoom(eLoadContents page, bool startsByItself) {
     OpenPage(page, startsByItself ? GameRoomUi::kAutoStart : "");
 }
 
-// Whether a popup may open now. While a page loads, the page would close the popup, and a second popup would
-// close the first one.
+// Whether a popup may open now. It may not while a page loads, because the page would close it, nor while
+// another popup is open, because the new one would close that.
 bool MayOpenPopup() {
     const auto lobby = LobbyScene::instance();
     const bool isPageLoading = Ui::current && Ui::current->isInputBlocked;

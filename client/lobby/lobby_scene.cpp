@@ -132,8 +132,8 @@ struct LobbyScene::State {
     static State& Instance() { return ProcessState::Get<State>(); }
 };
 
-// Menu buttons that show that their page has something new, until the player presses the button or nothing
-// new is left.
+// What the lobby remembers for the marks on its menu buttons. A mark tells the player that the button's page
+// has something new.
 struct LobbyScene::NewIndicators {
     bool isShowNewShopItems = false;              // whether the player has seen the shop's new items
     std::vector<std::string> newEventIndicators;  // keys of the menu buttons whose pages have something new
@@ -199,8 +199,8 @@ void LobbyScene::ShowFirstPage() {
     ServiceManager::Instance().localizing.onLanguageChanged.Add({this, &LobbyScene::ShowChannel});
 }
 
-// Marks the menu buttons whose pages are closed, and those whose pages have something new. The closed ones
-// come first, because their buttons don't get the second mark.
+// Marks the menu buttons whose pages the servers have switched off, and then those whose pages have something
+// new. The order matters, because the button of a switched-off page gets no mark for something new.
 void LobbyScene::MarkMenuButtons() {
     SetContentsIconState();
     ApplyNewEventIndicator();
@@ -255,7 +255,7 @@ void LobbyScene::HandleQualityKeys() {
         if (controls.WasPressed('0' + number)) GameOption::SetQualityLevel(kQualityLevels - number);
 }
 
-// Writes the player's two currencies, with the separators of his language.
+// Writes the player's two currencies, with the thousands separators of his language.
 void LobbyScene::ShowCurrencies() {
     const ItemManager& inventory = ItemManager::Instance();
     const auto show = [&](eFixedItem currency, const Ref<Label>& label) {
@@ -272,7 +272,8 @@ void LobbyScene::ShowChannel() {
             Format("{0}. {1}", UILabelEx::GetString(kChannel), MyInfo::Instance().channelNum);
 }
 
-// The main page that is open, which can have popups and add-ons on top. `none` if no page is open.
+// The main page that is open, without the popups and add-ons on top of it (see ContentsInfo). `none` if no
+// page is open.
 eLoadContents LobbyScene::MainPage() const {
     const auto* main = uiContentsLoader->GetMainContents();
     return main ? main->contentsInfo.openEvent : none;
@@ -284,8 +285,8 @@ void LobbyScene::OnExitCommand() {
     const eLoadContents page = MainPage();
     if (uiContentsLoader->IsOpenPopup()) return GoBack();
     if (page == lobbymain) return OnClickBackToChannel();
-    // The bag's page is an add-on of the inventory page, and closes with that page. In a room, the bag's page
-    // lies over the room's rules, and closes alone.
+    // On the inventory page, the bag's page closes together with that page. In a room, the bag's page lies
+    // over the room's rules, and the back key closes only the bag's page.
     const bool isBagOnTop = page != inven && uiContentsLoader->GetContent(bagpreset);
     if (isBagOnTop) return ClosePage(bagpreset);
     ConfirmLeavingRoom({this, &LobbyScene::GoBack});
@@ -395,8 +396,8 @@ void LobbyScene::GoBack() {
 
 // ---- the menu ----
 
-// The buttons of the lobby's menu call these functions by their names. If the servers have closed a page, a
-// dialog says so, or a short notice for functions with "OrShowNotice".
+// The buttons of the lobby's menu call these functions by their names. If the servers have closed a page,
+// OpenPage() shows a dialog, and OpenPageOrShowNotice() only a short notice.
 void LobbyScene::OnClickUiBtn_lobbymain() { OpenPage(lobbymain); }
 void LobbyScene::OnClickUiBtn_inven() { OpenPage(inven); }  // inventory
 void LobbyScene::OnClickUiBtn_store() { OpenPage(store); }
@@ -412,7 +413,8 @@ void LobbyScene::OnClickUiBtn_option() {
     OpenPopupPage(option);
 }
 
-// Opens the shop where the player can buy this currency, after he has agreed to leave his room.
+// Opens the shop where the player can buy this currency. If he waits in an online room, he is asked first
+// whether to leave it.
 void LobbyScene::OpenCurrencyShop(int shopCategory) {
     const std::string argument = Format("{0},{1}", static_cast<int>(ShopUi::Billing), shopCategory);
     ConfirmLeavingRoom({this, [this, argument] { OpenPage(store, argument); }});

@@ -22,7 +22,7 @@ void LobbySceneBtn::SetIndicator(bool value, bool selfOff) {
     indicator->Owner().SetActive(value);
 }
 
-// Marks the button's page as closed for now.
+// Shows whether the servers have switched off the button's page.
 void LobbySceneBtn::SetClosedIcon(bool closed) {
     IsClosed = closed;
     if (_closedIcon) _closedIcon->SetActive(closed);

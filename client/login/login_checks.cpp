@@ -51,7 +51,8 @@ void LoginChecks::QuitGame() {
     if (const auto client = Define::QivClient()) client->QuitGame();
 }
 
-// Asks whether to quit the game when the back key is pressed. Popups and blocked input take precedence.
+// If the player presses the back key, asks whether to quit the game. Does nothing while a popup is open or
+// input is blocked.
 void LoginChecks::UpdateEscapeKeyDown() {
     const bool hasOpenPopup = PopupManager::IsActiveIssueToken();
     const bool isInputBlocked = Ui::current && Ui::current->isInputBlocked;

@@ -133,7 +133,7 @@ void MyInfo::UpdatePackage(const PackageInfo& update) {
 }
 
 // The server has sent how many random boxes of each kind the player has opened since the last rare reward.
-// The numbers are stored, because after a certain one the next reward is sure to be rare.
+// The shop shows these numbers, because a rare reward is certain after a fixed number of boxes.
 void MyInfo::SetOpenedBoxes(const std::vector<RandomboxStackInfo>& openedBoxes) {
     auto& opened = OpenedBoxes::Instance();
     opened.countByBox.clear();

@@ -12,7 +12,7 @@
 
 class MyInfo : public Singleton<MyInfo> {
 public:
-    // A value of channelNum: the player left a channel, and the auth hub has to be connected again.
+    // A value of channelNum: the player has left a channel, and the client must connect to the login server.
     static constexpr int kReconnectAuthHub = 2147483647;
 
     std::string NickName, ClanName;

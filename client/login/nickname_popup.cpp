@@ -112,7 +112,7 @@ void NickNamePopup::ShowFailure(int stringID) {
     SetInteractable(true);
 }
 
-// Closes the popup. In the lobby, the lobby has to do it, because it keeps a list of its open pages.
+// Closes the popup. In the lobby, LobbyScene must close it, because LobbyScene lists the open pages.
 void NickNamePopup::OnClose() {
     if (const auto lobby = LobbyScene::instance())
         lobby->ClosePage(contentsKey);

@@ -7,7 +7,7 @@
 
 class TermsAndConditionsPopUp : public engine::Component {
 public:
-    // The check boxes that are ticked.
+    // Whether each check box is ticked.
     bool _isCheckedTerms = false, _isCheckedPrivacy = false;
     bool _isCheckedPushAccept = false;       // push messages
     bool _isCheckedNightPushaccept = false;  // push messages at night

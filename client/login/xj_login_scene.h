@@ -45,8 +45,9 @@ public:
     void ShowRegisterPopup();
     void HideRegisterPopup();
 
-    // Both throw a CipherError. Use them only for data that older versions have encrypted: the initialisation
-    // vector is always the same, which is not secure.
+    // Both throw a CipherError if the key doesn't have 16 or 32 bytes, or if the input can't be decrypted.
+    // Use them only for data that older versions have encrypted: the initialisation vector is always the
+    // same, which is not secure.
     static std::string AES256Enc(const std::string& Input, const std::string& key);  // returns raw bytes
     static std::string AES256Dec(const std::string& Input, const std::string& key);  // expects Base64
 

@@ -85,8 +85,8 @@ REQ_XJ_REGISTER MakeRegistration(const std::string& email, const std::string& pa
     return request;
 }
 
-// Returns whether the publisher has accepted the player's birthday. Without an answer from the server, the
-// publisher's code has its default value, which is kAccepted, so it doesn't count.
+// Returns whether the publisher has accepted the player's birthday. If the server hasn't answered, the
+// publisher's result code must be ignored, because its default value is kAccepted.
 bool IsBirthdayAccepted(const ANS_XJ_BIND_USER_INFO& answer) {
     const int resultCode = answer.RS, publisherCode = answer.XjCode;
     const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
@@ -133,7 +133,8 @@ void XJLoginScene::ReqXjAuth(const std::string& email, const std::string& passwo
                                               QivSignalR::Manager::kBlockInput);
 }
 
-// The game's server has answered ReqXjAuth(). If it reports no error itself, the publisher's code decides.
+// The game's server has answered ReqXjAuth(). If it reports no error itself, the publisher's result code
+// tells whether the login has succeeded.
 void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);  // the popup was locked during the request
     const int resultCode = answer.RS, publisherCode = answer.XjCode;

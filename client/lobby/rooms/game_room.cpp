@@ -63,7 +63,8 @@ struct GameRoom::State {
     std::vector<std::string> aiPlayers;
     eRoomLeaveType roomLeaveType = eRoomLeaveType::Self;
     bool playing = false;
-    // Ids of the last messages that told why a countdown was stopped, by the text id of the reason.
+    // The last message for each reason why a countdown was stopped, so that a new message can replace it. The
+    // key is the reason's text id, the value the message's id.
     std::map<int, int> cancelMessages;
     Callback onRefreshUserList, onChangeRoomMaster, onGameStartCount, onGameStartCancel, onChangeTeam,
         onChangeRoomInfo, onChangeMode, onExitRoom;
@@ -200,7 +201,7 @@ void SetMode(RoomInfo& room, int mode) {
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
     room.RO.SPW = isSpecialWarfare;
     if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;
-    if (hasRounds) room.RO.TC = false;  // the teams don't change sides at first
+    if (hasRounds) room.RO.TC = false;  // by default, the teams don't change sides
     if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
     room.eMI = storedMode;
 }
@@ -461,7 +462,8 @@ void GameRoom::req_intrusion_start() {
                                      Manager::kBlockInput);
 }
 
-// The server has answered the request to join a running match: loads the match, or shows the reason.
+// The server has answered the request to join a running match: loads the match, or tells the player why he
+// can't join.
 void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
     constexpr float kMessageSeconds = 2;
     const int resultCode = answer.RS;

@@ -176,8 +176,8 @@ void TDGameSetting::SetValue() {
 
 namespace {
 
-// The modes as which special warfare can be played: team death match and death match. A training offers only
-// the first one, because bots can't play a death match.
+// The list in which the master chooses whether special warfare is played as a team death match or as a death
+// match. A training offers only the first one, because bots can't play a death match.
 std::vector<Entry> SpecialWarfareModes() {
     std::vector<Entry> entries;
     for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch}) {
@@ -230,7 +230,7 @@ void TDGameSetting::OnPlayRuleChange(int index) {
     GameRoom::ChangeRoomInfo(mode, RoomSettingCategory::SpecialWarfereMode);
 }
 
-// Turns the room into special warfare with this class of weapons, without asking the server.
+// Turns the room into special warfare with this class of weapons. The server isn't told.
 void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
     Room().RO.SPW = true;                                // special warfare
     Room().RO.SPWT = static_cast<std::uint8_t>(weapon);  // class of weapons
@@ -238,7 +238,7 @@ void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
 
 // ---- bomb match ----
 
-// Binds the lists for time and rounds, and the two toggles for a change of sides.
+// Connects the lists for time and rounds, and the two toggles for a change of sides, with the room's rules.
 void TMGameSetting::OnCreated() {
     BindTimeDropDown(GameTimeDropDown);
     BindGoalDropDown(GoalRoundDropDown);
@@ -247,12 +247,12 @@ void TMGameSetting::OnCreated() {
     OffToggle->onChange.Add({this, [this] { OnToggleChange(false); }});
 }
 
-// Sets whether the teams of a bomb match change sides. A press calls this function for both toggles, because
-// it switches one toggle on and the other off. Only the toggle that was switched on changes the rule.
+// Sets whether the teams of a bomb match change sides. A press switches one toggle on and the other off, so
+// this function is called for both. Only the toggle that was switched on changes the rule.
 void TMGameSetting::OnToggleChange(bool changesSides) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = changesSides ? OnToggle : OffToggle;
-    const bool isNewChoice = toggle->isOn && Room().RO.TC != changesSides;  // the room's present rule
+    const bool isNewChoice = toggle->isOn && Room().RO.TC != changesSides;  // TC: whether teams change sides
     if (isNewChoice)
         GameRoom::ChangeRoomInfo(changesSides ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
 }
@@ -309,7 +309,7 @@ std::vector<std::string> AIRaidGameSetting::DifficultyNames() {
     return {UILabelEx::GetString(kEasy), UILabelEx::GetString(kNormal), UILabelEx::GetString(kHard)};
 }
 
-// Fills the list of difficulties and shows that of the room.
+// Fills the list of difficulties, and selects the room's difficulty.
 void AIRaidGameSetting::SetValue() {
     if (!DifficultDropDown) return;
     std::vector<Entry> entries;

@@ -121,7 +121,7 @@ private:
     void OnCreated() override;
 };
 
-// All controls together: the mode, the map, and the panel with the mode's rules.
+// The controls with which the master sets up a room: the mode, the map, and the panel with the mode's rules.
 class GameRoomSetting : public engine::Component {
 public:
     engine::Ref<UIDropDownScroll> MapSelectDropDown;

@@ -130,7 +130,8 @@ std::vector<Equipment> ChooseBotEquipment() {
         ItemList& teamWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
         const int firstWeapon = teamWeapons.GetNextItem();
         const int secondWeapon = teamWeapons.GetNextItem();
-        // The player uses up a turn, too, so that his bots get the same weapons as the enemy's.
+        // Two weapons are taken from the list for the player, too, although he keeps his own. Otherwise his
+        // bots would get other weapons than the enemy's.
         const bool isBot = userKey != MyInfo::Instance().UKey;
         if (isBot) equipmentOfBots.push_back(TakeBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
     }

@@ -63,7 +63,7 @@ bool AreTouchesLimited() { return Ui::current && !Ui::current->modalObjects.empt
 
 // ---- opening and closing the page ----
 
-// Connects the buttons, and finds the viewers that show the users. Which viewer is used depends on the mode.
+// Connects the buttons, and finds the lists of the room's users: one for raids, and one for the other modes.
 void GameRoomUi::OnCreated() {
     StartButtonFill->finished.Add({this, [this] { StartButtonFillBox->SetActive(false); }});
     _allowIntrusionUiBtn->onClick.Set({this, &GameRoomUi::ToggleLateJoining});
@@ -194,7 +194,7 @@ void GameRoomUi::OnDestroyed() {
 
 // ---- what the page shows ----
 
-// Shows the room's title, rules, users and progress.
+// Shows the room's title, rules and users, and how far a running match is.
 void GameRoomUi::UpdateRoomInfo() {
     UpdateTitle();
     setting->Show();

@@ -108,7 +108,7 @@ private:
     double _lastStartErrorTime = kNever;       // real time of the last message about a failed start
     PopupManager::Token _gameStartIssueToken;  // directs the back key to the countdown
     engine::CoroutineHandle _coroutineCountDown, _coroutineBgmControl;
-    engine::CoroutineHandle _startTimeout;  // reacts if the countdown, or after it the match, doesn't begin
+    engine::CoroutineHandle _startTimeout;  // lets the player try again if no countdown or match begins
     engine::CoroutineHandle _autoStart;     // starts a match without a press on the start button
     Ref<BGMPlayer> _bgmPlayer;
 };

@@ -155,7 +155,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
     ShowMap(room);
     ShowSpecialWeapon(room);
     ShowObserverAndLateJoinIcons(room);
-    Owner().name = SortKey(room);  // tests check the order of the list by it
+    Owner().name = SortKey(room);  // tests read the order of the list from the rows' names
 }
 
 // Shows the map's name and picture. A map that isn't in the table is shown by its number. `_mapIdx` is the
@@ -188,7 +188,7 @@ void RoomListUiElement::ShowObserverAndLateJoinIcons(const RoomList::Room& room)
     ::Show(_intrusionLock, allowsLatePlayers == 0);
 }
 
-// Selects the row in place of the one that was selected before, or clears its selection.
+// Selects this row and deselects the previous one, or deselects this row if `value` is false.
 void RoomListUiElement::Select(bool value) {
     ::Show(_select, value);
     if (!value) {
@@ -365,7 +365,8 @@ void RoomListUi::ShowPage(int wantedPage) {
 void RoomListUi::OnSelect(int roomNo) {
     currentSelectRoomNo = roomNo;
     const auto* room = RoomList::Find(roomNo);
-    const bool isClosed = room && room->ST == eRoom_Playing && room->AI == 0;  // state, late players may join
+    // ST is the room's state, AI whether players may join during the match.
+    const bool isClosed = room && room->ST == eRoom_Playing && room->AI == 0;
     _joinBtn->SetEnabled(!isClosed);
 }
 
@@ -378,7 +379,7 @@ void RoomListUi::OnClickRefreshList() { _refreshBtn->RefreshRoomList({this, &Roo
 // Joins the selected room. If it is locked, a popup asks for the password first.
 void RoomListUi::OnClickJoinRoom() {
     if (!SelectedRow()) return;
-    // Null if the room has closed meanwhile. The server's refusal then tells the player.
+    // Null if the room has closed meanwhile. The server then refuses, and the player gets a message.
     const auto* room = RoomList::Find(currentSelectRoomNo);
     const bool isLocked = room && room->HasPW == 1;
     if (isLocked)

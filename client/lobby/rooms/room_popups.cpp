@@ -86,7 +86,8 @@ void RoomMakePopupUI::OnChangeUsePassword() {
     _inputField->Focus(usesPassword);
 }
 
-// Asks the server to make the room. If the password is missing, the popup closes.
+// Asks the server to make the room. If the player wants a password but hasn't typed one, he gets a message,
+// and the popup closes without making a room.
 void RoomMakePopupUI::OnClick_Yes() {
     constexpr bool kAllowJoiningInMatch = true;
     GameHub* const hub = GameHub::Instance();

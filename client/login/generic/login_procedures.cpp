@@ -48,9 +48,10 @@ Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 Coroutine Login::AskWhetherAccountExists(std::string accountId, Handler<eExistsAccount> onAnswer) {
     struct Answer {
         eExistsAccount exists = eExistsAccount::notExisted;
-        std::optional<int> resultCode;  // comes last, and also if the connection is lost
+        std::optional<int> resultCode;  // comes after `exists`, or alone if the request fails
     };
-    const auto answer = std::make_shared<Answer>();  // outlives this coroutine if that is stopped
+    // The server may answer after this coroutine was stopped, so the handlers share the answer's memory.
+    const auto answer = std::make_shared<Answer>();
     const auto onExists = [answer](bool exists) {
         answer->exists = exists ? eExistsAccount::existed : eExistsAccount::notExisted;
     };

@@ -75,6 +75,7 @@ private:
 class ReturnLogin : public Login {
 public:
     engine::Coroutine StartProcess(std::string UDID) override;
-    engine::Coroutine CreateAccountAsGuest(std::string UDID) override;  // ignores UDID, uses CurrUUID
+    // The account's id is CurrUUID; the device's id `UDID` is ignored.
+    engine::Coroutine CreateAccountAsGuest(std::string UDID) override;
     engine::Coroutine CreateAccountAsSocial() override;
 };

@@ -57,8 +57,8 @@ void LoginScene::ShowUIwaitForConnectingToAuthHub(bool isAutoClose) {
     fade->Restart();
 }
 
-// Creates the login screen, connects it with the login's steps, and starts the login. Every device gets the
-// screen for phones.
+// Creates the login screen, connects it with the object that signs the player in, and starts the login. Every
+// device gets the screen for phones.
 void LoginScene::OnAuthHubConnected() {
     _coWaitFor.Stop();
     _waitConnectUi->SetActive(false);
@@ -75,7 +75,8 @@ void LoginScene::OnLoginProcessSuccess() {
     QivSignalR::AuthHub::Instance().ReqGameChannelList({this, &LoginScene::ResponseChannelList});
 }
 
-// Continues with the channel scene once the content is loaded. Without channels the player can log in again.
+// Continues with the channel scene once the content is loaded. If the server has sent no channels, the player
+// gets an error message and the login screen.
 void LoginScene::ResponseChannelList(const std::vector<ChannelListManager::ChannelInfo>& channelList) {
     if (channelList.empty()) {
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);

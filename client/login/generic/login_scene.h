@@ -15,7 +15,7 @@ public:
     engine::Ref<NotificationManager> _notificationManager;
     HAS_FIELDS(LoginScene)
 
-    static Login& LoginObject();  // the login's steps; the object is kept when the scene changes
+    static Login& LoginObject();  // finds or creates the player's account; kept when the scene changes
 
 private:
     void OnStart() override;

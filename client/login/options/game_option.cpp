@@ -112,7 +112,8 @@ std::string SensitivityText(const GameOption::ServerOptions& options) {
                   GameOption::ToPercent(mouse.normal), GameOption::ToPercent(mouse.scoped));
 }
 
-// Reads both sensitivities from this device's settings. Returns false if none are stored for this account.
+// Reads the sensitivities for touch and for the mouse from this device's settings. Returns false if none are
+// stored for this account.
 bool LoadStoredSensitivity(GameOption::ServerOptions& options) {
     constexpr std::size_t kStoredNumbers = 4;  // touch, touch with a scope, mouse, mouse with a scope
     const std::string storedText = Settings::Instance().GetString(SensitivityKey());
@@ -137,15 +138,16 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
         if (!isTouchDefault) options.mouseSensitivity = saved;
         return;
     }
-    // Even the mouse's default can belong to touch, whose default it once was.
+    // The mouse's default was once the default for touch, so touch takes the saved value even if it is the
+    // mouse's default.
     if (hasUsedTouch) options.touchSensitivity = saved;
     if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----
 
-// Stores the volumes, which the screens before the next login need as well, and both sensitivities of the
-// account.
+// Stores the volumes and the account's sensitivities for touch and mouse on this device. The volumes are
+// needed again before the next login.
 void SaveOnDevice(const GameOption::ServerOptions& options) {
     auto& settings = Settings::Instance();
     settings.Set(kMusicVolumeKey, GameOption::ToPercent(options.BgmSound));

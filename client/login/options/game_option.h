@@ -35,15 +35,16 @@ public:
     struct Values : ServerOptions {
         bool PlaySound = true;
         eEffectLevel EffectLevel = eEffectLevel::High;  // the effects that belong to a map
-        // Ambient occlusion, colour grading and rim light. A change of the quality level sets its default.
+        // Switches ambient occlusion, colour grading and rim light together. A new quality level resets this
+        // option to the level's default.
         bool PostProcessing = false;
         bool WordlLight = false, ModelLight = false;  // lights of the map, and of the characters
         int ShadowResolution = 0, Anisotropic = 0;    // stored, but without any effect
         // Speed of the arms' animation when the player changes the weapon; 1 is normal.
         float ReloadRateDefault = 1;
         float ReloadRate = 1;  // set by a scene for developers, but without any effect
-        // Added to the factor by which the player's acceleration and running speed are multiplied, except
-        // while he rises in a jump.
+        // Added to the factor for the player's acceleration and highest speed, which is 1 for a normal run.
+        // Not added while he rises in a jump.
         float MoveingRate = QivData::MovementConstants::kAccelerationBonus;
         int QualityLevel = 0;  // 0 is the lowest quality, 2 the highest
 

@@ -237,7 +237,7 @@ void GameOptionUi::SelectQualityButton() {
         QualityButtons[i]->SetSelect(static_cast<int>(i) == selected);
 }
 
-// Moves an effect's level towards Off, or towards High with negative `steps`, and shows its name.
+// Moves an effect's level towards Off, or towards High with negative `steps`, and shows the new level's name.
 void GameOptionUi::ChangeEffectLevel(eEffectLevel& level, int steps, const Ref<UILabelEx>& label) {
     const int lowest = static_cast<int>(eEffectLevel::Off);
     level = static_cast<eEffectLevel>(std::clamp(static_cast<int>(level) + steps, 0, lowest));

@@ -66,7 +66,7 @@ int CouponResultText(int result) {
 
 // ---- the account ----
 
-// Binds the buttons of the tab where the player manages his account and the messages that he accepts.
+// Binds the buttons of the tab for the player's account and for push messages.
 void GameOptionUi::InitAccountTab() {
     _pushAccepBtn->_OnClickEvent.Add({this, [this] { OnTogglePushAccept(true); }});
     _pushDeniedBtn->_OnClickEvent.Add({this, [this] { OnTogglePushAccept(false); }});
@@ -321,7 +321,7 @@ void GameOptionUi::OnLocalizingDropdownValueChange(int index) {
 // Loads a language and then switches to it. If its texts can't be loaded, the previous language stays.
 Coroutine GameOptionUi::ChangeLanguage(eLocalizing language) {
     const auto inputBlock = IgnoreUiEventManager::BlockInput("waitForChangeLanguage");
-    co_await LoadLanguageAssets(language);  // the switch is possible without them
+    co_await LoadLanguageAssets(language);  // assets that can't be loaded don't prevent the switch
     bool areTextsLoaded = false;
     const auto onTextsLoaded = [&areTextsLoaded](bool isLoaded) { areTextsLoaded = isLoaded; };
     co_await BundlePatcher::Instance()->DownloadLanguageDataFile(language, {this, onTextsLoaded});
