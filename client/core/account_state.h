@@ -14,7 +14,7 @@
 
 class AccountState {
 public:
-    // The account's only instance of T, created at the first call.
+    // Returns the one instance of T for the account that is signed in. The first call creates it.
     template <class T>
     static T& Of() {
         using Deleter = std::conditional_t<std::is_base_of_v<engine::Object, T>, engine::OwnedDeleter,

@@ -44,7 +44,7 @@ const Ref<T>& FindAndRemember(Ref<T>& component) {
 
 }  // namespace
 
-// Whether the player has new mail, so that the lobby marks its mail button.
+// Whether the player has new mail. If so, the lobby marks its mail button when it opens.
 bool& Define::isNewMail() { return Instance().isNewMail; }
 
 // ---- components of "GameMain": found in the world, because its layout creates them ----
@@ -52,7 +52,7 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 // The main component of the client, which starts and ends matches and sessions.
 Ref<::QivClient> Define::QivClient() { return FindAndRemember(Instance().client); }
 
-// The state of the sound in a match, for example under water or after a flash grenade.
+// Remembers the SoundState of the match, for example that the player is under water.
 Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindAndRemember(Instance().audioMixerManager); }
 
 // Blends the ambient sounds of a map, for example when the player enters a building.
@@ -61,8 +61,8 @@ Ref<QivAudioMixer> Define::AudioMixer() { return FindAndRemember(Instance().audi
 // The server of training matches, which runs inside the client.
 Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindAndRemember(Instance().botServer); }
 
-// The manager that finds the objects of the current map by their numbers. Tests create "GameMain" without it,
-// so it is added then.
+// Finds the objects of the current map by their numbers. Tests create "GameMain" without this manager; in
+// that case, this function adds the manager.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
     Ref<WorldObjectMgr>& manager = Instance().worldObjects;
     FindAndRemember(manager);

@@ -33,7 +33,7 @@ public:
     static constexpr float DefaultPVFov = 75;  // vertical field of view of the player's own arms, in degrees
     static constexpr float _DEFAULT_FOV = 1.87f;  // horizontal field of view of the game camera, in radians
 
-    static bool& isNewMail();  // whether the lobby marks its mail button when it opens next
+    static bool& isNewMail();  // whether the player has new mail, which the lobby shows when it opens
 
     // ---- components of the persistent object "GameMain": null until it exists ----
 

@@ -63,9 +63,9 @@ const ContentsInfo* DevScene::FindPage(eLoadContents pageId) const {
     return page == std::end(contentsInfoList) ? nullptr : page;
 }
 
-// Opens a page. If the page has an add-on, which is a second page on top of it, opens that, too.
-// `kindAndArguments` is a comma list. Its first word is "popup" or "addon" if the page opens as one of
-// these, see ContentsInfo. The other words are arguments for the page.
+// Opens a page, and also its add-on, a second page on top of it, if it has one.
+// `kindAndArguments` is a list separated by commas. It begins with "popup" or "addon" if the page opens as a
+// popup or an add-on. The rest are arguments for the page.
 void DevScene::OpenPage(eLoadContents pageId, const std::string& kindAndArguments) {
     const ContentsInfo* page = FindPage(pageId);
     if (!page) return;

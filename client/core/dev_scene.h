@@ -133,8 +133,8 @@ public:
 class ResourcesSwitch : public engine::Component {};
 class StringToByteArray : public engine::Component {};
 
-// Keeps its object when the scene changes. When something hides the object and `_parent` is set, the object
-// moves below `_parent` and is shown again.
+// Keeps its object when the scene changes. If `_parent` is set, the object can't be hidden: any attempt moves
+// the object below `_parent` and shows it again.
 class DontDestory : public engine::Component {
 public:
     engine::Ref<engine::SceneObject> _parent;

@@ -40,7 +40,8 @@ void UseBuiltInFontAndAtlas() {
         SharedFont::defaultFont = font->root->Get<SharedFont>();
 }
 
-// Deletes all persistent objects except the client and its scene switcher.
+// Deletes the objects that are kept when the scene changes, except the QivClient object and its scene
+// switcher.
 void DestroyPersistentObjects() {
     const auto client = Define::QivClient();
     SceneObject* const clientObject = &client->Owner();
@@ -169,8 +170,8 @@ void FirstScene::ShowStatus(const char* inEnglish, const char* inPortuguese, int
 }
 
 // Tells the player why a download has failed, and when the next attempt starts. `secondsLeft` is 0 when that
-// attempt begins. `missingFile` is empty if the server doesn't answer at all. The texts stand here in both
-// languages, because the table of texts isn't downloaded yet.
+// attempt begins. `missingFile` is empty if the server doesn't answer at all. The texts are written here in
+// English and Portuguese, because the table of texts isn't downloaded yet.
 void FirstScene::OnRetryCountdown(int secondsLeft, const std::string& missingFile) {
     if (secondsLeft == 0)
         ShowConnecting();
@@ -222,7 +223,7 @@ namespace {
 
 using CodePointRanges = std::vector<std::pair<int, int>>;  // first and last code point
 
-// The letters of a language that names may contain in addition to the usual ones.
+// The letters that player names may contain in this language, in addition to the usual ones.
 const CodePointRanges& ExtraLetters(eLocalizing language) {
     static const CodePointRanges korean{{0xAC00, 0xD7AF}};
     static const CodePointRanges chinese{{0x2E80, 0x2EFF}, {0x3400, 0x4DBF},   {0x4E00, 0x9FBF},

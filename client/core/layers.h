@@ -19,7 +19,7 @@ inline void SetLayerNames(engine::Layers& layers) {
         {15, "Shell"},
         {16, "Explosion"},
         {18, "HitBox_GR"},
-        {19, "Character_Collider"},  // floors and walls for characters
+        {19, "Character_Collider"},  // floors and walls that stop characters
         {20, "DropWeapon"},
         {21, "Character_Trigger"},
         {22, "CheckCharacter"},

@@ -38,7 +38,7 @@ public:
     static ObjectRef NewItemRotation(const std::string& name, bool isParticle, const ObjectRef& parent);
 
     // Both return the object to its pool. Release() also moves the object back to its original parent.
-    static void Destroy(const ObjectRef& object, float seconds = 0);  // after this delay
+    static void Destroy(const ObjectRef& object, float seconds = 0);  // returns the object after `seconds`
     static void Release(const ObjectRef& object);
     static void ClearItemPool(const std::string& name);  // returns all objects to their pool
     static void Dispose();                               // deletes all pools and their objects

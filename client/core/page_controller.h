@@ -20,15 +20,16 @@ public:
 
     void SetItem(std::vector<T> items) { _itemList = std::move(items); }
 
-    // Starts again at the first page, after the items or the sizes have changed.
+    // Goes back to the first page. Call this after the items, the items per page or the pages per block have
+    // changed.
     void SettingPage() {
         _maxPageCount = (GetItemCount() + showPerPage - 1) / showPerPage;
         _currentBlock = _currentPageIndex = 0;
         SetBlock();
         SetPage(0);
     }
-    // Shows a page, or an empty one if `page` is the number after the last. Other invalid numbers are
-    // ignored.
+    // Shows a page, and ignores invalid numbers. The number after the last page is valid and shows an empty
+    // page, because without any items even page 0 is after the last.
     void SetPage(int page) {
         if (page < 0 || page > _maxPageCount) return;
         _currentPageIndex = page;

@@ -94,7 +94,8 @@ void SetUpPlayerCollisions(const Layers& layers) {
     for (const int layer : {floorsAndWalls, otherCharacters, triggers}) EnableCollisions(localPlayer, layer);
 }
 
-// Hit boxes are only there for shots, so they must not set off triggers. Each team has its own layer of them.
+// Hit boxes are only there for shots, so they must not set off triggers. Each team's hit boxes have their own
+// layer.
 void SetUpHitBoxCollisions(const Layers& layers) {
     const int triggers = layers.IndexOf("Character_Trigger");
     for (const char* teamHitBoxes : {"HitBox_BL", "HitBox_GR"})
@@ -124,7 +125,7 @@ void UpdateMatch() {
 
 }  // namespace
 
-// Updates the loading overlay and the key for full screen, which work in all scenes, and the running match.
+// Updates the loading overlay and the running match, and switches full screen on or off when F11 is pressed.
 void QivClient::OnFrame() {
     SubLoading::Update();  // the loading overlay
     if (Controls::Instance().WasPressed(keys::F11)) SetScreenMode(!GetIsFullScreen());
@@ -175,7 +176,7 @@ void QivClient::OnEnterWorld() {
 
 namespace {
 
-// Handles the game server's messages about waiting rooms again, which replaces the handlers of the match.
+// Registers the handlers for messages about waiting rooms again. They replace the handlers of the match.
 void RestoreRoomPushes() {
     QivSignalR::GameHub::SetSyncLobby();
     GameRoom::ClearRoom();
@@ -183,7 +184,8 @@ void RestoreRoomPushes() {
 
 }  // namespace
 
-// When the player leaves the room, messages about waiting rooms are handled again.
+// During a match, messages about waiting rooms aren't handled. The client handles them again as soon as the
+// player leaves the room.
 void QivClient::LeaveGameRoom() { GameRoom::onExitRoom() = &RestoreRoomPushes; }
 
 // ---- exits ----
@@ -216,11 +218,11 @@ void QivClient::EndMatch() {
         LastMatch::Instance().mode = mode->gameModeIndex;
     }
     RestartAssetLoader();
-    GameRoom::ans_intrusion_start() = nullptr;  // the answer from when the player joined a running match
+    GameRoom::ans_intrusion_start() = nullptr;  // forgets the server's answer to joining a running match
 }
 
-// Ends the match and shows its result. The server has to be told only if the player leaves early, by the
-// button.
+// Ends the match and shows its result. If the player leaves early with the exit button, the server is told
+// first.
 void QivClient::OnExitWorld(ExitGameReason reason) {
     if (auto* mode = GetGameMode(); mode && reason == eReasonExit_Btn) mode->SendExitWorld();
     EndMatch();
@@ -287,7 +289,7 @@ namespace {
 // Sends a notification to the auth, game and lobby server, as far as they are connected.
 template <class Notification>
 void NotifyConnectedServers(const Notification& notification) {
-    // Each server with the hub that sends messages to it.
+    // Each server, and the hub (the client's interface to the server) that sends messages to it.
     constexpr std::pair<eConnectAddressType, eHubType> servers[] = {
         {eConnectAddressType::auth, eHubType::auth},
         {eConnectAddressType::game, eHubType::game},
@@ -332,7 +334,7 @@ void QivClient::OnApplicationPause(bool isInBackground) {
 
     const double now = World::current->clock.realTime;
     const double secondsAway = now - _pausedAt;
-    _pausedAt = now;  // also when the app returns, because some phones report the return twice
+    _pausedAt = now;  // also when the app returns: if a phone reports that twice, the pause counts once
     if (!isInBackground) EndSessionAfterLongPause(secondsAway);
 }
 
@@ -382,8 +384,8 @@ void QivClient::SetUserSceneStays(const std::string& sceneName) {
 
 // ---- input, cursor, screen ----
 
-// Whether input controls the player. It does while the cursor is locked, and also when the player touches
-// the screen beside the chat: that touch closes the chat, and already counts as input for the match.
+// Whether keys and touches control the player's character: while the cursor is locked, and during the touch
+// beside the chat that closes the chat.
 bool QivClient::CanInputPlayer() {
     return Controls::Instance().isCursorLocked || MatchEvents::Instance().isChatClosing();
 }

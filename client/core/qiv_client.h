@@ -53,14 +53,15 @@ public:
 
     void InitClient();    // prepares the input before each match
     void OnEnterWorld();  // starts the match once its map is loaded
-    // Makes sure that messages about waiting rooms are handled again when the player leaves the room.
+    // Lets the client handle messages about waiting rooms again when the player leaves the room. During a
+    // match, it doesn't handle them.
     void LeaveGameRoom();
 
     // ---- exits: callable at any moment, also while a match is loading ----
 
-    void OnExitWorld(ExitGameReason reason);  // to the result screen, which leads to the lobby
+    void OnExitWorld(ExitGameReason reason);  // ends the match and opens the result screen
     void ReturnToLogin();
-    void OnDisconnecting();  // returns to the login if the player has entered a channel
+    void OnDisconnecting();  // returns to the login; does nothing if the player hasn't entered a channel
     void MoveToServerCheckScene();
     void QuitGame();
 

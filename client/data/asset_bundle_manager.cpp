@@ -39,7 +39,7 @@ struct AssetBundleManager::State : engine::Object {
     BundlesByName keepingAssetBundles;                  // open bundles that only Unload() closes
     BundlesByName loadedAssetBundles;                   // open bundles that UnloadByList() closes, too
     std::unordered_set<std::string> downloadErrorList;  // bundles that have failed
-    // Bundles whose last request the server hasn't answered in a usable way.
+    // Bundles whose last request has brought neither a file nor a "not found" from the server.
     std::unordered_set<std::string> unreachableBundles;
     std::unordered_map<std::string, int> failedTries;  // by bundle; only tries that the server has answered
 
@@ -57,8 +57,8 @@ namespace {
 
 AssetBundleManager::State& BundleState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Remembers whether the server has answered, because ShouldRetry() only gives up on bundles that the server
-// doesn't have.
+// Remembers whether the server could be reached. ShouldRetry() only gives up on a bundle if the server has
+// answered that it doesn't have the bundle.
 void RememberIfUnreachable(const std::string& bundle, const engine::HttpResponse& response) {
     const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
     if (hasServerAnswered)
@@ -116,7 +116,7 @@ bool AssetBundleManager::AddLoadedAssetBundle(const std::string& bundleName, int
         return false;
     }
     BundleState().downloadErrorList.erase(bundleName);
-    const bool staysOpen = priority <= kMaxKeptPriority;  // when all other bundles are closed
+    const bool staysOpen = priority <= kMaxKeptPriority;  // UnloadByList() doesn't close the bundle
     auto& bundles = staysOpen ? BundleState().keepingAssetBundles : BundleState().loadedAssetBundles;
     return bundles.emplace(bundleName, std::move(openedBundle)).second;
 }

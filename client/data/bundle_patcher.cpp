@@ -30,7 +30,7 @@ using QivData::GameData;
 namespace {
 
 constexpr int kMaxRetryDelay = 30;          // seconds
-constexpr int kMaxTriesOfOptionalFile = 3;  // while the server says that it doesn't have the file
+constexpr int kMaxTriesOfOptionalFile = 3;  // after so many "not found" answers, FallbackText is used
 constexpr std::chrono::seconds kVersionCheckTimeout{4};
 // All downloads are queued at once. Those of higher priority come first.
 constexpr int kFilePriority = 1000, kBundlePriority = 256;
@@ -307,8 +307,9 @@ bool BundlePatcher::ApplyOrSkip(Request& request) {
     return TrySkipFile(request.file, request.notFoundCount);
 }
 
-// Requests a file again that couldn't be downloaded or read, together with all later ones that couldn't be
-// downloaded. Otherwise the player would have to wait for the retries of each file, one after the other.
+// Requests a file again that couldn't be downloaded or read. Also repeats the failed downloads of the files
+// behind it in `requests`. Otherwise the player would have to wait for the retries of each file, one after
+// the other.
 void BundlePatcher::RetryDownloads(Requests& requests, std::size_t failedIndex) {
     Request& failedRequest = requests[failedIndex];
     failedRequest.download = StartDownload(this, failedRequest.file.Url);
@@ -386,8 +387,8 @@ engine::Coroutine BundlePatcher::DownloadConfig(
 
 namespace {
 
-// Returns whether a configuration names other versions than the one that the game has started with. False if
-// it is damaged.
+// Returns whether the versions in `configText` differ from those with which the game has started. False if
+// `configText` is damaged.
 bool HasNewVersions(const std::string& configText) {
     bool hasNewVersions = false;
     const auto compareVersions = [&hasNewVersions](const std::string& json) {
@@ -458,7 +459,8 @@ struct DownloadedBundlePatcher::BundleDownloads {
 
     bool AreAllSettled() const { return settled == total; }
 
-    // The download of an asset's bundle has ended. A failed one is missing again until it is given up.
+    // The download of an asset's bundle has ended. If it has failed, the asset is put back into `missing`, so
+    // that the bundle is requested again, unless ShouldRetry() gives it up.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
         --running;
         if (isInCache) {
@@ -487,7 +489,8 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     return bundles;
 }
 
-// Requests all missing bundles. Those that fail can be missing again afterwards.
+// Requests all bundles in `missing` and empties the list. Bundles whose download fails can be put back into
+// it.
 void DownloadedBundlePatcher::StartBundleDownloads() {
     const auto requested = std::exchange(_bundleDownloads->missing, {});
     for (const auto* asset : requested) StartBundleDownload(asset);
@@ -515,7 +518,8 @@ void DownloadedBundlePatcher::ReportBundleProgress() {
     ReportProgress(kProgressAfterBundles * std::min(finished, total - 1) / total);
 }
 
-// Returns the name of a missing bundle that the server doesn't have. Empty if the server didn't answer.
+// Returns the name of the first missing bundle if the server has answered that it doesn't have the bundle.
+// Empty if the server hasn't answered.
 std::string DownloadedBundlePatcher::BundleMissingOnHost() const {
     const std::string& bundle = _bundleDownloads->missing.front()->QivABData;
     return AssetBundles::AssetBundleManager::HasHostAnswered(bundle) ? bundle : "";
@@ -547,7 +551,7 @@ engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
     ReportBundleProgress();
 }
 
-// Waits for the manifest, which PreDownload() has requested. Requests it now if it hasn't.
+// Waits for the manifest. If PreDownload() hasn't requested it already, it is requested now.
 engine::Coroutine BundlePatcher::DownloadAssetBundleManifest() {
     Requests manifest = std::exchange(_manifestRequest, {});
     if (manifest.empty()) manifest = StartDownloads({ManifestFile()});

@@ -63,7 +63,8 @@ public:
     bool hasCertificateDateError = false;  // the last download failed because this device's date is wrong
 
     using Files = std::vector<DownloadFileSettingInfo>;
-    // All files except bundles that the game downloads when it starts. Texts are in the current language.
+    // The files that the game downloads when it starts, without the bundles. Texts are in the current
+    // language.
     static Files StartupFiles();
 
 protected:

@@ -20,7 +20,8 @@ struct DownloadFileSettingInfo {
     std::string FallbackText;  // used if the server doesn't have an optional file; empty: the old data stay
     TextHandler OnHandleDownloadData;
 
-    // Returns the copy that came with the program, or null if it has none of this version.
+    // Returns the copy of the file that came with the program, or null if the program has no copy of this
+    // version.
     std::optional<std::string> LoadByResources() const;
 
     // Decrypts the text and reads it into the game. If the text is damaged, logs an error and returns false.

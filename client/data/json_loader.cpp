@@ -7,7 +7,7 @@
 
 namespace {
 
-// A word that data tables write for an ability of a weapon, and the flag for it.
+// An ability of a weapon: the word for it in the data tables, and its flag.
 struct Ability {
     std::string_view word;
     int flag;

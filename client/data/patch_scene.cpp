@@ -29,8 +29,8 @@ constexpr int kServerDoesntAnswer = 110003;  // "The server doesn't answer. Next
 constexpr int kServerLacksFile = 110009;     // "The server lacks {1}. Next try in {0} s"
 }  // namespace
 
-// Shows the version, and downloads the data tables and agreements. Then loads the rest and opens the
-// login.
+// Shows the version, and downloads the data tables and agreements. Then opens the bundles that the game needs
+// from the start, and the login scene.
 void PatchScene::OnStart() {
     const auto& config = ServiceManager::Instance().platformConfig;
     if (versionLabel) versionLabel->text = "Ver : " + config.Version + "_" + config.BuildVersion;

@@ -160,8 +160,8 @@ void QivDataLoader::OpenQueuedBundles() {
     }
 }
 
-// Handles an opened bundle, or null if it couldn't be opened. This can complete its load, and those that wait
-// for it.
+// Called when a bundle has been opened; `bundle` is null if that has failed. Finishes the load if nothing
+// else is missing, and also other loads that were only waiting for this bundle.
 void QivDataLoader::OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle) {
     AssetBundleManager::AddLoadedAssetBundle(load.bundle, load.priority, std::move(bundle));
     load.isOpenedOrFailed = true;
@@ -200,7 +200,7 @@ bool QivDataLoader::IsLoaded(const std::string& assetName) const {
 
 // ---- closing ----
 
-// Closes a bundle after use. Bundles with sounds are only put on a list and closed later.
+// Closes a bundle after use. Bundles with sounds stay open until UnLoadAllAssets() is called.
 void QivDataLoader::UnLoadAsset(const AssetLoadInfo& load) {
     const std::string& bundle = load.bundle;
     const bool hasSounds = bundle.find("sound") != bundle.npos;

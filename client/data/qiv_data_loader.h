@@ -97,7 +97,7 @@ private:
     std::unordered_map<std::string, std::unique_ptr<AssetLoadInfo>> _infos;  // incomplete loads, by bundle
     std::deque<AssetLoadInfo*> _waitingList;      // loads that haven't started; the first one starts next
     std::vector<std::string> _soundUnloadList;    // sound bundles that aren't needed, but stay open for now
-    int _maxOpeningCount = 0, _openingCount = 0;  // how many bundles are opened at the same time
+    int _maxOpeningCount = 0, _openingCount = 0;  // limit and number of bundles that are being opened now
 };
 
 // Opens all bundles in the patch scene and keeps them open.
@@ -106,7 +106,7 @@ public:
     void PreLoadBundle() override;
 };
 
-// Opens bundles when they are needed, and closes those with ordinary content after use.
+// Opens bundles when they are needed, and closes them after use, except scenes and bundles of low priority.
 class QivStreamingDataLoader : public QivDataLoader {
 public:
     void PreLoadBundle() override;

@@ -6,8 +6,8 @@ namespace text_id {
 
 // ---- titles of popups ----
 inline constexpr int kNotice = 620;               // "Notice"
-inline constexpr int kConnectionNotice = 100420;  // "Notice", above problems with the connection
-inline constexpr int kAccountNotice = 101147;     // "Notice", above problems with an account
+inline constexpr int kConnectionNotice = 100420;  // "Notice", title of popups about the connection
+inline constexpr int kAccountNotice = 101147;     // "Notice", title of popups about an account
 inline constexpr int kLoginTitle = 100727;        // "Login"
 inline constexpr int kPurchaseTitle = 100555;     // "Purchase"
 inline constexpr int kRewardTitle = 100931;       // "Reward"

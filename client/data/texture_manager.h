@@ -29,7 +29,8 @@ public:
     Texture AddTexture(const std::string& name, const std::string& bundleName);
 
     // Opens the texture's bundle, downloading it if necessary, and loads the texture. The handler always
-    // runs, even if that fails: immediately if the texture is loaded already.
+    // runs: at once if the texture is loaded already, otherwise when loading has ended, even if it has
+    // failed.
     void Download(const std::string& textureName, engine::Handler<> onLoaded);
     void DownloadBundle(const std::string& bundleName, const std::string& textureName,
                         engine::Handler<> onLoaded);

@@ -25,7 +25,7 @@ namespace {
 
 constexpr int kAccountTitle = 100962;  // "Account"
 
-// The description of the device that the platform's part of the program gives as JSON.
+// Describes this device. The platform code provides these fields as JSON.
 struct DeviceSpec {
     std::string UDID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, OSVersion, BuildVersionCode,
         COUNTRY, LANGUAGE;

@@ -14,9 +14,9 @@ struct RoomUserInfo;
 namespace QivSignalR {
 
 // While a room request is pending, the player's input is blocked. The callback receives the result code, 0
-// for success; GameRoom and RoomList are updated before, on success only. The hub keeps one callback for each
-// kind of request: if a request is sent again before its answer has come, the second callback receives both
-// answers.
+// for success. After a success, GameRoom and RoomList are updated before the callback runs. The hub keeps one
+// callback for each kind of request: if a request is sent again before its answer has come, the second
+// callback receives both answers.
 class GameHub : public Hub {
 public:
     using OnResult = engine::Handler<int>;

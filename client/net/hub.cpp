@@ -14,7 +14,8 @@ const std::array<std::string, 8> Define::hubNames{
 
 namespace {
 
-// Returns the name of the method that the server calls for a push.
+// A push is a message that the server sends without a request. Returns the name of the client's method that
+// the server calls for it.
 std::string PushMethod(const std::string& pushName) { return "FUNC_" + pushName; }
 
 }  // namespace

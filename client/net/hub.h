@@ -17,8 +17,8 @@ namespace QivSignalR {
 
 using OnPush = engine::HubProxy::OnMessage;
 
-// Reads the record that a push contains. Throws an exception if the text is invalid. The other handlers of
-// the same push are called all the same.
+// Reads the record that a push contains. Throws an exception if the text is invalid. The exception only ends
+// the handler that reads the push; the other handlers are still called.
 template <engine::HasFields Push>
 Push ReadPush(const engine::HubMessage& push) {
     return engine::FromJson<Push>(push.arguments.empty() ? "" : push.arguments[0]);

@@ -50,7 +50,7 @@ void LatencyListener::CheckLatency(bool isGameStart) {
 }
 
 // Measures the latency of the game server in a match, otherwise that of the lobby server. While a match
-// loads, nothing is measured: the flag only blocks other measurements, until the match begins and calls
+// loads, this only sets `latencyCheckEnabled`, so that no measurement starts before the match calls
 // ResetLatencyListener().
 void LatencyListener::StartMeasurement() {
     latencyCheckEnabled = true;  // a measurement is running

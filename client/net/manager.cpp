@@ -134,8 +134,8 @@ struct Manager::State : engine::Object {
         if (!isNeeded) loadingScreen.reset();  // hides it
     }
 
-    // Lets the player go on when a social server takes long to answer. The pages of friends, clan and chat
-    // show themselves that they are still waiting.
+    // Lets the player go on when a server for friends, clans or chat takes long to answer. The pages of these
+    // servers have their own waiting signs.
     void UnblockSocialRequests() {
         constexpr double kLongestBlock = 4;  // seconds
         const double now = engine::World::current->clock.gameTime;
@@ -297,7 +297,8 @@ const std::string& Manager::UserKey() { return MyInfo::Instance().UKey; }
 
 namespace {
 
-// Returns the name of the server's function that receives a notification, or a request with this answer.
+// Returns the name of the server's function for a message. `messageName` is the name of the notification or,
+// for a request, the name of its answer.
 std::string ServerFunctionOf(const std::string& messageName) { return "FUNC_" + messageName; }
 
 }  // namespace

@@ -22,7 +22,8 @@ namespace QivSignalR {
 
 using OnAnswer = engine::HubProxy::OnResult;  // receives the answer as JSON
 
-// The result code of a request without an answer, eRtn_Unknown_Fail, and such an answer as JSON.
+// What a handler receives if a request gets no answer: the result code eRtn_Unknown_Fail, and the same as
+// JSON.
 inline constexpr int kNoAnswer = 10000;
 inline const std::string kNoAnswerText = R"({"RS":10000})";
 
@@ -83,7 +84,7 @@ public:
                                blocksInput);
     }
 
-    // Sends a request whose answer has another name on the server than its class.
+    // Like Request() above, for requests whose server method isn't named like the class of the answer.
     template <engine::HasFields Answer, class Message>
     static bool Request(eHubType hub, std::string methodName, Message request,
                         std::type_identity_t<engine::Handler<const Answer&>> handler,

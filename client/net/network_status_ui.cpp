@@ -66,7 +66,7 @@ void NetworkStatusUi::SetLatencyText(const std::string& text) {
     if (networkSpeedLabel) networkSpeedLabel->text = text;
 }
 
-// Changes the icon, and gives the texts its colour.
+// Changes the icon, and shows the texts beside it in `colour`, which matches the icon.
 void NetworkStatusUi::SetIcon(const std::string& spriteName, const engine::Colour& colour) {
     if (signalLevelSprite) signalLevelSprite->name = spriteName;
     for (const auto& label : {networkNameLabel, networkSpeedLabel})

@@ -22,8 +22,8 @@ public:
 
     explicit SignalR(eConnectAddressType serverType) : serverType(serverType) {}
 
-    // Does nothing if a connection to the same address is open, being opened or being restored. `onConnected`
-    // is then called only if the connection wasn't open yet.
+    // Opens a connection; `onConnected` is called when it is open. Does nothing if a connection to the same
+    // address is already open, being opened or being restored.
     void Connect(const std::string& newAddress, const std::vector<Hub*>& newHubs,
                  const engine::HubTransport::Query& query);
     void SetConnectCallback(engine::Handler<> onConnected, engine::Handler<> onReConnected, OnClose onClose,

@@ -26,7 +26,7 @@ public:
     static void SetSprite(const std::string& atlas, const std::string& spriteName, engine::Sprite& sprite);
 };
 
-// Gives the sprite of its object the common atlas. The atlas name in the layout is ignored.
+// Gives the sprite `uiSprite` the atlas with the common images, whatever `atlasName` says.
 class UISpriteLoader : public engine::Component {
 public:
     std::string atlasName = "Atlas_ver2";

@@ -36,8 +36,8 @@ void CommonPopup::ButtonSet::Hide() const {
     if (_gameObject) _gameObject->SetActive(false);
 }
 
-// Returns what a button does: it closes the popup, and then runs the action. In this order, the action can
-// open another popup.
+// Returns what a button does: it closes the popup, and then runs the action. In the other order, it would
+// also close a popup that the action opens.
 PopupManager::Action CommonPopup::CloseAndThen(PopupManager::Action action) {
     const auto closeAndRun = [this, action = std::move(action)] {
         Hide();

@@ -6,8 +6,8 @@
 #include "client/core/ui/load_contents.h"
 #include "engine/core/signal.h"
 
-// Describes how a page opens. The lobby has a description of each page. To open the page, it changes and
-// uses a copy of the description.
+// Describes how a page opens. The lobby has one description for each page. To open a page, it copies the
+// description and adds the arguments to the copy.
 struct ContentsInfo {
     eLoadContents openEvent = eLoadContents::none;
     std::string contentsKey;                    // name of the page's layout, which also identifies the page
@@ -18,8 +18,9 @@ struct ContentsInfo {
     std::string argm = {};                      // kind of the page, and arguments for it, separated by commas
     engine::Handler<> CloseUiEvent = {};        // called once, when the page has faded out
 
-    // `argm` begins with one of these words if the page opens over another page. A popup is closed on its
-    // own, while all add-ons of a page are closed together. Every other page is a main page.
+    // `argm` begins with one of these words if the page opens over another page, as a popup or an add-on. A
+    // popup is closed on its own, while all add-ons of a page are closed together. Pages that are neither
+    // popup nor add-on are main pages.
     static constexpr const char* kPopup = "popup";
     static constexpr const char* kAddon = "addon";
     bool IsPopup() const { return FirstWord() == kPopup; }

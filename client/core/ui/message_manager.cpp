@@ -147,7 +147,7 @@ float AvailableTextWidth() {
 // Puts the text into a single line if the screen is wide enough, otherwise into lines of about the same
 // length.
 void BreakIntoLines(Label& label) {
-    constexpr float kWordWidth = 100;  // added to each line, because lines only break between words
+    constexpr float kWordWidth = 100;  // spare width of each line, because lines only break between words
     const float availableWidth = AvailableTextWidth();
     label.fit = Label::Fit::NoWrap;
     const float textWidth = label.MeasureSize().x;

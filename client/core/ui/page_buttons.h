@@ -21,7 +21,7 @@ public:
     engine::Handler<int> onPage;  // called with the page that the player has chosen
 
     static int PageCountFor(int items, int perPage) { return (items + perPage - 1) / perPage; }
-    // The last page if there are fewer pages than the wanted one needs; 0 if there are none.
+    // Returns `wantedPage`, or the last page if `wantedPage` doesn't exist. Returns 0 if there are no pages.
     static int ClampPage(int wantedPage, int pageCount) {
         return std::clamp(wantedPage, 0, std::max(pageCount - 1, 0));
     }
@@ -44,5 +44,5 @@ private:
     int _page = 0, _pageCount = 0;
     glm::vec2 _swipeDistance{0, 0};  // length of the current swipe, in units of the screen's layout
     bool _hasChangedPage = false;    // the current swipe has changed the page already
-    float _wheelDistance = 0;  // notches of the mouse wheel since the last change; touch pads send fractions
+    float _wheelDistance = 0;  // notches of the mouse wheel since it last changed the page; can be fractions
 };

@@ -27,7 +27,7 @@ void PagePopup::OnFrame() {
         UiEvent::Raise(confirmButton->onClick, *confirmButton);
 }
 
-// Closes the popup, unless the layout names something else for the back key.
+// Closes the popup, or calls `onBack` instead if the layout has set it.
 void PagePopup::GoBack() {
     if (onBack.IsEmpty())
         Owner().SetActive(false);

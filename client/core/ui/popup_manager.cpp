@@ -87,8 +87,8 @@ void PopupManager::Token::Acquire() {
     state.openPopups[_number] = {World::current->clock.frameNumber, World::current->clock.realTime};
 }
 
-// The text input behind the popup loses the focus. Otherwise Return would confirm the popup and also send the
-// text.
+// Acquires the token, and takes the focus away from the text input behind the popup. Otherwise Return would
+// confirm the popup and also send the text.
 void PopupManager::Token::AcquireWithKeyboard() {
     Acquire();
     _previousInput = TextInput::Current();

@@ -59,7 +59,7 @@ public:
         Token() = default;
         Token(const Token&) = delete;
         ~Token() { Release(); }
-        void Acquire();              // brings the popup to the front if it holds the token already
+        void Acquire();              // puts the popup in front of all others, so that it gets the keys
         void AcquireWithKeyboard();  // also takes the focus away from text inputs until the token is released
         void Release();
         // Whether the key was pressed in this frame and is meant for this popup. Other popups don't receive

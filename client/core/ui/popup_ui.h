@@ -30,7 +30,7 @@ public:
     void Close();
 
 protected:
-    virtual void OnBack();  // handles the back key: presses no, or yes if that is the only button
+    virtual void OnBack();  // handles the back key like a press of "No", or of "Yes" if there is no "No"
     virtual void Init();
     virtual void InitButtons();
     virtual void SetPopupText();

@@ -10,7 +10,7 @@
 struct QivHudUtility {
     using Function = engine::Handler<>;
 
-    static void ITweenInitalize();  // see QivItween::Initalize
+    static void ITweenInitalize();  // clears the list of animations; none may be running
 
     // The angle at which the player sees an attacker, in degrees: 0 is straight ahead, 90 to the right, 270
     // to the left. Both parameters are directions from the player.

@@ -46,7 +46,7 @@ float ValueBetween(const EaseTimeValueInfo& previous, const EaseTimeValueInfo& n
 
 }  // namespace
 
-// Forgets the animations of the previous client object, which have ended together with it.
+// Clears the list of animations. They have ended, because the client object on which they ran was replaced.
 void QivItween::Initalize() { ProcessState::Get<RunningTweens>().ForgetAll(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end

@@ -36,7 +36,8 @@ public:
 
     static void Stop(const Target& target);  // stops all animations of the object
 
-    // The value of the curve, where 0 is the start and 1 the target, after a fraction of the duration.
+    // How far an animation with this easing has come after a fraction of its duration: 0 is the start value,
+    // 1 the end value.
     static float EasedProgress(QivEaseType type, float timeFraction);
 
 private:

@@ -21,7 +21,8 @@ void UIButtonContainer::OnCreated() {
     ShowState(_lastSetType);
 }
 
-// Lets a touch area on another object control the button. One on the same object does so by itself.
+// Connects the button to its touch area on another object. A touch area on the button's own object needs no
+// connection.
 void UIButtonContainer::ConnectTouchArea() {
     trigg->onHover.Add({this, [this] { OnHover(true); }});
     trigg->onHoverEnd.Add({this, [this] { OnHover(false); }});

@@ -18,7 +18,7 @@ public:
     };
     struct WidgetColorInfomation {
         engine::Ref<engine::Widget> Target;
-        std::vector<ColorByEventType> ColorSetting;  // for other states, the container's colours are used
+        std::vector<ColorByEventType> ColorSetting;  // other states use the button's own colours
         HAS_FIELDS(WidgetColorInfomation)
     };
 

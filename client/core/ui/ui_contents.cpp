@@ -46,8 +46,9 @@ void UiContents::BlockInputUntilShown(IgnoreUiEventManager::InputBlock block) {
     _inputBlock = std::move(block);
 }
 
-// Shows the page. `onShowStart` is called when it starts to fade in, and the request's CloseUiEvent when it
-// has faded out again. Without a request, the page keeps its depth among the other pages.
+// Shows the page. `onShowStart` is called when the page starts to fade in, and the CloseUiEvent of
+// `contentsInfo` when it has faded out again. If `contentsInfo` is null, the page keeps its depth among the
+// other pages.
 void UiContents::Enter(ContentsInfo* contentsInfo, Handler<> onShowStart) {
     _showStartFunc = std::move(onShowStart);
     if (contentsInfo) {
@@ -66,8 +67,8 @@ void UiContents::BringToFront(bool isMainPage) {
     if (const auto parent = Owner().Parent()) Owner().SetSiblingIndex(parent->ChildCount());
 }
 
-// Whether the page is visible, or fades in from opacity 0. False if the page was reopened while it faded
-// out, because that fade started at a higher opacity.
+// Whether the page is visible or fading in. Only recognises a fade that began at opacity 0, so the result is
+// false if the page was reopened while it faded out.
 bool UiContents::IsShownOrFadingIn() const {
     const auto& lastFade = *contentsRoot;
     return lastFade.Owner().IsLocallyActive() && lastFade.from == 0 && lastFade.to == 1;

@@ -83,7 +83,7 @@ UiContentsLoader::PageRef UiContentsLoader::FindOrAddPage(const std::string& con
 // Downloads the layout of a page and shows the page. `onShowStart` is called if the layout could be loaded,
 // even if the page stays hidden because the player has requested another one meanwhile.
 void UiContentsLoader::Download(const PageRef& page, Handler<> onShowStart) {
-    constexpr int kPriority = 256;  // the streaming loader closes bundles of this priority after use
+    constexpr int kPriority = 256;  // from this priority on, the streaming loader closes bundles after use
     const std::string key = page->contentsInfo.contentsKey;
     ShowDownloadUI();
     const auto onLoaded = [this, page, onShowStart] {
@@ -93,8 +93,8 @@ void UiContentsLoader::Download(const PageRef& page, Handler<> onShowStart) {
     Define::QivDataLoader()->LoadResourceBundle(key, {this, onLoaded}, kPriority);
 }
 
-// Shows a page that has been created. Without a handler, the loading indicator disappears when the page
-// starts to show.
+// Shows a page that has been created. `onShowStart` is called when the page starts to show. If this handler
+// is empty, the loading indicator is hidden at that moment.
 void UiContentsLoader::ShowPage(openContentsInfo& page, Handler<> onShowStart) {
     if (!onShowStart.IsValid()) onShowStart = {this, &UiContentsLoader::HideDownloadUI};
     page.ui->BlockInputUntilShown(std::move(page.block));
@@ -141,8 +141,8 @@ bool UiContentsLoader::IsAddonOnTop() const {
     return !activeContentsList.empty() && activeContentsList.back()->contentsInfo.IsAddon();
 }
 
-// Closes only the popup on top, or the top page with everything that lies on it. Returns how many pages are
-// still open.
+// Closes the popup on top. If there is none, or with `closesWholePage`, closes the top page with everything
+// that lies on it. Returns how many pages are still open.
 int UiContentsLoader::ExitTopContents(bool closesWholePage) {
     if (!closesWholePage && IsPopupOnTop()) {
         CloseTop();

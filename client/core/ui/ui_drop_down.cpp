@@ -116,8 +116,7 @@ void UIDropDown::CollectLinesOfLayout() {
     hasCollectedLines = true;
 }
 
-// Removes all lines from the list. Their objects are reused in the same order, because creating objects is
-// slow.
+// Removes all lines from the list. Their objects are kept for new lines, because creating objects is slow.
 void UIDropDown::ReturnLinesToPool() {
     for (const LineRef& line : DropDowns) line->Owner().SetActive(false);
     pool.insert(pool.begin(), DropDowns.begin(), DropDowns.end());

@@ -38,8 +38,8 @@ void UITextureLoader::OnLoadDone(const std::string& key) {
     ShowLoadingProgress(false);
 }
 
-// Shows the requested texture, on the sprite renderer if there is one, otherwise on the picture. Returns
-// false if the texture isn't loaded yet, or if neither exists.
+// Shows the requested texture on the sprite renderer or, if there is none, on the picture. Returns false if
+// the texture isn't loaded yet, or if there is neither a sprite renderer nor a picture.
 bool UITextureLoader::ShowTexture() {
     // The names of textures are stored in lower case.
     const auto texture = Define::TextureMgr().GetTexture(ToLower(textureName));

@@ -59,7 +59,7 @@ private:
     int _finger = 0;  // the finger that drags; others are ignored
 };
 
-// A button whose layout names an object for each of two states. No code switches between these objects.
+// A type of button that layouts use. Its objects for the normal and the hovered state have no effect.
 class UiButtonEx : public engine::Button {
 public:
     engine::Ref<engine::SceneObject> normalActiveObject, hoverActiveObject;

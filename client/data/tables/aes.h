@@ -10,8 +10,9 @@
 namespace Utils {
 
 struct AES {
-    // Decrypt and encrypt a text. The first 5 characters of `dynamicKey` are the first part of the key.
-    // Throw an engine::CipherError if `dynamicKey` is shorter than that, or if the text can't be decrypted.
+    // Decrypt and encrypt a text. The key consists of the first 5 characters of `dynamicKey` and the setting
+    // AES_KEY. Throw an engine::CipherError if `dynamicKey` is shorter than that, or if the text can't be
+    // decrypted.
     static std::string Decrypt(std::string_view dynamicKey, std::string_view text);
     static std::string Encrypt(std::string_view dynamicKey, std::string_view text);
 

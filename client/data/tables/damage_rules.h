@@ -14,7 +14,7 @@ namespace QivData::DamageRules {
 
 enum class AttackKind { Bullet, Melee, Explosion };
 
-// `weaponClass` is an eWeaponClass. WEAPON_CLASS_NUM, which the bomb has, counts as an explosion, too.
+// `weaponClass` is an eWeaponClass. For the bomb, it is WEAPON_CLASS_NUM, which counts as an explosion, too.
 constexpr AttackKind AttackKindOf(int weaponClass) {
     if (weaponClass == WEAPON_CLASS_STRIKE) return AttackKind::Melee;
     return weaponClass < WEAPON_CLASS_THROWN ? AttackKind::Bullet : AttackKind::Explosion;

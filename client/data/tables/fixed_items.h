@@ -5,7 +5,8 @@
 
 #include "engine/core/process_state.h"
 
-// Messages and accounts list the amounts of the fixed items in this order.
+// The fixed items are amounts that every account has, such as experience and currencies. Messages and
+// accounts list them in this order.
 enum class eFixedItem : int {
     None = -1,
     Exp,

@@ -68,7 +68,7 @@ auto FindLinkedRow(const RootObject* table, int itemID) {
 
 QIV_ALL_TABLES(QIV_DEFINE)
 
-// The kind of an item is what is left of its LinkID without the last seven digits.
+// The kind of an item is its LinkID divided by 10,000,000.
 Table::eItemCode Table::GetCode(int itemID) {
     constexpr int kLinkIdsPerKind = 10'000'000;
     const auto* item = GameData::FindItem(itemID);

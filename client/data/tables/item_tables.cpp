@@ -29,8 +29,8 @@ FIELDS(Info, void, ID, FuncType, FuncValue, Icon, bundleName, Model)
 namespace BuffSkillTable {
 FIELDS(Info, void, ID, FuncType, NameStringID, DescStringID, Value1)
 
-// Returns the value that an effect gets from a comma list of buff ids, or 0 if no buff has that effect. If
-// several buffs have it, the last one counts.
+// Returns the amount of the buff that has this effect, or 0 if there is none. `buffList` contains the ids of
+// the buffs, separated by commas. If several buffs have the effect, the last one counts.
 int RootObject::EffectValue(const std::string& buffList, ItemFuncType effect) const {
     int value = 0;
     for (const int id : DataUtil::SplitValueBy(buffList)) {

@@ -41,7 +41,7 @@ private:
 
 }  // namespace QivData::ItemInfoTable
 
-// Categories of service items. The table is empty so far.
+// Categories of the items in ServiceItemTable. The table is empty so far.
 namespace QivData::ItemCategoryTable {
 
 struct Info {
@@ -60,7 +60,7 @@ private:
 
 }  // namespace QivData::ItemCategoryTable
 
-// Service items. The table is empty so far.
+// A kind of item that the game doesn't have yet: the table is empty so far.
 namespace QivData::ServiceItemTable {
 
 struct Info {
@@ -140,7 +140,7 @@ struct Info {
 class RootObject : public Records<Info> {
 public:
     const Info* GetItem(int id) const { return byID.Find(*this, id); }
-    // The amount by which the buffs in an item's BuffList change one value. 0 if none does.
+    // The amount of the buff that has this effect in an item's BuffList. 0 if there is none.
     int EffectValue(const std::string& buffList, ItemFuncType effect) const;
 
 private:

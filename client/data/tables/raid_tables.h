@@ -15,7 +15,7 @@ struct Info {
     std::string PartialEffe;                     // unused
     int NameID = 0;                              // text with the monster's name
     int HP = 0;                                  // health points
-    int MoveSpeed = 0;                           // units per second
+    int MoveSpeed = 0;                           // units per second; 2.25 units are a metre
     std::string WalkAni;                         // animation state for walking, if not the default
     int Acceleration = 0;                        // units per second, each second
     int Attack_Range = 0;                        // distance at which the monster attacks a player, in units
@@ -43,7 +43,8 @@ struct Info {
     // How far the monster's arm reaches. Attack_Range is longer, because the monster still lunges at the
     // player while it raises its arm.
     float StrikeRange() const { return static_cast<float>(Attack_Range) - 2; }
-    // Attacks hit players up to this distance: a little beyond the reach, because positions arrive late.
+    // Attacks hit players up to this distance. It is a little longer than the arm's reach, because the
+    // positions of the players arrive late over the network.
     float MaxHitDistance() const { return StrikeRange() + 0.7f; }
 
     // The whirlwind attack of the boss.
@@ -136,7 +137,7 @@ namespace QivData::BotLevelInfo {
 
 struct Info {
     int Level = 0;
-    int WalkSpeed = 0;         // units per second
+    int WalkSpeed = 0;         // units per second; 2.25 units are a metre
     float RunSpeed = 0;        // units per second
     int AttackRange = 0;       // distance at which a bot shoots, in units
     std::string ReactionRate;  // "least,most" seconds until a bot shoots at a new target

@@ -99,8 +99,8 @@ enum class eMissionConditionType : int {
     eChangNickName
 };
 
-// The kind of match, kill, item and so on that a mission counts. Values have several names, because each
-// condition has its own kinds.
+// What exactly a mission counts, for example which kind of match, kill or item. The meaning of a number
+// depends on the mission's condition, so a number can have several names.
 enum class eMissionConditionDetailType : int {
     // for eMatchGame, eMatchWin, eNoDeathWin and eLoseCount
     eTeamDeath = 0,
@@ -164,7 +164,7 @@ struct Info {
     int group = 0;
     int Condition = 0;                  // an eMissionConditionType
     int Data1 = 0;                      // an eMissionConditionDetailType
-    int Data2 = 0;                      // a second kind that has to match; no mission has one yet
+    int Data2 = 0;                      // a second eMissionConditionDetailType; no mission has one yet
     int Value = 0;                      // how often the condition has to be met
     int TitleID = 0, SubTitleID = 0;    // texts that describe the mission
     std::string tmpTitle, tmpSubTitle;  // unused

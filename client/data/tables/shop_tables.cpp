@@ -64,7 +64,7 @@ std::vector<const Info*> RootObject::GetPackagesByPackageGroup(int packageGroup)
     return FindAll([&](const Info& row) { return row.PackageGroup == packageGroup; });
 }
 
-// The row of a group with the lowest level, which stands for the whole group.
+// Returns the row with the lowest GetLevel in a group. This row stands for the whole group.
 const Info* RootObject::GetPackageHeadByPackageGroup(int packageGroup) const {
     const auto packages = GetPackagesByPackageGroup(packageGroup);
     const auto head = std::ranges::min_element(packages, {}, &Info::GetLevel);

@@ -27,7 +27,7 @@ struct Info {
     bool Use = false;  // the offer is in the shop
     int ID = 0;
     int ItemGroup = 0;          // offers of one group share a place in the shop, where the player chooses one
-    int PriceType = 0;          // the item of the currency
+    int PriceType = 0;          // item id of the currency in which the player pays
     int Price = 0;              // what the player pays
     int Sale = 0;               // discount in percent, 0 for none
     double SalePrice = 0;       // the price without the discount, shown crossed out
@@ -56,7 +56,7 @@ public:
     std::vector<int> GetAllItemID() const;
     std::vector<const Info*> GetSameGroupItems(int groupID) const;
     const Info* GetItemByGetItemCode(int getItemCode) const { return byGetItemCode.Find(*this, getItemCode); }
-    // `count` includes the bonus.
+    // `count` includes the items that the player gets for free, see BonusGetItemCount.
     const Info* GetItemByGetItemCode(int getItemCode, int hour, int count) const;
     // `getProductId` is an id of either app store.
     const Info* GetItemByGetProducId(std::string_view getProductId) const;
@@ -115,7 +115,7 @@ public:
     std::vector<int> GetItemCounts(int packageID) const { return ReadSlots(packageID, &Info::Count1); }
 
     std::vector<const Info*> GetPackagesByPackageGroup(int packageGroup) const;
-    // The row of the group with the lowest level. Null for an unknown group.
+    // The row with the lowest GetLevel in the group. Null for an unknown group.
     const Info* GetPackageHeadByPackageGroup(int packageGroup) const;
     std::vector<const Info*> GetPackagesByPackageType(PackageType type) const;
 

@@ -14,7 +14,7 @@ namespace QivData::WeaponInfo {
 // slash of a combo, 2 is the heavy attack, charged or not.
 inline constexpr int kHeavyMeleeAttack = 2;
 
-// The rounds that a weapon starts with. Its MaxAmmo is the sum of both.
+// The rounds that a weapon starts with, in the magazine and in reserve. Its MaxAmmo is the sum of the two.
 struct Ammo {
     Ammo(int maxAmmo, int magazine) : magazine(magazine), reserve(std::max(maxAmmo - magazine, 0)) {}
 
@@ -62,8 +62,8 @@ struct Info {
     int AmmoPerMagazine = 0;  // rounds in a full magazine
     int AmmoDamage = 0;       // damage points of a bullet or pellet, or of an explosion at its centre
 
-    // The limit for the total recoil of a burst, in radians. Each column holds five numbers, one for each
-    // way of moving, see PerturbMin1. The numbers are negative. Only FullReactYaw1 and FullReactPitch1 are
+    // The limit for the total recoil of a burst, in radians. Each column holds five negative numbers: for a
+    // player who stands, crouches, runs, walks or is in the air. Only FullReactYaw1 and FullReactPitch1 are
     // used.
     std::string FullReactYaw1, FullReactPitch1, FullReactYaw2, FullReactPitch2, FullReactYaw3,
         FullReactPitch3;
@@ -71,7 +71,7 @@ struct Info {
     // ---- movement, damage over distance and rate of fire ----
 
     float ZoomInMoveSpeedPenalty = 0, MoveSpeedPenalty = 0;  // fraction of the speed lost, zoomed and not
-    float DamageFactorByDistance = 0;  // fraction of the damage that a bullet loses in each unit
+    float DamageFactorByDistance = 0;  // fraction of the damage that a bullet loses per unit of distance
     float DamageVariantionFactor = 0;  // added to the factor 1.2 that all bullet damage is multiplied by
     int ShotsPerMinute = 0;
     // Three numbers, of which only the second is used: the milliseconds within which a new press of the
@@ -90,10 +90,10 @@ struct Info {
     std::string ChangeMovingRealSize;
     std::string CrossHairRatioPerRealSize;  // size factors of the cross-hair by movement, see PerturbMin1
 
-    // To which side the recoil goes. Each column is for one part of a burst. The column holds the number of
-    // the last shot in that part, then the chances of left, centre and right in percent. Column 0 differs:
-    // its second number is the chance in percent that a burst uses the other columns as they are. Otherwise
-    // left and right are swapped in all of them. Columns 0 to 8 are used.
+    // To which side the recoil goes. Columns 1 to 8 are each for one part of a burst: they hold the number of
+    // the last shot in that part, then the chances of left, centre and right in percent. The second number in
+    // column 0 is the chance in percent that a burst uses these columns as they are. Otherwise left and right
+    // are swapped in all of them. The columns after 8 are unused.
     std::string SideReactDirect0, SideReactDirect1, SideReactDirect2, SideReactDirect3, SideReactDirect4,
         SideReactDirect5, SideReactDirect6, SideReactDirect7, SideReactDirect8, SideReactDirect9,
         SideReactDirect10, SideReactDirect11, SideReactDirect12;

@@ -222,13 +222,13 @@ struct SYNC_RELOAD_FINISH : SYNC_BASE {
 
 // The player looks through the scope, or stops doing so.
 struct UPDATE_USER_ZOOM_STEP : UPDATE_BASE {
-    std::int16_t zoomStep = 0;  // magnification step of the scope, 0 without
+    std::int16_t zoomStep = 0;  // magnification step of the scope; 0 if the player doesn't look through it
     HAS_FIELDS(UPDATE_USER_ZOOM_STEP)
 };
 
 struct SYNC_USER_ZOOM_STEP {
     std::int16_t charIndex = 0;  // the player's index in the match
-    std::int16_t zoomStep = 0;   // magnification step of the scope, 0 without
+    std::int16_t zoomStep = 0;   // magnification step of the scope; 0 if the player doesn't look through it
     HAS_FIELDS(SYNC_USER_ZOOM_STEP)
 };
 

@@ -89,7 +89,7 @@ struct USER_PROFILE {
     std::uint8_t CM = 0;  // symbol of the clan's mark
     // Statistics of all matches: first the experience, then wins, losses, kills, deaths …
     std::vector<int> userbaselog = std::vector<int>(24);
-    // Hits and attacks for each kind of weapon.
+    // For each class of weapon, the number of hits and then of shots. The last number counts thrown grenades.
     std::vector<int> userweaponlog = std::vector<int>(15);
     HAS_FIELDS(USER_PROFILE)
 };

@@ -53,10 +53,10 @@ struct ClanInfo {
 
 // A member of a clan, or a player who wants to become one.
 struct ClanMember {
-    std::int64_t Idx = 0;  // number that orders the members
+    std::int64_t Idx = 0;  // number in the server's list, from which the client fetches the next members
     std::string UKey;      // the player's key
     std::string NN;        // nickname
-    int P = 0;             // the player's total experience, like TE
+    int P = 0;             // the player's total experience, the same number as in TE
     int G = 0;             // grade, an eClanMemberGrade
     std::string JD;        // day on which the player joined, or asked to join
     std::string VD;        // day on which the player was online last

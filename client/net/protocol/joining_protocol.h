@@ -42,7 +42,7 @@ struct UserReplicationData {
     HAS_FIELDS(UserReplicationData)
 };
 
-// A player of the match, as a client that joins late needs to know.
+// What a client that joins late has to know about a player of the match.
 struct PlayerSnapshotInfo {
     std::string UKey;                            // the player's key
     std::string NN;                              // nickname
@@ -130,7 +130,8 @@ struct RaidSnapshotInfo {
     std::vector<RaiderSnapshotInfo> RL;   // all players, also those whose connection is lost
     std::vector<MonsterSnapshotInfo> ML;  // living monsters of the stage
     std::vector<int> BL;                  // numbers of the stage's boxes that aren't empty
-    // The returning player's weapons, as if they were picked up now.
+    // The returning player's weapons, in the form in which the server confirms that a player picks up a
+    // weapon.
     std::vector<ANS_GET_DROP_ITEM> WL;
     HAS_FIELDS(RaidSnapshotInfo)
 };

@@ -66,7 +66,7 @@ struct SYNC_CHANNEL_USERLIST {
     HAS_FIELDS(SYNC_CHANNEL_USERLIST)
 };
 
-// A player has entered the channel, or has changed.
+// A player has entered the channel, or the player's data have changed.
 struct SYNC_CHANNEL_USERINFO {
     QivUserInfo UI;  // the player
     HAS_FIELDS(SYNC_CHANNEL_USERINFO)

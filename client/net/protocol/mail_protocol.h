@@ -43,7 +43,7 @@ struct ANS_TAKE_MAILBOX : ANS_BASE {
     InventoryItem II;  // the item; empty if the mail contained an eFixedItem, see GI
     int UID = 0;       // number of the mail
     int ERT = 0;       // seconds until the mail is deleted
-    int GI = 0;        // eFixedItem that the player has received, if it is one
+    int GI = 0;        // if the mail contained an eFixedItem: which one
     int C = 0;         // how much of GI the player has now
     HAS_FIELDS(ANS_TAKE_MAILBOX)
 };

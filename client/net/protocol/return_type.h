@@ -232,7 +232,7 @@ enum eReturnType : int {
     eRtn_Fail_Referral_Reward_Error = 3104,
     eRtn_Fail_Referral_DataTable_Error = 3105,
 
-    // event flags and the telecom reward
+    // event flags, and the reward for the customers of a phone company
     eRtn_Unknown_Event_Blob_Type = 3200,
     eRtn_KT_Not_Match_Model = 3201,
     eRtn_KT_Not_Match_SimOperator = 3202,

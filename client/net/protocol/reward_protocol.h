@@ -98,7 +98,7 @@ struct ANS_COUPON_REWARD : ANS_BASE {
     HAS_FIELDS(ANS_COUPON_REWARD)
 };
 
-// The client asks for the reward of a telephone company's customers.
+// The client asks for the reward that the customers of a certain phone company get.
 struct REQ_KT_REWARD : REQ_BASE {
     std::string modelID;  // model of the device
     std::string simOP;    // the SIM card's operator
@@ -110,7 +110,7 @@ struct ANS_KT_REWARD : ANS_BASE {
     HAS_FIELDS(ANS_KT_REWARD)
 };
 
-// The client asks for the gift of a new player.
+// The client asks for the gift that new players get.
 struct REQ_PRE_REGISTER_REWARD : REQ_BASE {
     HAS_FIELDS(REQ_PRE_REGISTER_REWARD)
 };

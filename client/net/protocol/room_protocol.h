@@ -139,7 +139,7 @@ struct SYNC_CHANGE_ROOM_ALLOW_TYPE : SYNC_BASE {
     HAS_FIELDS(SYNC_CHANGE_ROOM_ALLOW_TYPE)
 };
 
-// Players have joined the room, or have changed.
+// Players have joined the room, or their data have changed.
 struct SYNC_WATING_ROOM_USER_INFO {
     int RN = 0;                     // room number
     std::vector<RoomUserInfo> RUI;  // the players

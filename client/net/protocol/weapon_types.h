@@ -40,7 +40,7 @@ inline bool IsGunSlot(eEquipSlot slot) {
     return IsMainWeaponSlot(slot) || slot == eEquipSlot::WEAPONSLOT_PISTOL;
 }
 
-// Returns the second main weapon's slot for the first one's, and the other way round.
+// A player has two slots for main weapons. Returns the one that isn't `slot`.
 inline eEquipSlot OtherMainWeaponSlot(eEquipSlot slot) {
     return slot == eEquipSlot::WEAPONSLOT_MAIN_1 ? eEquipSlot::WEAPONSLOT_MAIN_2
                                                  : eEquipSlot::WEAPONSLOT_MAIN_1;

@@ -51,8 +51,8 @@ constexpr ErrorText kErrorTexts[] = {{eRtn_DB_Friend_Dont_Find, kNotInList},
                                      {eRtn_My_Buddy_Max, kTooManyOwnRequests},
                                      {eRtn_Buddy_Dont_Find_My_NickName, kThatIsYou}};
 
-// When the player accepts a friend request, these two codes mean that a friend list is full. The texts above
-// would talk about friend requests that the player has sent.
+// Texts for errors when the player accepts a friend request: a friend list is full. In kErrorTexts, the same
+// codes have texts about friend requests that the player has sent.
 constexpr ErrorText kFullListTexts[] = {{eRtn_My_Buddy_Max, kOwnListFull},
                                         {eRtn_DB_Max_Request_Buddy, kOtherListFull}};
 
@@ -79,7 +79,7 @@ void ShowFriendRequestError(int resultCode) {
         ShowRequestError(resultCode);
 }
 
-// After these errors, the page removes the invited player from the suggestions.
+// After these errors, the friends page removes the invited player from the suggested friends.
 constexpr int kTooManyRequestsErrors[] = {eRtn_DB_Too_Many_Request, eRtn_DB_Max_Request_Buddy};
 // After this error, the search page says that there is no such player.
 constexpr int kNobodyFoundErrors[] = {eRtn_Buddy_Unknown_User_NickName};
@@ -141,8 +141,9 @@ void BuddyHub::UpdateRequestIndicator() {
 
 // ---- requests ----
 
-// Sends a request, and shows a waiting sign on the friends page until the answer arrives. `callback` runs
-// after a success and after the `expectedErrors`, which must outlive the request.
+// Sends a request, and shows a waiting sign on the friends page until the answer arrives. `callback` runs if
+// the request succeeds or fails with one of the `expectedErrors`. The array of these errors must exist until
+// the answer arrives.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> callback,
                            std::span<const int> expectedErrors) {
@@ -195,7 +196,7 @@ void BuddyHub::req_process_buddy_request(const std::string& nickName, bool accep
     SendPlayerRequest<ANS_PROCESS_BUDDY_REQUEST>(nickName, request, std::move(callback));
 }
 
-// Removes a player from the list in which the player stands, for example the friends.
+// Removes a player from the list that contains him, for example the friends.
 void BuddyHub::req_delete_buddy(const std::string& nickName, OnRequestResult callback) {
     SendPlayerRequest<ANS_DELETE_BUDDY>(nickName, REQ_DELETE_BUDDY(), std::move(callback));
 }
@@ -230,7 +231,8 @@ void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
                                                 kTooManyRequestsErrors);
 }
 
-// Asks for a player's profile and stores it. The callback gets the player's key.
+// Asks for a player's profile and stores it in Profile::sData(). The callback gets the player's user key,
+// with which the profile can be found there.
 void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResult callback) {
     REQ_BUDDY_PROFILE_INFO request;
     request.NN = nickName;

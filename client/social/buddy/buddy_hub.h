@@ -19,7 +19,7 @@ public:
     using OnRefreshList = engine::Handler<const std::vector<QivBuddyInfo>&>;
 
     static bool isAlive();
-    bool Connect();  // also logs in and fetches the lists; returns false if already connected
+    bool Connect();  // also logs in and fetches the lists of players; returns false if already connected
 
     void req_request_buddy(const std::string& nickName, OnRequestResult callback);  // sends a friend request
     void req_process_buddy_request(const std::string& nickName, bool accept, OnRequestResult callback);
@@ -31,7 +31,7 @@ public:
     void req_buddy_profile_info(const std::string& nickName, OnRequestResult callback);
     void req_refresh_recommend_friend(OnRefreshList callback);
 
-    static void UpdateRequestIndicator();  // marks the lobby's button while there are unanswered requests
+    static void UpdateRequestIndicator();  // marks the lobby's friends button if requests are unanswered
 
     static void FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy& hub, const engine::HubMessage& push);
     static void FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy& hub, const engine::HubMessage& push);

@@ -16,7 +16,7 @@ public:
     using BuddyList = ServerDataManager<&QivBuddyInfo::NN>;
 
     static BuddyHub& buddyHub();
-    static void ConnectBuddy();  // does nothing if the servers have closed the friends page
+    static void ConnectBuddy();  // does nothing if the servers have disabled the friends page
 
     static BuddyList& GetList(eBuddyState state);
     static const QivBuddyInfo* Find(const std::string& nickName);  // null for unknown players

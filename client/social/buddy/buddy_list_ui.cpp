@@ -96,7 +96,7 @@ void BuddyListUiElement::ShowNameAndLevel(const std::string& nickname, int level
 void BuddyListUiElement::ShowOnlineState(eUserState state) {
     const bool isOnline = state != eUserState::LogOut;
     _playerState->colour = isOnline ? _normalColour : *ParseColour(kOfflineColour);
-    const bool hasText = state <= eUserState::Playing;  // later states are unknown to this version
+    const bool hasText = state <= eUserState::Playing;  // the server may send a state without a text
     if (hasText) _playerState->SetStringID(StateText(state));
 }
 

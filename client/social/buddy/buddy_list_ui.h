@@ -42,7 +42,7 @@ class BuddyRows : public engine::Component {
 public:
     eBuddyState type = eBuddyState::None;
     engine::Ref<engine::SceneObject> _empty;  // shown while the list is empty
-    engine::Ref<engine::Button> _forAll;      // an action for all players; disabled while the list is empty
+    engine::Ref<engine::Button> _forAll;      // acts on all players in the list; disabled if there are none
     HAS_FIELDS(BuddyRows)
 
 private:
@@ -109,7 +109,7 @@ public:
     void OnClick_BuddyInfo();
     void OnClick_ToMyBuddy();
     void OnClick_MyBuddyRemove();
-    void OnClick_Remove();  // removes a player who isn't a friend, without a question
+    void OnClick_Remove();  // removes a player who isn't a friend, without asking for confirmation
     void OnClick_Block();
 
 private:

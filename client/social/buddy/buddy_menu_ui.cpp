@@ -43,8 +43,8 @@ void BuddyMenuUi::OnCreated() {
 
 bool BuddyMenuUi::Show() {
     if (!UiContents::Show()) return false;
-    // Opening the page doesn't remove the mark at the lobby's button. Only answering the friend requests
-    // does.
+    // The lobby's friends button stays marked until the player has answered all friend requests. Opening this
+    // page isn't enough.
     BuddyHub::UpdateRequestIndicator();
     Buddy_Interwork::ConnectBuddy();  // in case the connection was lost
     ShowSubMenu(eBuddySubMenu::BuddyList);

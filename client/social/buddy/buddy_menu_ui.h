@@ -9,7 +9,7 @@ class BuddyMenuUi : public UiContents {
 public:
     enum class eState : int {
         none,
-        init,         // connecting, or fetching the lists
+        init,         // connecting to the friends server or, after the login, fetching the lists of players
         connected,    // logging in
         setupUi,      // the lists have arrived
         request,      // waiting for the answer to a request

@@ -75,8 +75,8 @@ void ChattingManager::ChangeChattingType_Command(ChattingType type) {
     _TypeChangeCall(type);
 }
 
-// Chooses who receives the player's next lines: if `up` is true, the next type of line, otherwise the
-// previous one. Types that nobody would receive are skipped.
+// Selects the next chat type for the player's lines, such as team or clan, or the previous type if `up` is
+// false. Skips types that nobody would receive.
 void ChattingManager::ChangeChattingType_Scroll(bool up) {
     static constexpr std::array kTypes{ChattingType::NormalMessage, ChattingType::GroupMessage,
                                        ChattingType::ClanMessage, ChattingType::WhisperMessage};
@@ -129,7 +129,8 @@ bool ChattingManager::CheckChattingRule(double now) {
     return !isTooQuick && !SilenceIfFlooding(now);
 }
 
-// The servers limit how many lines a player sends within a period. Starts to count anew when it is over.
+// The servers limit how many lines a player sends within a period. When the period is over, this function
+// starts a new one and sets the number of lines to 0.
 void ChattingManager::UpdateCountingPeriod(double now) {
     const bool isPeriodRunning = now - FirstChatTime < ChatLimit::kPeriod;
     if (isPeriodRunning) return;
@@ -239,7 +240,7 @@ bool ChattingManager::SendLine(Chatting_Struct line, const std::string& senderNa
     }
     CountForFloodProtection(line.Message);
     ShowOwnLine(senderName, line);
-    HideLastWhisper();  // a player who writes has seen it
+    HideLastWhisper();  // a player who writes has seen the last whisper
     return true;
 }
 
@@ -284,8 +285,8 @@ std::string ChattingManager::MakeString(const std::string& userName, const std::
 }
 
 // Shows a line that the player has sent or received. While the player is in a match or on its result screen,
-// lines to the room or team aren't shown in the lobby chat. All other lines are shown in the match and in the
-// lobby chat.
+// lines to the room or team are only shown in the match. Lines of other types are shown both in the match and
+// in the lobby chat.
 void ChattingManager::OnGetChatting(const std::string& userName, ChattingType type,
                                     const std::string& message) {
     const auto client = Define::QivClient();
@@ -302,13 +303,13 @@ void ChattingManager::OnGetChatting_Lobby(const std::string& userName, ChattingT
     ShowLine(MakeString(userName, message, type), type);
 }
 
-// Shows a formatted line wherever the player can see it: in a running match, on the lobby's button with the
-// newest line, and in the chat window.
+// Shows a formatted line wherever the player can see it: in a running match, in the chat window, and on the
+// lobby's chat button, which displays the newest line.
 void ChattingManager::ShowLine(const std::string& line, ChattingType type) {
     MatchEvents::Instance().chatMessageAdded(line, type);
     _newestLine = line;
     if (type == ChattingType::WhisperMessage) KeepWhisperVisible(line);
-    _OnTextcallBackList(line, type);  // updates the lobby's button
+    _OnTextcallBackList(line, type);  // updates the lobby's chat button
     const auto& showInChatWindow = _LobbyChattingCallBack;
     const bool isWindowOpen = showInChatWindow.IsValid();
     if (isWindowOpen)
@@ -378,7 +379,7 @@ void ChattingManager::OnLogin() {
     ChangeChattingType_Command(ChattingType::NormalMessage);
 }
 
-// Keeps the player in the chat of the room and team that he is in. Does nothing if neither has changed.
+// Moves the player to the chat of his current room and team, if one of them has changed.
 void ChattingManager::SyncChatRoom(int roomNumber, int teamIndex) {
     const int room = std::max(roomNumber, 0);
     const int team = room > 0 ? teamIndex : 0;  // the lobby has no teams

@@ -30,7 +30,7 @@ public:
     enum eTarget : int { Lobby, Match };  // the screen on which the player writes
     enum class ChattingException : int { CantFindID, UserBlocked, TargetBlocked, NoGuild, Max };
 
-    static constexpr std::size_t MAX_HISTORY = 50;  // most lines that the chat window keeps
+    static constexpr std::size_t MAX_HISTORY = 50;  // limit for the lines in the chat window
 
     // ---- events and shared state of the chat screens ----
 
@@ -47,7 +47,7 @@ public:
 
     // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
     // false if the line couldn't be sent and should stay in the input. The chat then shows the player why,
-    // unless he has only written too quickly.
+    // except if the line only came too soon after the last one.
     bool SendChatting(const std::string& userName, const std::string& message, eTarget screen);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
@@ -55,7 +55,7 @@ public:
     void ChangeChattingType_Scroll(bool up);  // selects the next or previous type with recipients
     void ResumeChattingType();  // keeps the type if it still has recipients, otherwise selects the normal one
     const std::string& GetWhisperTarget() const { return whisperTargetUser; }
-    static bool HasRecipients(ChattingType type);            // whether the player is in a team, a clan …
+    static bool HasRecipients(ChattingType type);            // whether anybody would receive such a line
     static bool HasMessageText(const std::string& message);  // whether there is text besides "/w Kim"
     // Returns "Kim" for "/w Kim Hello", and "" for a line that is no whisper.
     static std::string ParseWhisperTarget(const std::string& message);
@@ -129,7 +129,7 @@ private:
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;
     std::string whisperTargetUser;
-    std::string _userKey;  // the account to which `messageHistory`, `draft` and the last lines belong
+    std::string _userKey;  // account to which `messageHistory`, `draft` and the newest line belong
     eState _state = eState::eNone;
     int _room = 0, _team = 0;  // as last sent to the chat server; room 0 is the lobby
     int _announcedRoom = 0;    // the room that the player was last told about

@@ -27,7 +27,7 @@ constexpr int kEnteredMatchChat = 100414;  // "You are in the match chat."
 
 bool SendLine(eHubType hub, ChattingType type, const std::string& text, const std::string& recipient) {
     UPDATE_USER_CHAT message;
-    message.CT = static_cast<std::uint8_t>(type);  // receivers
+    message.CT = static_cast<std::uint8_t>(type);  // who receives the line
     message._msg = text;
     message.UN = recipient;
     return Manager::Notify(hub, message);

@@ -23,7 +23,7 @@ constexpr int kWriteToTeam = 110321;    // "Write to your team"
 constexpr int kWriteToClan = 110322;    // "Write to your clan"
 constexpr int kWriteToPlayer = 110323;  // "Write to one player: /w name text"
 
-enum FilterButton : std::size_t { kNormalButton, kWhisperButton, kClanButton };  // in TagButton
+enum FilterButton : std::size_t { kNormalButton, kWhisperButton, kClanButton };  // indexes in TagButton
 
 // The hint of an empty input.
 int InputHint(ChattingType type) {

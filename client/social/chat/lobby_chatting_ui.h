@@ -18,7 +18,7 @@ public:
     engine::Ref<engine::TextInput> TextInput;
     engine::Ref<UITextListEx> _TextList;
     std::vector<engine::Ref<UIButtonContainer>> TagButton;  // filters: normal lines, whispers, clan lines
-    engine::Ref<engine::Sprite> ChattingTypeSprite;         // has the colour of the next line's type
+    engine::Ref<engine::Sprite> ChattingTypeSprite;         // has the colour of the selected chat type
     HAS_FIELDS(LobbyChattingUI)
 
     void OnCreated() override;
@@ -28,7 +28,7 @@ public:
 
     void SendChatting();
     void OnClickFilterBtn(ChattingType type);  // shows or hides lines of this type
-    void OnClickType();                        // selects the next type, like team or clan
+    void OnClickType();                        // selects the next chat type, like team or clan
     void OnClick_ExitBtn();
     void OnClickReconnecting();
 

@@ -15,10 +15,10 @@ struct Clan {
 
     static Clan& Instance() { return engine::ProcessState::Get<Clan>(); }
 
-    Callback<bool> SetWaitPage;     // shows or hides that the page is waiting for the server
+    Callback<bool> SetWaitPage;     // shows or hides the sign that the page is waiting
     Callback<int> OnErrorMessage;   // a request has failed; the argument is the server's result code
     Callback<> OnReceiveClanState;  // MyClanInfo was updated
-    Callback<> CloseEvent;  // goes back from the open window. Without a handler, the whole page closes.
+    Callback<> CloseEvent;          // closes the open window of the page; if empty, the whole page closes
     Callback<ClanUI::eClanSubMenu> OpenSubMenu;
     Callback<> OnReceiveCreateClan, OnReceiveBreakUpClan, OnReceiveLeaveClan;
     Callback<const std::string& /*the member's user key*/, eClanCommandType> OnClickMemberAppint;

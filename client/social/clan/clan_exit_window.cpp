@@ -49,7 +49,7 @@ void ClanExitWindow::ShowMenu() {
     _record->text = clan.GetRecordString();
     _rank->text = std::to_string(clan.ClanRank);
     _markUI->SetClanMark(clan.MarkInfo);
-    _breakBtn->SetActive(clan.IsLeaderOrDeputy());  // explains what to do while the clan has other members
+    _breakBtn->SetActive(clan.IsLeaderOrDeputy());  // a click says if other members must leave first
 }
 
 void ClanExitWindow::OnBreakUpClan() {

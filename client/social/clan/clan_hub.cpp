@@ -50,8 +50,8 @@ enum MemberListType : int {
     kMembers,
 };
 
-// Returns whether the clan page has to be updated. An update closes the window that the player has open, so a
-// changed number of members is only a reason if that window shows the members.
+// Returns whether the clan page has to be updated. An update closes the open window, so a changed number of
+// members only counts while that window shows the members.
 bool HasClanChanged(const ANS_CLAN_INFO& answer) {
     const int joinStatus = answer.S, grade = answer.cm.G, memberCount = answer.ci.MC;
     const bool isMember = OwnClan().IsMember();
@@ -93,7 +93,8 @@ void ClanHub::req_login() {
     Manager::Request<ANS_LOGIN>(eHubType::clan, login, {this, onAnswer}, Manager::kBlockInput);
 }
 
-// The player sees this as a lost connection, because he can't do anything about a refusal.
+// If the server refuses the login, the player sees the message for a lost connection, because he can't do
+// anything about a refusal.
 void ClanHub::OnLoginRefused() {
     Manager::Close(eConnectAddressType::clan);  // otherwise the next Connect() wouldn't log in again
     Clan::Instance().OnErrorMessage(QivSignalR::kNoAnswer);
@@ -144,8 +145,8 @@ static void ForgetMembership() {
     ClanData().ClearMembers();
 }
 
-// Stores the clan that the player belongs to, has asked to join, or has left. If there is none, the details
-// of the last clan stay.
+// Stores the clan that the player belongs to, has asked to join, or has left. If there is no such clan,
+// MyClanInfo keeps the name and other details of the last one.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     OwnClan().State = joinStatus;
     if (!OwnClan().IsMember()) ForgetMembership();

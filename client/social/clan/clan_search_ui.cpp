@@ -60,7 +60,7 @@ void ClanSearchBar::OnClickSearchBtn() {
 // Shows a clan in this row, or hides the row if `info` is null.
 void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     Owner().SetActive(info != nullptr);
-    _shownClan.Set(info);  // the clan that the row's buttons join
+    _shownClan.Set(info);  // the clan to which the row's buttons refer
     if (!info) return;
     const auto setText = [](const Ref<Label>& label, const std::string& text) {
         if (label) label->text = text;  // the short view of a clan has fewer labels
@@ -87,7 +87,8 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
     _CancelBtn->SetActive(hasAskedThisClan);
 }
 
-// Joins the clan after a question, or asks to join if the clan has to accept new members.
+// Asks the player for confirmation. Then joins the clan or, if the clan has to accept new members, asks to
+// join.
 void ClanSearchElementUI::SingUpClan() {
     const auto touched = _shownClan.TouchedItem();  // even if the row shows another clan by now
     if (!touched) return;

@@ -210,7 +210,8 @@ void ClanUI::OpenSubMenu(eClanSubMenu menu) {
 
 void ClanUI::SetWaitingPage(bool flag) { _waitingPage->SetActive(flag); }
 
-// Calls back after a moment, so that the player can follow what happens. Does nothing if the page was closed.
+// Runs `callback` after a short delay, so that the player can see the waiting sign. Does nothing if the page
+// was closed.
 void ClanUI::CallDelayed(Handler<> callback) {
     if (Owner().IsActive()) RunCoroutine(WaitAndCall(std::move(callback)));
 }
@@ -228,7 +229,7 @@ void ClanUI::OnReceiveClanState() { RequestMembersOrShowClan(); }
 // first.
 void ClanUI::RequestMembersOrShowClan() {
     const bool lacksMembers = MyClanInfo::Instance().IsMember() && ClanData().sMemberData.empty();
-    const bool canShowClan = !lacksMembers || _hasRequestedMembers;  // the server's list may be empty
+    const bool canShowClan = !lacksMembers || _hasRequestedMembers;  // asks once, as the list may be empty
     if (canShowClan) return CallDelayed({this, &ClanUI::ShowClanState});
     _hasRequestedMembers = true;
     CallDelayed({this, &ClanUI::RequestMembers});

@@ -84,6 +84,6 @@ private:
     void OnErrorMessage(int code);
 
     bool _hasRequestedMembers = false;  // the members were requested since the clan was last shown
-    // Held while the back key belongs to the open window, not to the lobby.
+    // While the page holds this token, the back key closes the open window instead of the whole page.
     PopupManager::Token _backKeyToken;
 };

@@ -48,7 +48,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
 // Accepts or rejects the player who asks to join the clan. The player may have withdrawn the request
 // meanwhile.
 void ClanWaitingUserElement::SendDecision(bool accept) {
-    const auto clickedPlayer = _player.TouchedItem();  // even if the row shows another one by now
+    const auto clickedPlayer = _player.TouchedItem();  // even if the row shows another player now
     if (!clickedPlayer) return;
     const std::string &userKey = clickedPlayer->UKey, &nickname = clickedPlayer->NN;
     const auto onDecided = [this, accept, player = *clickedPlayer] { RemoveApplicant(player, accept); };
@@ -68,8 +68,8 @@ void ClanWaitingUserElement::RemoveApplicant(const ClanMember& player, bool isAc
     ShowFirstPage();
 }
 
-// Fetches the list of players who ask to join again, because one of them has withdrawn the request, and
-// others may have done so, too.
+// Fetches the list of applicants again, because one of them has withdrawn the request, and others may have
+// done so, too.
 void ClanWaitingUserElement::ReloadApplicants(const std::string& withdrawnName) {
     const auto onListReceived = [this, withdrawnName] { ShowRequestWithdrawn(withdrawnName); };
     ClanData()._clanHub.req_wait_sign_user({this, onListReceived});

@@ -236,7 +236,7 @@ void MailBoxLetterUI::Init(SendMail sendMail, Handler<int> removeLetter, Handler
     _currentMailData.reset();
 }
 
-// Shows the form for a new note, an open note, or neither of them. Without both, the list of notes is
+// Shows the form for a new note, or an open note. If `type` and `mail` ask for neither, the list of notes is
 // visible. In the form, `mail` is the note that the player replies to.
 void MailBoxLetterUI::Show(Type type, const MailMessage* mail) {
     _currentMailData = mail ? std::optional(*mail) : std::nullopt;

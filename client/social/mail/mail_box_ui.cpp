@@ -47,7 +47,8 @@ void MailBoxUI::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
     UiContents::Enter(contentsInfo, std::move(showStartFunc));
 }
 
-// Opens the general box, or the notes with a new note if the page was opened to write to a player.
+// Opens the general mail. If the page was opened to write to a player, opens the notes and the form for a new
+// note instead.
 bool MailBoxUI::Show() {
     const bool isShown = UiContents::Show();
     const bool opensNewNote = !_noteRecipient.empty();
@@ -111,8 +112,9 @@ void MailBoxUI::CloseOpenMail() {
     _letterSystem->ReturnToList();
 }
 
-// Marks the other boxes with new mail. If the page was just opened and its general box has nothing new, the
-// first of the other boxes opens. `boxes` are all boxes that had new mail before the list was requested.
+// Marks those of the other boxes that have new mail. If the page was just opened and its general box has
+// nothing new, the first marked box opens. `boxes` are all boxes that had new mail before the list was
+// requested.
 void MailBoxUI::UpdateUnreadBoxes(std::vector<int> boxes) {
     const bool hasNewMailHere = std::erase(boxes, static_cast<int>(_currentType)) > 0;
     const bool hasNewMailElsewhere = !boxes.empty();

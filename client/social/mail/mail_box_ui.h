@@ -104,7 +104,7 @@ private:
     void ShowReceivedItems(int lastResultCode);
     std::uint8_t MailType() const { return static_cast<std::uint8_t>(_currentType); }
 
-    std::string _noteRecipient;  // player to whom the page opens a new note; empty opens the general mail
+    std::string _noteRecipient;  // recipient if the page opens with a new note; empty: it opens general mail
     eMailBoxType _currentType = eMailBoxType::eMax;
     // The mails of the open box. ERT is the real time at which a mail expires.
     std::vector<MailMessage> sData;

@@ -188,7 +188,7 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
     return Format(UILabelEx::GetString(text), names, otherCount);
 }
 
-// Marks the item of a mail as taken. The server also says when it deletes the mail now.
+// Marks the item of a mail as taken. The answer also contains the new time at which the mail is deleted.
 static void MarkAsTaken(MailMessage& mail, const ANS_TAKE_MAILBOX& answer) {
     constexpr int kItemTaken = 1;
     mail.IT = kItemTaken;
@@ -233,17 +233,17 @@ void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int new
     mail.IEH = -1;                 // permanent
 }
 
-// Returns whether a received item only extends the time of one that the player has received before. Such an
-// item keeps its number in the inventory. `hours` is the time of the new item, and not positive for permanent
-// items.
+// Returns whether a received item only gives the player more time for `known`, an item that he has received
+// before. Both then have the same number in the inventory. `hours` is the time of the new item, and not
+// positive for permanent items.
 bool MailBoxUI::ExtendsTimeOf(const ReceivedItem& known, std::int64_t inventoryUid, int hours) {
     const bool isCurrency = inventoryUid == kCurrencyUid;
     const bool isTemporary = hours > 0;
     return isTemporary && !isCurrency && inventoryUid == known.inventoryUid;
 }
 
-// Adds an item to the summary of what the player has received. Currencies come first. Equal items are added
-// up, unless the new one only extends the time of the first.
+// Adds an item to the summary of what the player has received. Currencies come first. If the summary contains
+// the item already, its count grows, unless the player only got more time for it.
 void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t inventoryUid) {
     const int itemID = mail.ID, count = mail.C, hours = mail.IEH;
     const bool isCurrency = inventoryUid == kCurrencyUid;

@@ -21,7 +21,8 @@ struct Profile {
     static std::string Count(int count, int textId);
     static float CalculationRate(float a, float total);  // `a` in percent of `total`, with one decimal
     // Splits a player's total experience into the level, the points collected within it, and the points that
-    // the level takes. `rate` is their ratio in percent. All are 0 if the table isn't loaded yet.
+    // the level takes. `rate` is `currentExp` in percent of `nextExp`. All are 0 while the table of levels
+    // isn't loaded.
     static void GetValues(int exp, int& level, int& currentExp, int& nextExp, float& rate);
 };
 

@@ -5,9 +5,8 @@
 
 using namespace engine;
 
-// Finds the walls on which a hit can leave marks, for example blood: the first wall from `pos` in the
-// direction `dir`, and the wall that a ray hits after the first wall has reflected it, if that second wall is
-// near.
+// Finds up to two walls on which a hit can leave marks, for example blood: the first wall from `pos` in the
+// direction `dir`, and a wall close to it that the ray reaches after bouncing off.
 std::vector<EffectPosDir> Decal::GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                     float distance) {
     constexpr float kReflectedDistance = 1;

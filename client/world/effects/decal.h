@@ -11,8 +11,8 @@ struct EffectPosDir {
 };
 
 struct Decal {
-    // Returns the position and normal of up to two surfaces: the wall in this direction, and a near wall that
-    // a ray hits after the first wall has reflected it.
+    // Returns the position and normal of up to two surfaces: the next wall in this direction, and a wall
+    // close to it that the ray reaches after bouncing off.
     static std::vector<EffectPosDir> GetArrEffectPosDir(const glm::vec3& pos, const glm::vec3& dir,
                                                         float distance);
 };

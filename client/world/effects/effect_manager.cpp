@@ -38,7 +38,7 @@ struct EffectData {
 // An object of a pool, which is unused, playing, or fading out.
 struct Effect {
     Ref<SceneObject> object;
-    int id = 0;                   // identifies the current use of the object
+    int id = 0;                   // the effect's id for Despawn(); each start of an effect gets a new one
     double endTime = kNoEndTime;  // in real time; kNoEndTime: plays until Despawn() is called
     bool isFadingOut = false;
 };
@@ -63,7 +63,7 @@ void StopParticles(const Ref<SceneObject>& object, Particles::StopMode mode) {
     for (const auto& particles : object->FindAllInDescendants<Particles>()) particles->Stop(mode);
 }
 
-// When an effect ends that starts now. With a negative duration, it has no end.
+// Returns the time at which an effect that starts now will end. A negative duration means that it has no end.
 double EndTimeAfter(float duration) {
     return duration < 0 ? kNoEndTime : World::current->clock.realTime + duration;
 }

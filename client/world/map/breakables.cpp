@@ -160,7 +160,7 @@ void QivBreakableObject::RemoveForEveryone() {
     Owner().SetActive(false);
     const auto breakables = BreakablesOfMap();
     const auto self = std::ranges::find(breakables, this, [](const auto& object) { return object.Get(); });
-    if (self == breakables.end()) return;  // other clients only know objects of the map
+    if (self == breakables.end()) return;  // not part of the map, so other clients don't have this object
     if (auto* const mode = Define::QivClient()->GetGameMode())
         mode->SendBreakObject(static_cast<int>(self - breakables.begin()));
 }
@@ -198,8 +198,8 @@ Coroutine QivExplosionObject::BurnFuse() {
     Breake();
 }
 
-// Blows the barrel up here and on the other clients. A barrel with a fire burns for a moment instead of
-// showing an explosion.
+// Blows the barrel up here and on the other clients. If the barrel has a `FireParticle`, flames are shown for
+// a moment instead of an explosion.
 void QivExplosionObject::Breake() {
     StopCoroutines();  // the fuse doesn't burn any more
     if (FireParticle)

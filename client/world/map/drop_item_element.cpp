@@ -34,8 +34,8 @@ int Layer(const char* name) { return World::current->layers.IndexOf(name); }
 
 DropItemElement::~DropItemElement() = default;
 
-// Puts a weapon or a consumable on the ground. Items of any other kind are ignored. `_goKey` is only set for
-// consumables: a weapon's model is named by the weapon table.
+// Puts a weapon or a consumable on the ground. Items of any other kind are ignored. `_goKey`, the name of the
+// model, is only set for consumables, because the weapon table names the models of weapons.
 void DropItemElement::Create(const DropItem& dropItem) {
     constexpr const char* kDefaultModel = "gv_supplies";  // for consumables without a model of their own
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
@@ -147,7 +147,7 @@ void DropItemElement::OnInteraction(ItemRequest requestItem) {
         Offer(std::move(requestItem));
 }
 
-// Lets the screen ask the player whether he wants the item.
+// Makes the HUD ask the player whether he wants the item.
 void DropItemElement::Offer(ItemRequest requestItem) {
     _onClickChangeWeapon = std::move(requestItem);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->RequestOfferedItem(); };

@@ -210,7 +210,7 @@ bool InteractItemElement::OnInteraction(PurchaseRequest requestPurchase, int pla
     return true;
 }
 
-// Lets the screen ask the player whether he wants to buy the content.
+// Makes the HUD ask the player whether he wants to buy the content of the box.
 void InteractItemElement::OfferContent(PurchaseRequest requestPurchase) {
     _onClickChangeWeapon = std::move(requestPurchase);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->BuyOfferedContent(); };

@@ -30,7 +30,7 @@ constexpr long kNever = -1;
 
 struct InteractionState {
     std::vector<Ref<const Component>> objects;  // what the player can use now
-    long useFrame = kNever;                     // the frame of a press that no object has consumed yet
+    long useFrame = kNever;                     // frame in which the player pressed "use"; kNever if consumed
 
     static InteractionState& Instance() { return ProcessState::Get<InteractionState>(); }
 };
@@ -41,7 +41,7 @@ bool IsLocalPlayerDead() {
     return player && player->GetDeadState();
 }
 
-// Shows a text with the control that uses the object: a key, or the touch button.
+// Shows a text, and inserts the name of the key or touch button that the player has to press.
 void ShowPrompt(int textId) {
     constexpr float kUntilHidden = 0;  // a duration of 0 shows the text until it is hidden
     const std::string control =

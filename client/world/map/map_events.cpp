@@ -31,8 +31,8 @@ REGISTER_COMPONENT(QivButtonTrigger)
 
 // Hits each barrel that belongs to the switch, as a shot would. The barrel blows up, or its fuse burns.
 bool ExplosionEvent::DoEvent() {
-    constexpr int kSwitchWeapon = 1;    // the item whose damage the barrels take
-    static const WEAPONINFO kNoDamage;  // a hit without damage also lights a fuse
+    constexpr int kSwitchWeapon = 1;    // the weapon whose damage a switch does to barrels
+    static const WEAPONINFO kNoDamage;  // for a missing weapon: hits without damage still light fuses
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(kSwitchWeapon);
     for (const auto& barrel : Bombs)
         if (barrel && barrel->Owner().IsActive())

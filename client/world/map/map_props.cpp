@@ -206,7 +206,7 @@ void VendingMachine::Use() {
 
 // ---- trains ----
 
-// Attaches everyone who gets on to the train's object, so that the train carries them along.
+// Attaches the characters who get on the train to the train's object, so that it carries them along.
 void Train_PA::OnTriggerEnter(Collider& other) {
     constexpr float kQuietVolume = 0.1f;
     const bool isPartOfMap = other.isStatic;

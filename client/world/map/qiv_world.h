@@ -33,12 +33,12 @@ public:
     void OnCreated() override;
     void OnDestroyed() override;
 
-    engine::Ref<StrategicPoint> GetStartMoveTarget(int team) const;  // a random first target for a bot
+    engine::Ref<StrategicPoint> GetStartMoveTarget(int team) const;  // random point to which a bot runs first
     void ActiveWorldLights(bool active);
     void ActiveCharacterLight(bool active);
     void ActiveWorldEffect(bool active);
     void SetMapObjectVisible(bool isMapVisible);
-    void DoInteractionEvent(int ObjectNumber, int state) const;  // the event was triggered on another client
+    void DoInteractionEvent(int ObjectNumber, int state) const;  // repeats an event of another client here
     QivAnimationObject::PlayingClips PlayMapAnimation(const std::vector<std::string>& playName) const;
     void ShowEndOfMapAnimation(const std::vector<std::string>& playName) const;  // shows the last frames
 };

@@ -78,8 +78,8 @@ void QivRoketObject::FireAt(const glm::vec3& from, const glm::vec3& target, cons
 
 // Explodes the rocket of this player that is close to the position.
 void QivRoketObject::ExplodeRocketOf(int shooterIndex, const glm::vec3& position) {
-    // The rocket that has exploded on the other client must be near this position here, too. A rocket that is
-    // farther away is another one of the same player.
+    // The rocket can be at a slightly different position here than on the client where it has exploded. A
+    // rocket that is farther away than this is a different rocket of the same player.
     constexpr float kMaxDistance = 20;
     for (const auto& rocket : World::current->FindAll<QivRoketObject>()) {
         const bool isOfPlayer = rocket->shooter && rocket->shooter->playerIndex == shooterIndex;

@@ -74,8 +74,8 @@ bool IsInBox(const SceneObject& zone, const glm::vec3& position) {
     return glm::all(glm::lessThanEqual(distanceFromCentre, box->size / 2.0f));
 }
 
-// Called in each physics step, not only on entering, because an object can count as outside without moving: a
-// player who dies leaves the volume, and enters it again when he respawns there.
+// Also called in each physics step while an object stays in the volume, because CheckTriggerCondition() can
+// change: a player who dies counts as outside, and enters again when he respawns in the volume.
 void TriggerVolume::OnTriggerEnter(Collider& other) {
     const Ref<Component> listener = FindListener(other.Owner());
     if (!listener) return;
@@ -200,9 +200,9 @@ void CollisionDetector::SetFoundObject(SceneObject& object) {
     FindDone = true;
 }
 
-// The melee attack has touched an object. An object whose tag is in `Tags` is only stored in FindObject. An
-// object whose layer is in `DetactLayer` is also passed to `_Detector`, and ends the search until the next
-// attack.
+// The melee attack has touched an object. A tag in `Tags` only makes the detector remember the object in
+// FindObject. A layer in `DetactLayer` counts as a hit: `_Detector` is called, and the search ends until the
+// next attack.
 void CollisionDetector::OnTriggerEnter(Collider& other) {
     SceneObject& object = other.Owner();
     const bool isAttacking = StartCheck && CheckMode == DetectMode::Trigger;

@@ -4,7 +4,8 @@
 #include "client/player/pv_anim.h"
 #include "client/world/models/qiv_model_object.h"
 
-// Behaviour of all animator states of the arms. Remembers the state that was entered or requested last.
+// Called when the animator of the first-person arms enters a state. Remembers the state that was entered or
+// requested last.
 struct PvSMB {
     static PV_ANIM_STATE& _curAnimState();
     static void OnStateEntered(engine::Animator& animator, int state);  // `state` is a PV_ANIM_STATE

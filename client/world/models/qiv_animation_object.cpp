@@ -11,8 +11,8 @@ FIELDS(QivAnimationObject::AnimationInfo, void, _key, _animation, _playName, _so
 FIELDS(QivAnimationObject, void, _list)
 REGISTER_COMPONENT(QivAnimationObject)
 
-// Starts all clips with this key and their sounds. Returns the players of the clips, so that callers can wait
-// for their end.
+// Starts all clips with this key and their sounds. Returns the components that play the clips, so that
+// callers can wait until the clips have ended.
 QivAnimationObject::PlayingClips QivAnimationObject::Play(const std::string& key) const {
     PlayingClips startedClips;
     for (const AnimationInfo& info : _list) {

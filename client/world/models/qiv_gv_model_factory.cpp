@@ -178,7 +178,7 @@ Ref<QivGVModelObject> QivGVModelFactory::GetCharacterGVModel(int characterItemID
     const auto* character = GameData::FindCharacter(characterItemID);
     const auto model =
         character ? dynamic_cast<QivGVModelObject*>(GetModel(character->GVModel).Get()) : nullptr;
-    if (model) model->_itemID = characterItemID;  // several items can look the same
+    if (model) model->_itemID = characterItemID;  // several characters can have the same model
     return model;
 }
 

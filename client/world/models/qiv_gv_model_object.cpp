@@ -90,7 +90,7 @@ void QivGVModelObject::SetLookIKActive(bool on) {
     EnableLookIK = on;
     if (!on) _isLowerBodyTurning = false;
     if (_AimIK) _AimIK->SetEnabled(on);
-    if (on) SetLookRot(_goalLookRot, false);  // the player may have turned around since
+    if (on) SetLookRot(_goalLookRot, false);  // the player may have turned around while this was off
 }
 
 // The rotation is fast at first, and slows down towards the target.

@@ -10,7 +10,7 @@
 // Plays the sound of a hit near the listener, on the side where the shooter is.
 void PlayHitSound(const std::string& sound, const glm::vec3& shooter) {
     constexpr float kSoundDistance = 3;
-    constexpr float kLeastDistance = 0.5f;  // closer shooters have no direction
+    constexpr float kLeastDistance = 0.5f;  // hits by closer shooters are heard without a direction
     const auto listener = engine::AudioListener::Current();
     const glm::vec3 ear = listener ? listener->Owner().WorldPose().position : shooter;
     // Only the horizontal direction counts, because the position of a shooter is at his feet.

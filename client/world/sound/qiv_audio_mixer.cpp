@@ -44,7 +44,7 @@ bool QivAudioMixer::HasSources() const {
 
 void QivAudioMixer::SetAudioChannel(MixerChannel chan, const Source& source) {
     const bool isNewMap = !HasSources();
-    if (isNewMap) Init();  // players start outside, whatever the settings were at the end of the last match
+    if (isNewMap) Init();  // players start outside buildings, even if the last match has ended inside one
     getChannel(chan).push_back(source);
 }
 
@@ -81,8 +81,8 @@ Coroutine QivAudioMixer::BlendSetting(std::size_t index, SnapShotColum target, i
 }
 
 // Adds `change` to the volume or pitch of all sources in a channel. `setting` says which channel, and whether
-// its volume or its pitch changes. The sources keep their differences that way: louder ones stay louder, even
-// if the player turns around in a door and interrupts the transition.
+// its volume or its pitch changes. Adding keeps louder sources louder than others, even if the player turns
+// around in a doorway and interrupts the transition.
 void QivAudioMixer::AddToSetting(std::size_t index, const SnapShotColum& setting, float change) {
     _currentSettings.Colums[index].Value += change;
     const MixerValue property = setting.Target;

@@ -152,8 +152,9 @@ SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& s
     return &sound;
 }
 
-// Sets the volume of the sound table, and varies it and the pitch of repeated sounds. Sounds of the match
-// without priority are also quieter while the local player shoots, because his loud shots drown them.
+// Sets the sound's volume to the value in the sound table, and varies volume and pitch a little for sounds
+// that repeat often. Sounds of the match without priority are also quieter while the local player shoots,
+// because his loud shots drown them.
 void SoundMgr::SetPitchAndBaseVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
                                      const std::string& soundName) const {
     const bool is3D = ToLower(row.Sound3D) == "y";
@@ -185,7 +186,7 @@ SoundMgr::SoundSource SoundMgr::SetUpSourceAt(const glm::vec3& position, const s
     return sound;
 }
 
-// Empties the list of sounds that have started in this frame, if it is still that of an earlier frame.
+// Empties `_startedThisFrame` when a new frame has begun.
 void SoundMgr::ForgetSoundsOfLastFrame() {
     const long currentFrame = World::current->clock.frameNumber;
     if (_frame != currentFrame) _startedThisFrame.clear();

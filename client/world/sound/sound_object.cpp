@@ -73,7 +73,8 @@ Coroutine SoundObject::UpdateWhilePlaying() {
     do {
         co_await NextFrame();
         if (shouldContinue && !shouldContinue()) _audioSource->Stop();
-        // Another sound with priority may have ended and restored the volume.
+        // Makes the other sounds quiet again, because another sound with priority may have ended and restored
+        // their volume.
         if (_isDucking) SetDucking(true);
         if (_parent) Owner().SetWorldPose({_parent->WorldPose().position, _parent->WorldPose().rotation});
     } while (_audioSource->IsPlaying());
