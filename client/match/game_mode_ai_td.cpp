@@ -202,14 +202,12 @@ namespace {
 // The message by which a game server announces a round. It contains options of the room: how many kills or
 // rounds win the match, and how long a round lasts.
 SYNC_ROUND_START_READY MakeRoundStartMessage() {
-    const auto& rules = GameRoom::currentRoomInfo().RO;
-    const int killsToWin = rules.GK, roundSeconds = rules.GT;
-    const auto roundsToWin = rules.GRW;
+    const auto& rules = GameRoom::currentRoomInfo().Rules();
     SYNC_ROUND_START_READY message;
     message.waitingTime = kSecondsUntilRound;
-    message.goalKill = killsToWin;
-    message.goalTime = roundSeconds;
-    message.goalRoundWin = roundsToWin;
+    message.goalKill = rules.KillsToWin();
+    message.goalTime = rules.TimeLimit();
+    message.goalRoundWin = rules.RoundsToWin();
     return message;
 }
 
@@ -232,8 +230,7 @@ void GameMode_AI_TD::SendLoadingEnd() {
 
 void GameMode_AI_TD::OnRecevieSetRoundStart() {
     GameMode::OnRecevieSetRoundStart();
-    const auto& rules = GameRoom::currentRoomInfo().RO;
-    const auto roundSeconds = static_cast<float>(rules.GT);
+    const auto roundSeconds = static_cast<float>(GameRoom::currentRoomInfo().Rules().TimeLimit());
     _aiLocalServer->GameStart(roundSeconds, {this, &GameMode_AI_TD::req_training_end});
 }
 
@@ -349,14 +346,9 @@ namespace {
 UserGameResult ResultOf(const Game3rdPlayer& player) {
     const ReplicationData& stats = player.replicationData;
     UserGameResult result;
-    result.ukey = player.ukey;
-    result.nn = player.strUserName;
-    result.T = static_cast<std::uint8_t>(player.team);
-    result.K = stats._kill;
-    result.D = stats._death;
-    result.A = stats._assist;
-    result.S = stats._score;
-    result.TE = player.exp;  // total experience
+    result.SetPlayer(player.ukey, player.strUserName, player.team);
+    result.SetStatistics(stats._kill, stats._death, stats._assist, stats._score);
+    result.SetTotals(/*experience=*/player.exp, /*gold=*/0);
     return result;
 }
 
@@ -368,16 +360,12 @@ int GoldBalance() {
 // those from before the match, and the gained amounts in `answer` are 0.
 void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const bool isGranted = answer.RS == eRtn_Success;
-    result.GE = answer.GainExp;     // gained experience
-    result.GG = answer.GainGold;    // gained gold
-    result.ISLVUP = answer.ISLVUP;  // whether the player has reached a new level
-    if (isGranted) {
-        result.TE = answer.TotalExp;
-        result.TG = answer.TotalGold;
-    } else {
-        result.TE = MyInfo::Instance().CurExp;
-        result.TG = GoldBalance();
-    }
+    const bool hasNewLevel = answer.ISLVUP;
+    result.SetEarned(answer.GainExp, answer.GainGold, hasNewLevel);
+    if (isGranted)
+        result.SetTotals(answer.TotalExp, answer.TotalGold);
+    else
+        result.SetTotals(MyInfo::Instance().CurExp, GoldBalance());
 }
 
 }  // namespace

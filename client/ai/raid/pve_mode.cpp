@@ -578,7 +578,7 @@ int PVEMode::MapSetup(int startStageID) {
 void PVEMode::RestoreGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
-    const int mapID = GameRoom::currentRoomInfo().MI;
+    const int mapID = GameRoom::currentRoomInfo().MapID();
     for (const StageInfo& stage : Stages()) {
         const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
         if (!data) continue;

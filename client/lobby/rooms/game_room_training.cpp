@@ -191,20 +191,17 @@ void AddToTrainingRoom(const GameRoom::User& user) {
 // Describes a room in which the player fights against bots.
 GameRoom::RoomInfo MakeTrainingRoom(int mapID, int killsToWin, int timeLimitSeconds) {
     constexpr int kRoundsToWin = 5, kMaxPlayers = 12;
-    constexpr bool kIsTraining = true;
-    const int roomNumber = GameRoom::sAIRoomNo;
-    const char* const title = "AI";
     GameRoom::RoomInfo room;
-    room.RN = roomNumber;
-    room.eMI = ModeIndex_BotMode_TD;  // team death match with bots
-    room.RT = title;
-    room.S = eRoom_Waiting;
-    room.MMC = kMaxPlayers;
-    room.MI = mapID;
-    room.RO.GK = killsToWin;
-    room.RO.GRW = kRoundsToWin;
-    room.RO.GT = timeLimitSeconds;
-    room.RO.TB = kIsTraining;
+    room.SetNumber(GameRoom::sAIRoomNo);
+    room.SetTitle("AI");
+    room.SetMode(ModeIndex_BotMode_TD);  // team death match with bots
+    room.SetMap(mapID);
+    room.SetMaxPlayers(kMaxPlayers);
+    room.SetState(eRoom_Waiting);
+    room.Rules().SetKillsToWin(killsToWin);
+    room.Rules().SetRoundsToWin(kRoundsToWin);
+    room.Rules().SetTimeLimit(timeLimitSeconds);
+    room.Rules().SetTraining(true);
     return room;
 }
 
@@ -261,7 +258,7 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
 void GameRoom::AI_FUNC_SYNC_GAME_START() {
     auto& lastRoom = LastTraining::Instance().room;
     lastRoom = currentRoomInfo();
-    lastRoom->S = eRoom_Waiting;  // state of the room
+    lastRoom->SetState(eRoom_Waiting);
 
     std::vector<Equipment> equipmentOfAll = ChooseBotEquipment();
     equipmentOfAll.push_back(PlayerEquipment());

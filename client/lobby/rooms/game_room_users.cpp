@@ -98,7 +98,7 @@ void GameRoomUserViewerBase::OnClickChangeTeamBtn(int team) const {
     if (!me || IsCountDownStarted || team == kNoTeam) return;
     const bool isAlreadyInTeam = me->TI == team;
     if (isAlreadyInTeam) return;
-    const bool allowsObservers = GameRoom::currentRoomInfo().AO == 1;  // observers may join
+    const bool allowsObservers = GameRoom::currentRoomInfo().AllowsObservers();
     if (team == kObservers && !allowsObservers) return;
     GameRoom::update_change_team(team);
 }
@@ -135,11 +135,10 @@ void TDUserviewer::OnUpdatePlayerList(const Users& users) {
 
 // The room's rules have changed: shows what they mean for observers and for the choice of a team.
 void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    const auto* mode = GameRoom::FindModeInfo(room.eMI);  // game mode
+    const auto* mode = GameRoom::FindModeInfo(room.Mode());
     if (!mode) return;
-    const bool allowsObservers = room.AO == 1;  // observers may join
-    const bool isTraining = room.RN == GameRoom::sAIRoomNo;
-    UpdateObserverControls(mode->CanObserver, allowsObservers);
+    const bool isTraining = room.Number() == GameRoom::sAIRoomNo;
+    UpdateObserverControls(mode->CanObserver, room.AllowsObservers());
     UpdateTeamButtons(isTraining);
 }
 
@@ -167,10 +166,9 @@ void TDUserviewer::UpdateTeamButtons(bool isTraining) {
 void TDUserviewer::OnClickObserverAllow() {
     if (IsCountDownStarted || !GameRoom::IsMaster()) return;
     const GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
-    const auto* mode = GameRoom::FindModeInfo(room.eMI);  // game mode
-    const bool allowsObservers = room.AO == 1;            // observers may join
+    const auto* mode = GameRoom::FindModeInfo(room.Mode());
     if (mode && mode->CanObserver)
-        GameRoom::req_change_room_allow_type(!allowsObservers, eRoomAllowType::Observer);
+        GameRoom::req_change_room_allow_type(!room.AllowsObservers(), eRoomAllowType::Observer);
 }
 
 // ---- the progress of a running match ----

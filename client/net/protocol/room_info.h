@@ -29,6 +29,22 @@ struct QivRoomInfo {
     int PV = 0;
     RoomRuleOption RO;  // rules of the match
     HAS_FIELDS(QivRoomInfo)
+
+    int Number() const { return RN; }
+    const std::string& Title() const { return RT; }
+    int Mode() const { return eMI; }
+    int MapID() const { return MI; }
+    int State() const { return S; }
+    bool AllowsObservers() const { return AO == 1; }
+    const RoomRuleOption& Rules() const { return RO; }
+    RoomRuleOption& Rules() { return RO; }
+
+    void SetNumber(int number) { RN = number; }
+    void SetTitle(const std::string& title) { RT = title; }
+    void SetMode(int mode) { eMI = mode; }
+    void SetMap(int mapID) { MI = mapID; }
+    void SetState(eRoomState state) { S = state; }
+    void SetMaxPlayers(int maxPlayers) { MMC = maxPlayers; }
 };
 
 // A room as the list of rooms shows it.
