@@ -54,8 +54,17 @@ private:
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;       // 1 after the first of two attempts to send a message, otherwise 0
+
+    // Attempts to send a message are counted in pairs. All times are on the real-time clock.
+    bool IsFirstOfPair() const { return SoundPlayCount == 0; }
+    double TimeOfFirstAttempt() const { return _lastSendTime; }
+    void BeginPair(double now);
+    void EndPair() { SoundPlayCount = 0; }
+    bool IsBlocked() const { return BlockMessage; }
+    void Block(double now);
+
+    int SoundPlayCount = 0;       // 1 after the first attempt of a pair, otherwise 0
+    double _lastSendTime = 0;     // when the player made the first attempt of a pair
     bool BlockMessage = false;    // whether the player has sent too many messages
-    double _lastSendTime = 0;     // when the player made that first attempt, on the real-time clock
-    double _lastBlockedTime = 0;  // the last attempt that came too soon, on the real-time clock
+    double _lastBlockedTime = 0;  // the last attempt that came too soon
 };
