@@ -49,13 +49,10 @@ private:
     void SendMessage(const Game3rdPlayer& speaker, int message);
     bool CheckCanSendRadioMessage();
     void EndExpiredBlock();
-    void CountAttempt();
     void OnReceiveRadioMessage(int charIndex, int message);
 
-    int CurState = -1;  // the open tab, or -1
-    engine::CoroutineHandle _delayedHide;
-
     // Attempts to send a message are counted in pairs. All times are on the real-time clock.
+    void CountAttempt();
     bool IsFirstOfPair() const { return SoundPlayCount == 0; }
     double TimeOfFirstAttempt() const { return _lastSendTime; }
     void BeginPair(double now);
@@ -63,6 +60,8 @@ private:
     bool IsBlocked() const { return BlockMessage; }
     void Block(double now);
 
+    int CurState = -1;  // the open tab, or -1
+    engine::CoroutineHandle _delayedHide;
     int SoundPlayCount = 0;       // 1 after the first attempt of a pair, otherwise 0
     double _lastSendTime = 0;     // when the player made the first attempt of a pair
     bool BlockMessage = false;    // whether the player has sent too many messages

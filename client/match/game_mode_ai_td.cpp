@@ -71,7 +71,7 @@ GameMode_AI_TD::GameMode_AI_TD() {
 eAIBotLevel GameMode_AI_TD::BotLevel(int team) const {
     const eAIBotLevel level = Define::QivClient()->botlevel;
     const auto* localUser = GameRoom::me();
-    const bool areTeammates = localUser && localUser->TI == team;  // TI is the user's team
+    const bool areTeammates = localUser && localUser->Team() == team;
     return areTeammates ? std::max(level, eAIBotLevel::Normal) : level;
 }
 
@@ -111,7 +111,7 @@ void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& user
     SYNC_ENTER_MY_INFO message;
     message.charIndex =
         localUser == userKeys.end() ? 0 : static_cast<std::int16_t>(localUser - userKeys.begin());
-    if (const auto* user = GameRoom::me()) message.team = user->TI;  // the local player's team
+    if (const auto* user = GameRoom::me()) message.team = user->Team();
     message.nickName = MyInfo::Instance().NickName;
     _aiLocalServer->PacketSendTimer(kStepDelay, message);
 }
@@ -152,15 +152,13 @@ SYNC_PLAYER_IN MakePlayerJoinedMessage(const std::string& userKey, std::size_t p
     constexpr int kRespawnMilliseconds = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
     const auto& usersInRoom = GameRoom::sData();
     const auto user = usersInRoom.Get(userKey);
-    const auto team = user.TI;
-    const std::string& nickname = user.NN;
     const GameMode::PlayerData& equipment = GameMode::StoredEquipment(userKey);
     SYNC_PLAYER_IN message;
     message.UKey = userKey;
     message.charIndex = static_cast<std::int16_t>(playerIndex);
     message.charID = equipment._characterID;
-    message.team = team;
-    message.nickName = nickname;
+    message.team = user.Team();
+    message.nickName = user.Nickname();
     message.respawnTime = kRespawnMilliseconds;
     message.equipWeaponInfos = WeaponsWithAmmo(equipment);
     return message;
@@ -216,7 +214,7 @@ SYNC_ROUND_START_READY MakeRoundStartMessage() {
 // All models are loaded: everybody spawns, and the first round begins some seconds later.
 void GameMode_AI_TD::SendLoadingEnd() {
     for (std::size_t i = 0; i < _playMembers.size(); ++i) {
-        const int team = GameRoom::sData().Get(_playMembers[i]).TI;
+        const int team = GameRoom::sData().Get(_playMembers[i]).Team();
         SYNC_RESPAWN respawn;
         respawn.charIndex = static_cast<std::int16_t>(i);
         respawn.vPos = _aiLocalServer->GetSpawnPos(team);

@@ -192,7 +192,7 @@ void PVEMode::AddPlayer(const AIGameUserData& user) {
     // GameRoom doesn't list a player who has lost his connection. His name then comes from the server's list
     // of this raid's players.
     const auto* roomUser = GameRoom::sData().Find(user.UKey);
-    const std::string& nickname = roomUser ? roomUser->NN : user.NN;
+    const std::string& nickname = roomUser ? roomUser->Nickname() : user.NN;
     const int characterID = playerDatas()[user.UKey]._characterID;
     player->Init(user.UKey, playerIndex, kTeam, characterID, nickname, &user.equipWeaponInfos);
 }

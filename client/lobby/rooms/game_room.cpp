@@ -115,7 +115,7 @@ void GameRoom::ClearRoom() {
 // The users of one team, sorted by their slots in the room.
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
     auto users = UsersByKey().ToArrayValue();
-    std::erase_if(users, [=](const User& user) { return user.TI != teamIndex; });
+    std::erase_if(users, [=](const User& user) { return user.Team() != teamIndex; });
     std::ranges::sort(users, {}, &User::SI);  // slot in the room
     return users;
 }
@@ -490,7 +490,7 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
     const User* const user = me();
     if (!user) return;
     const RoomInfo& room = currentRoomInfo();
-    const int team = user->TI;
+    const int team = user->Team();
     const auto mode = static_cast<eModeIndex>(room.Mode());
     Game_Interwork::request_Login(MyInfo::Instance().NickName, room.MapID(), mode, team, room.Number(),
                                   MyCharacterID(), &LoadInGameLoadingScene, &OnLoginRefused);
@@ -500,7 +500,7 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
 void GameRoom::OnLoginRefused() {
     currentRoomInfo().SetState(eRoom_Playing);
     for (const std::string& key : UsersByKey().ToArrayKey())
-        if (key != MyInfo::Instance().UKey) UsersByKey().Find(key)->ST = eRoom_Playing;  // state
+        if (key != MyInfo::Instance().UKey) UsersByKey().Find(key)->SetState(eRoom_Playing);
     onGameStartCancel()();
     onChangeRoomInfo()();
     req_intrusion_start();
@@ -565,7 +565,7 @@ namespace {
 void SetMaster(const std::string& userKey) {
     GameRoom::User* const user = GameRoom::UsersByKey().Find(userKey);
     if (!user) return;
-    user->RM = true;  // room master
+    user->SetMaster(true);
     if (userKey == MyInfo::Instance().UKey) GameRoom::onChangeRoomMaster()();
 }
 
@@ -591,7 +591,7 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto newTeam = change.TI;
     const bool isMyRoom = roomNumber == currentRoomInfo().Number();
     if (!isMyRoom) return;
-    if (User* const user = UsersByKey().Find(userKey)) user->TI = newTeam;
+    if (User* const user = UsersByKey().Find(userKey)) user->SetTeam(newTeam);
     onChangeTeam()();
 }
 
@@ -616,7 +616,7 @@ void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
 // A user has joined the running match of the room.
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
     const std::string userKey = ReadPush<SYNC_INTRUSION_START>(push).UKey;
-    if (User* const user = UsersByKey().Find(userKey)) user->ST = eRoom_Playing;  // state
+    if (User* const user = UsersByKey().Find(userKey)) user->SetState(eRoom_Playing);
     onRefreshUserList()();
 }
 

@@ -61,7 +61,7 @@ public:
     static Utils::Database<std::string, User>& sData();
     static Utils::Database<std::string, User>& UsersByKey() { return sData(); }  // the users of the room
     static User* me();                                                           // null outside a room
-    static bool IsMaster() { return me() && me()->RM; }
+    static bool IsMaster() { return me() && me()->IsMaster(); }
     // False outside a room and in the training room. While this is false, the server's messages
     // about a room are out of date, because the player has left that room.
     static bool IsInOnlineRoom() { return currentRoomInfo().Number() > 0; }

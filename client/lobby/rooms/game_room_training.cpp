@@ -152,9 +152,9 @@ Equipment PlayerEquipment() {
 GameRoom::User MakePlayer() {
     GameRoom::User player;
     player.UKey = MyInfo::Instance().UKey;
-    player.NN = MyInfo::Instance().NickName;
-    player.RM = true;                       // master
-    player.TE = MyInfo::Instance().CurExp;  // total experience
+    player.SetNickname(MyInfo::Instance().NickName);
+    player.SetMaster(true);
+    player.SetTotalExperience(MyInfo::Instance().CurExp);
     player.VIP = WearsPremium();
     return player;
 }
@@ -175,11 +175,11 @@ GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>&
     const std::string colourAndNumber = Format("{0}_{1}", team == kBlueTeam ? "blue" : "red", number);
     GameRoom::User bot;
     bot.UKey = "botUkey_" + colourAndNumber;
-    bot.NN = TakeRandomName(names);                // nickname
-    if (bot.NN.empty()) bot.NN = colourAndNumber;  // nickname
-    bot.TI = static_cast<std::uint8_t>(team);
-    bot.SI = slot;                                                        // seat
-    bot.TE = Random::Instance().NextInt(kMinExperience, kMaxExperience);  // total experience
+    const std::string nickname = TakeRandomName(names);
+    bot.SetNickname(nickname.empty() ? colourAndNumber : nickname);
+    bot.SetTeam(team);
+    bot.SetSeat(slot);
+    bot.SetTotalExperience(Random::Instance().NextInt(kMinExperience, kMaxExperience));
     return bot;
 }
 
@@ -251,7 +251,7 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     TrainingPlayerKeys().clear();
     const User player = MakePlayer();
     AddToTrainingRoom(player);
-    AddBots(player.NN);  // nickname
+    AddBots(player.Nickname());
 }
 
 // Starts the match of the training room: does what the server's SYNC_GAME_START does in an online room.

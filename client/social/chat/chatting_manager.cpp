@@ -57,7 +57,7 @@ bool HasTeam() {
     if (!IsInRoom()) return false;
     if (GameRoom::currentRoomInfo().Mode() != ModeIndex_DeathMatch) return true;
     const auto* const localUser = GameRoom::me();
-    return localUser && localUser->TI == Game3rdPlayer::OBSERVER_TEAM;
+    return localUser && localUser->Team() == Game3rdPlayer::OBSERVER_TEAM;
 }
 
 }  // namespace
