@@ -36,7 +36,7 @@ struct GUN_RIGHTCLICK {
 struct GUN_ZOOM {
     enum : int {
         eNoZoom = 1,
-        eFullZoom = 2,
+        eFullZoom = 2,  // through a scope
         eHalfZoom = 4,
         eHalfZoomNoImage = 8,
         eRepeatFireInZoom = 16,

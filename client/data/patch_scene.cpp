@@ -50,6 +50,8 @@ void PatchScene::SetProgressValue(float progress) {
     if (progressbar) progressbar->value = progress / kFullProgress;
 }
 
+float PatchScene::ProgressOfNextStep() const { return value + kProgressPerStep; }
+
 // Tells the player why the download waits, and how long. After the countdown the progress is shown again.
 void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
     if (seconds == 0) return SetProgressValue(value);
@@ -63,9 +65,9 @@ void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
 // sounds, and the assets of the player's language.
 engine::Coroutine PatchScene::LoadGameAndOpenLogin() {
     constexpr auto kLoginScene = eSceneName::mobileloginscene_new;
-    WeaponButeManager::Initialize();                                    // reads the weapons from their table
+    WeaponButeManager::Initialize();                                    // reads the weapon table
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();  // the bundles' dependencies
-    SetProgressValue(value + kProgressPerStep);
+    SetProgressValue(ProgressOfNextStep());
     co_await OpenStartupBundles();
     if (auto* inAppShop = PlatformDependency::Elements::iap()) co_await inAppShop->Init();
     AtlasManager::AddDownloadedAtlases();
@@ -104,7 +106,7 @@ engine::Coroutine PatchScene::TryToOpenStartupBundles(float progress) {
 // Opens the bundles that the game needs from the start. If some fail, tries again until they are open, or
 // until the server has said often enough that it doesn't have them.
 engine::Coroutine PatchScene::OpenStartupBundles() {
-    const float progressWhileLoading = value + kProgressPerStep;
+    const float progressWhileLoading = ProgressOfNextStep();
     co_await TryToOpenStartupBundles(progressWhileLoading);
     for (int failures = 1; AssetBundleManager::ShouldRetryErrors(); ++failures) {
         co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");

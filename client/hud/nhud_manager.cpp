@@ -70,7 +70,7 @@ void NHUDManager::InitElements() {
 // Shows the elements for an observer, for a raid, or for any other match.
 void NHUDManager::ShowElementsForPlayer() {
     const auto* me = GameRoom::me();
-    const bool isObserver = me && me->TI == kObserverTeam;  // TI: the player's team
+    const bool isObserver = me && me->Team() == kObserverTeam;
     if (isObserver)
         SetObserveHUD();
     else if (hud::IsMode(ModeIndex_AIRaid))

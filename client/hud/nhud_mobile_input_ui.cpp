@@ -580,7 +580,7 @@ void NHUDMobileInputUI::ReleaseScoreButton() {
 void NHUDMobileInputUI::SetWeaponInfo(int charIndex, int weaponItemID) {
     const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemID);
     if (!weapon || !hud::IsLocalPlayer(charIndex)) return;
-    showZoomBtn = !weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom);
+    showZoomBtn = weapon->HasZoom();
     SwitchZoomMode(false);
 }
 

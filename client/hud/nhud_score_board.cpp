@@ -118,11 +118,8 @@ void NHUDScoreBoard::HighlightOwnScore() {
 // A player who joins a running match has missed the message with the goal, so the goal is taken from the
 // room's rules.
 void NHUDScoreBoard::OnLateJoin() {
-    const auto& rules = GameRoom::currentRoomInfo().RO;  // the options of the room
-    const int roundsToWin = rules.GRW;
-    const int roundSeconds = rules.GT;
-    const int killsToWin = rules.GK;
-    SetGameInfo(roundsToWin, roundSeconds, killsToWin);
+    const auto& rules = GameRoom::currentRoomInfo().Rules();
+    SetGameInfo(rules.RoundsToWin(), rules.TimeLimit(), rules.KillsToWin());
     GameStarted = hud::Mode() && hud::Mode()->phase == GameMode::Phase::Playing;
     CountDown(GoalTime);
 }

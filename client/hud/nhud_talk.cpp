@@ -134,9 +134,9 @@ void NHUDMobileRadioMessage::SendMessage(const Game3rdPlayer& speaker, int messa
 void NHUDMobileRadioMessage::EndExpiredBlock() {
     constexpr double RADIO_PENALTY_TIME = 3;
     const bool isExpired = World::current->clock.realTime - _lastBlockedTime > RADIO_PENALTY_TIME;
-    if (!BlockMessage || !isExpired) return;
+    if (!IsBlocked() || !isExpired) return;
     BlockMessage = false;
-    SoundPlayCount = 0;  // the next attempt is the first of a new pair, see CountAttempt
+    EndPair();
 }
 
 // Counts an attempt to send a radio message, in pairs: if the second comes within two seconds of the first,
@@ -144,23 +144,29 @@ void NHUDMobileRadioMessage::EndExpiredBlock() {
 void NHUDMobileRadioMessage::CountAttempt() {
     constexpr double RADIO_PENALTY_CHECK_TIME = 2;
     const double now = World::current->clock.realTime;
-    const bool isFirstOfPair = SoundPlayCount == 0;
-    if (isFirstOfPair) {
-        SoundPlayCount = 1;
-        _lastSendTime = now;
-    } else if (now - _lastSendTime <= RADIO_PENALTY_CHECK_TIME) {
-        BlockMessage = true;
-        _lastBlockedTime = now;
-    } else {
-        SoundPlayCount = 0;
-    }
+    if (IsFirstOfPair()) return BeginPair(now);
+    const bool isTooSoon = now - TimeOfFirstAttempt() <= RADIO_PENALTY_CHECK_TIME;
+    if (isTooSoon)
+        Block(now);
+    else
+        EndPair();
+}
+
+void NHUDMobileRadioMessage::BeginPair(double now) {
+    SoundPlayCount = 1;
+    _lastSendTime = now;
+}
+
+void NHUDMobileRadioMessage::Block(double now) {
+    BlockMessage = true;
+    _lastBlockedTime = now;
 }
 
 // Counts an attempt to send a radio message, and answers whether the player may send it.
 bool NHUDMobileRadioMessage::CheckCanSendRadioMessage() {
     EndExpiredBlock();
     CountAttempt();
-    return !BlockMessage;
+    return !IsBlocked();
 }
 
 // Closes the list when the player fires or dies, because the list would be in the way.

@@ -49,13 +49,21 @@ private:
     void SendMessage(const Game3rdPlayer& speaker, int message);
     bool CheckCanSendRadioMessage();
     void EndExpiredBlock();
-    void CountAttempt();
     void OnReceiveRadioMessage(int charIndex, int message);
+
+    // Attempts to send a message are counted in pairs. All times are on the real-time clock.
+    void CountAttempt();
+    bool IsFirstOfPair() const { return SoundPlayCount == 0; }
+    double TimeOfFirstAttempt() const { return _lastSendTime; }
+    void BeginPair(double now);
+    void EndPair() { SoundPlayCount = 0; }
+    bool IsBlocked() const { return BlockMessage; }
+    void Block(double now);
 
     int CurState = -1;  // the open tab, or -1
     engine::CoroutineHandle _delayedHide;
-    int SoundPlayCount = 0;       // attempts to send are counted in pairs: 1 after the first, otherwise 0
+    int SoundPlayCount = 0;       // 1 after the first attempt of a pair, otherwise 0
+    double _lastSendTime = 0;     // when the player made the first attempt of a pair
     bool BlockMessage = false;    // whether the player has sent too many messages
-    double _lastSendTime = 0;     // when the first attempt of the pair was made, on the real-time clock
-    double _lastBlockedTime = 0;  // the last attempt that came too soon, on the real-time clock
+    double _lastBlockedTime = 0;  // the last attempt that came too soon
 };

@@ -41,7 +41,7 @@ void NHUDZoomScope::Hide() {
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!weapon) return;
-    const bool hasScope = weapon->CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom);
+    const bool hasScope = weapon->HasScope();
     if (const auto crossHair = NHUDManager::Find<NHUDCrossHair>())
         crossHair->OnShow(!hasScope, weapon->weaponItemID);
     const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>();

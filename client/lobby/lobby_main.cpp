@@ -235,7 +235,7 @@ void OpenQuickMatchRoom() {
     constexpr float kMessageSeconds = 5;
     // "Quick match" leads into a running match only if the player has lost his connection to that match. He
     // returns to it at once.
-    const bool returnsToMatch = GameRoom::currentRoomInfo().S == eRoom_Playing;  // state of the room
+    const bool returnsToMatch = GameRoom::currentRoomInfo().State() == eRoom_Playing;
     const bool isFirstInRoom = GameRoom::UsersByKey().Count() == 1;
     if (isFirstInRoom) MessageManager::AddMessage(kFirstInRoom, kMessageSeconds);
     OpenRoom(eLoadContents::quickjoin, returnsToMatch);

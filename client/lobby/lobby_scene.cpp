@@ -234,7 +234,7 @@ void LobbyScene::OpenForumOnFirstVisit() {
 void LobbyScene::OnFrame() {
     ShowCurrencies();
     const auto* const me = GameRoom::me();
-    const int roomNumber = GameRoom::currentRoomInfo().RN, team = me ? me->TI : 0;
+    const int roomNumber = GameRoom::currentRoomInfo().Number(), team = me ? me->Team() : 0;
     ChattingManager::Instance().SyncChatRoom(roomNumber, team);
     if (Ui::current && Ui::current->isInputBlocked) return;
     if (Controls::Instance().WasPressed(keys::Escape)) OnExitCommand();

@@ -128,11 +128,9 @@ void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {
 // modes hand out, like the bomb.
 GameMode::PlayerData& GameMode::UpdateModeItem(const UserEquipData& user) {
     PlayerData& data = StoredEquipment(user.UKey);
-    const auto& rules = GameRoom::currentRoomInfo().RO;
-    const bool allowsOneWeaponClass = rules.SPW;
-    const int allowedWeaponClass = rules.SPWT;
-    // Empties the slots with weapons of other classes.
-    if (allowsOneWeaponClass) CalcItem(allowedWeaponClass, data._weaponIDs);
+    const auto& rules = GameRoom::currentRoomInfo().Rules();
+    // Special warfare allows only one class of weapons.
+    if (rules.IsSpecialWarfare()) CalcItem(/*allowedWeaponClass=*/rules.WeaponClass(), data._weaponIDs);
     data._weaponIDs[static_cast<std::size_t>(eEquipSlot::MODEITEMSLOT1)] = 0;
     return data;
 }

@@ -71,7 +71,7 @@ GameMode_AI_TD::GameMode_AI_TD() {
 eAIBotLevel GameMode_AI_TD::BotLevel(int team) const {
     const eAIBotLevel level = Define::QivClient()->botlevel;
     const auto* localUser = GameRoom::me();
-    const bool areTeammates = localUser && localUser->TI == team;  // TI is the user's team
+    const bool areTeammates = localUser && localUser->Team() == team;
     return areTeammates ? std::max(level, eAIBotLevel::Normal) : level;
 }
 
@@ -111,7 +111,7 @@ void GameMode_AI_TD::OnRecevieSetEnterWorld(const std::vector<std::string>& user
     SYNC_ENTER_MY_INFO message;
     message.charIndex =
         localUser == userKeys.end() ? 0 : static_cast<std::int16_t>(localUser - userKeys.begin());
-    if (const auto* user = GameRoom::me()) message.team = user->TI;  // the local player's team
+    if (const auto* user = GameRoom::me()) message.team = user->Team();
     message.nickName = MyInfo::Instance().NickName;
     _aiLocalServer->PacketSendTimer(kStepDelay, message);
 }
@@ -152,15 +152,13 @@ SYNC_PLAYER_IN MakePlayerJoinedMessage(const std::string& userKey, std::size_t p
     constexpr int kRespawnMilliseconds = QivServerCommon::Protocol::Define::GameDefine::TD_RespawnTime;
     const auto& usersInRoom = GameRoom::sData();
     const auto user = usersInRoom.Get(userKey);
-    const auto team = user.TI;
-    const std::string& nickname = user.NN;
     const GameMode::PlayerData& equipment = GameMode::StoredEquipment(userKey);
     SYNC_PLAYER_IN message;
     message.UKey = userKey;
     message.charIndex = static_cast<std::int16_t>(playerIndex);
     message.charID = equipment._characterID;
-    message.team = team;
-    message.nickName = nickname;
+    message.team = user.Team();
+    message.nickName = user.Nickname();
     message.respawnTime = kRespawnMilliseconds;
     message.equipWeaponInfos = WeaponsWithAmmo(equipment);
     return message;
@@ -202,14 +200,12 @@ namespace {
 // The message by which a game server announces a round. It contains options of the room: how many kills or
 // rounds win the match, and how long a round lasts.
 SYNC_ROUND_START_READY MakeRoundStartMessage() {
-    const auto& rules = GameRoom::currentRoomInfo().RO;
-    const int killsToWin = rules.GK, roundSeconds = rules.GT;
-    const auto roundsToWin = rules.GRW;
+    const auto& rules = GameRoom::currentRoomInfo().Rules();
     SYNC_ROUND_START_READY message;
     message.waitingTime = kSecondsUntilRound;
-    message.goalKill = killsToWin;
-    message.goalTime = roundSeconds;
-    message.goalRoundWin = roundsToWin;
+    message.goalKill = rules.KillsToWin();
+    message.goalTime = rules.TimeLimit();
+    message.goalRoundWin = rules.RoundsToWin();
     return message;
 }
 
@@ -218,7 +214,7 @@ SYNC_ROUND_START_READY MakeRoundStartMessage() {
 // All models are loaded: everybody spawns, and the first round begins some seconds later.
 void GameMode_AI_TD::SendLoadingEnd() {
     for (std::size_t i = 0; i < _playMembers.size(); ++i) {
-        const int team = GameRoom::sData().Get(_playMembers[i]).TI;
+        const int team = GameRoom::sData().Get(_playMembers[i]).Team();
         SYNC_RESPAWN respawn;
         respawn.charIndex = static_cast<std::int16_t>(i);
         respawn.vPos = _aiLocalServer->GetSpawnPos(team);
@@ -232,8 +228,7 @@ void GameMode_AI_TD::SendLoadingEnd() {
 
 void GameMode_AI_TD::OnRecevieSetRoundStart() {
     GameMode::OnRecevieSetRoundStart();
-    const auto& rules = GameRoom::currentRoomInfo().RO;
-    const auto roundSeconds = static_cast<float>(rules.GT);
+    const auto roundSeconds = static_cast<float>(GameRoom::currentRoomInfo().Rules().TimeLimit());
     _aiLocalServer->GameStart(roundSeconds, {this, &GameMode_AI_TD::req_training_end});
 }
 
@@ -349,14 +344,9 @@ namespace {
 UserGameResult ResultOf(const Game3rdPlayer& player) {
     const ReplicationData& stats = player.replicationData;
     UserGameResult result;
-    result.ukey = player.ukey;
-    result.nn = player.strUserName;
-    result.T = static_cast<std::uint8_t>(player.team);
-    result.K = stats._kill;
-    result.D = stats._death;
-    result.A = stats._assist;
-    result.S = stats._score;
-    result.TE = player.exp;  // total experience
+    result.SetPlayer(player.ukey, player.strUserName, player.team);
+    result.SetStatistics(stats._kill, stats._death, stats._assist, stats._score);
+    result.SetTotals(/*experience=*/player.exp, /*gold=*/0);
     return result;
 }
 
@@ -368,16 +358,12 @@ int GoldBalance() {
 // those from before the match, and the gained amounts in `answer` are 0.
 void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const bool isGranted = answer.RS == eRtn_Success;
-    result.GE = answer.GainExp;     // gained experience
-    result.GG = answer.GainGold;    // gained gold
-    result.ISLVUP = answer.ISLVUP;  // whether the player has reached a new level
-    if (isGranted) {
-        result.TE = answer.TotalExp;
-        result.TG = answer.TotalGold;
-    } else {
-        result.TE = MyInfo::Instance().CurExp;
-        result.TG = GoldBalance();
-    }
+    const bool hasNewLevel = answer.ISLVUP;
+    result.SetEarned(answer.GainExp, answer.GainGold, hasNewLevel);
+    if (isGranted)
+        result.SetTotals(answer.TotalExp, answer.TotalGold);
+    else
+        result.SetTotals(MyInfo::Instance().CurExp, GoldBalance());
 }
 
 }  // namespace

@@ -110,11 +110,11 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     RoomUserInfo user;
     user.UKey = player.UKey;
-    user.NN = player.NN;  // nickname
-    user.TI = player.T;   // team
-    user.SI = player.CI;  // seat in the room, which is also the character's index in the match
-    user.ST = eRoom_Waiting;
-    user.TE = player.TE;  // total experience
+    user.SetNickname(player.NN);
+    user.SetTeam(player.T);
+    user.SetSeat(player.CI);  // the character's index in the match
+    user.SetState(eRoom_Waiting);
+    user.SetTotalExperience(player.TE);
     return user;
 }
 

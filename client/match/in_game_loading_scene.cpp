@@ -54,7 +54,7 @@ bool InGameLoadingScene::IsShown() {
 void InGameLoadingScene::OnCreated() {
     ProcessState::Get<CurrentLoadingScene>().scene = this;
     LoadingImageTexture->alpha = 0;
-    const int mapIndex = GameRoom::currentRoomInfo().MI;
+    const int mapIndex = GameRoom::currentRoomInfo().MapID();
     const auto* mapTable = GameData::getMapInfoTable();
     loadMapInfo = mapTable ? mapTable->GetItem(mapIndex) : nullptr;
     if (!loadMapInfo) return QivLog::LogError("map data is null : " + std::to_string(mapIndex));
@@ -140,7 +140,7 @@ void StorePlayersEquipment(GameMode& mode) {
 // Creates the match's game mode, and starts to download what the mode, the players and the map need.
 void InGameLoadingScene::StartLoadingMatch() {
     const auto& room = GameRoom::currentRoomInfo();
-    const auto modeIndex = static_cast<eModeIndex>(room.eMI);
+    const auto modeIndex = static_cast<eModeIndex>(room.Mode());
     GameMode* const mode = GameModeAdapter::Instance().CreateMode(modeIndex);
     if (!mode) {
         QivLog::LogError("unknown game mode: " + std::to_string(modeIndex));

@@ -386,8 +386,8 @@ void AiRaidResultViewer::SetupRewardView(const Rewards& rewards) {
 void AiRaidResultViewer::ShowDifficulty() {
     if (!_difficultText) return;
     constexpr int kMaxDifficulty = 2;
-    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
-    const int difficulty = std::clamp<int>(roomOptions.D, 0, kMaxDifficulty);
+    const auto& rules = GameRoom::currentRoomInfo().Rules();
+    const int difficulty = std::clamp<int>(rules.Difficulty(), 0, kMaxDifficulty);
     const std::string difficultyName =
         AIRaidGameSetting::DifficultyNames()[static_cast<std::size_t>(difficulty)];
     _difficultText->SetText(Format(UILabelEx::GetString(kDifficultyReward), difficultyName));
@@ -530,7 +530,7 @@ namespace {
 void LeaveRoom() {
     const bool isInRoom = GameRoom::onExitRoom().IsValid();  // cleared when the room is left
     if (!isInRoom) return;
-    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const int roomNumber = GameRoom::currentRoomInfo().Number();
     const bool isTrainingRoom = roomNumber == GameRoom::sAIRoomNo;
     if (isTrainingRoom)
         GameRoom::update_training_mode(eStartType::eGameEnd, ModeIndex_Training);

@@ -89,10 +89,11 @@ public:
 
 private:
     void OnLogin(const Auth::ANS_LOGIN_AUTH& answer);
+    Handler<bool>& HasAccountCallback() { return onNewDeviceResult; }
 
     // Callbacks of the last request of each kind.
     Handler<int> onRequestResult;
-    Handler<bool> onNewDeviceResult;  // whether the device has an account
+    Handler<bool> onNewDeviceResult;  // gets true if the device has an account, so it isn't new
     Handler<const Auth::ANS_LOGIN_AUTH&> onLoginResponse;
     Handler<const Channels&> onChannelListResponse;
     Handler<const Auth::ANS_XJ_SOCIAL_AUTH&> onXjAuthRes;

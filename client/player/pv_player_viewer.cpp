@@ -493,7 +493,7 @@ void PvPlayerViewer::ResetCameraFov(const WEAPONINFO& weapon) {
 // radians per second; weapons without such a speed zoom at once.
 void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate) {
     const float magnification = weapon.fZoomFOV.at(static_cast<std::size_t>(toZoomStep));
-    const bool canZoom = !weapon.CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom) && magnification > 0;
+    const bool canZoom = weapon.HasZoom() && magnification > 0;
     const float target = canZoom ? Define::_DEFAULT_FOV / magnification : Define::_DEFAULT_FOV;
     _state->worldZoom.Stop();
     if (isImmediate || weapon.fZoomInSpeedFOV <= 0)

@@ -46,8 +46,7 @@ void AIBotLocalServer::Initialize(GameMode& mode) {
         for (const int team : {0, 1})
             for (const auto& point : team == 0 ? world->StartPointTeamA : world->StartPointTeamB)
                 if (point) _spawnPositions[team].push_back(point->WorldPose().position);
-    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
-    GoalKill = roomOptions.GK;  // kills that win the match
+    GoalKill = GameRoom::currentRoomInfo().Rules().KillsToWin();
 }
 
 void AIBotLocalServer::GameStart(float gameTime, Handler<> onGameEnd) {

@@ -247,21 +247,7 @@ MapDataManager Load() { return ReadOrEmpty<MapDataManager>(GetFilePath()); }
 
 void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJson(maps))); }
 
-// Converts a stage from the old file format to the new one.
-StageData Upgrade(const DataV1::StageData& old) {
-    constexpr int kDefaultDropRatePercent = 30;  // The old format has no drop rates.
-    StageData stage;
-    stage._id = old._id;
-    stage._stageNumber = old._sn;
-    stage._stageType = old._bs;
-    stage._stageClearCondList = old._sccl;
-    stage._spawnPointDataList = old._spdl;
-    stage._stageStartAnimation = old._ssa;
-    stage._fixedBoxCount = old._fixedBoxCount;
-    stage._spawnBoxCount = old._spawnBoxCount;
-    for (const int itemId : old._dil) stage._dropItemInfoList.push_back({itemId, kDefaultDropRatePercent});
-    return stage;
-}
+StageData Upgrade(const DataV1::StageData& old) { return old.ToNewFormat(); }
 
 // Converts the only map that exists in the old file format, and saves the result as the file of all maps.
 MapDataManager Upgrade() {
@@ -272,7 +258,7 @@ MapDataManager Upgrade() {
     map._mapVariation = DataV1::MapDataManager::LoadFile(folder / etc::fileName_map)._mdel;
     DataV1::StageDataLoader oldStages;
     oldStages.Load(folder, false, etc::fileName_map);
-    for (const auto& [name, stage] : oldStages._files) map._stageDataList.push_back(Upgrade(stage));
+    for (const auto& [name, stage] : oldStages._files) map._stageDataList.push_back(stage.ToNewFormat());
     Save(maps);
     return maps;
 }

@@ -69,6 +69,21 @@ struct StageData {
     HAS_FIELDS(StageData)
     bool operator==(const StageData& other) const;  // ignores the stage type
 
+    DataV2::StageData ToNewFormat() const {
+        constexpr int kDefaultDropRatePercent = 30;  // The old format has no drop rates.
+        DataV2::StageData stage;
+        stage._id = _id;
+        stage._stageNumber = _sn;
+        stage._stageType = _bs;
+        stage._stageClearCondList = _sccl;
+        stage._spawnPointDataList = _spdl;
+        stage._stageStartAnimation = _ssa;
+        stage._fixedBoxCount = _fixedBoxCount;
+        stage._spawnBoxCount = _spawnBoxCount;
+        for (const int itemId : _dil) stage._dropItemInfoList.push_back({itemId, kDefaultDropRatePercent});
+        return stage;
+    }
+
     // Returns an empty record if the file doesn't exist.
     static StageData LoadFile(const std::filesystem::path& filename);
     static std::string ExportToJson(const StageData& stageData);

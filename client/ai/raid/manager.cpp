@@ -33,7 +33,7 @@ namespace PVE {
 namespace {
 
 const MapTool::DataV2::StageData* FindStageData(int stageID) {
-    const int mapID = GameRoom::currentRoomInfo().MI;
+    const int mapID = GameRoom::currentRoomInfo().MapID();
     return MapTool::DataV2::MapDataManager::FindStage(mapID, stageID);
 }
 
@@ -498,7 +498,7 @@ void Manager::CarryOutDueDecisions() {
 void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // An attack begins or ends.
+        case state:  // An attack begins, or the boss's whirlwind begins or ends.
             return monster.SetState(decision);
         case move:
         case attack:

@@ -192,7 +192,7 @@ void PVEMode::AddPlayer(const AIGameUserData& user) {
     // GameRoom doesn't list a player who has lost his connection. His name then comes from the server's list
     // of this raid's players.
     const auto* roomUser = GameRoom::sData().Find(user.UKey);
-    const std::string& nickname = roomUser ? roomUser->NN : user.NN;
+    const std::string& nickname = roomUser ? roomUser->Nickname() : user.NN;
     const int characterID = playerDatas()[user.UKey]._characterID;
     player->Init(user.UKey, playerIndex, kTeam, characterID, nickname, &user.equipWeaponInfos);
 }
@@ -578,7 +578,7 @@ int PVEMode::MapSetup(int startStageID) {
 void PVEMode::RestoreGates(int startStageID) {
     const auto world = QivWorld::instance();
     if (!world) return;
-    const int mapID = GameRoom::currentRoomInfo().MI;
+    const int mapID = GameRoom::currentRoomInfo().MapID();
     for (const StageInfo& stage : Stages()) {
         const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
         if (!data) continue;

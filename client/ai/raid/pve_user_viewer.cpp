@@ -141,13 +141,12 @@ void PVEUserViewer::OnActivated() {
 // The room's settings have changed: shows the story of the chosen map, and remembers the difficulty, on
 // which the rewards in the popup depend.
 void PVEUserViewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    const int mapIndex = room.MI;
-    const int difficulty = room.RO.D;  // RO: the room's options
+    const int mapIndex = room.MapID();
     if (mapIndex != _currentMapIndex) {
         _currentMapIndex = mapIndex;
         SetupStoryText(mapIndex);
     }
-    _currentDifficult = difficulty;
+    _currentDifficult = room.Rules().Difficulty();
     ShowRevivalCoins();
 }
 

@@ -8,7 +8,17 @@
 
 namespace PVE {
 
-enum class eSyncFrameEvent : int { create, state, move, attack, dead, destroy, stage_start, stage_end };
+// What the host has decided.
+enum class eSyncFrameEvent : int {
+    create,
+    state,  // the monster begins to attack, or the boss starts or ends a whirlwind
+    move,
+    attack,
+    dead,
+    destroy,
+    stage_start,
+    stage_end
+};
 
 struct SyncInfo {
     explicit SyncInfo(eSyncFrameEvent type = {}, int uid = 0, float frame = 0)

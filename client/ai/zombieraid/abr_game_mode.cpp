@@ -129,9 +129,7 @@ void ABRGameMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
     for (const auto weapon : {eFixedItem::Syringe, eFixedItem::GLM_revolver, eFixedItem::RPG_7})
         IngameLoader::Instance().DownLoadWeaponDatas(ItemManager::GetFixedItemID(weapon));
     for (const char* const music : {"sound_zombie_bgm_ingame", "sound_zombie_bgm_end"}) DownloadSound(music);
-    const auto& roomOptions = GameRoom::currentRoomInfo().RO;
-    const int difficulty = roomOptions.D;
-    DownloadMusicAndZombies(map.ID, difficulty);
+    DownloadMusicAndZombies(map.ID, GameRoom::currentRoomInfo().Rules().Difficulty());
 }
 
 // ---- pushes ----

@@ -110,25 +110,29 @@ void AIEnemyController::FindTarget() {
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
-        Prive_State_Name = Current_State_Name;
-        CoroutineHandle runningState = StartState(Current_State_Name);
+        CoroutineHandle startedState = StartCurrentState();
         // "Idle", for example, immediately switches to "Move" if the enemy has a target.
         const bool hasSwitchedState = ownLoopId != _stateLoopId;
         if (hasSwitchedState) {
-            runningState.Stop();
+            startedState.Stop();
             co_return;  // The new state has a loop of its own.
         }
-        Current_State = runningState;
-        co_await Until([runningState] { return !runningState.IsRunning(); });
+        RunningState() = startedState;
+        co_await Until([startedState] { return !startedState.IsRunning(); });
     }
 }
 
-// Stops the running state, and starts the state Current_State_Name. That state can call this function again
-// while it starts. The second call's loop is then the valid one, so the first call mustn't overwrite its
-// handle.
+CoroutineHandle AIEnemyController::StartCurrentState() {
+    Prive_State_Name = Current_State_Name;
+    return StartState(Current_State_Name);
+}
+
+// Stops the running state, and starts the state Current_State_Name. Starting a state can call this function
+// again. That inner call has then started a newer loop, so the outer call mustn't overwrite the newer loop's
+// coroutine handle.
 void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
-    Current_State.Stop();
+    RunningState().Stop();
     const int loopId = ++_stateLoopId;
     const CoroutineHandle loop = RunCoroutine(RunStateLoop());
     if (loopId == _stateLoopId) UpdateStateCoroutine = loop;

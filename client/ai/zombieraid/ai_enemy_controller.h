@@ -92,6 +92,8 @@ private:
     void SetUpBodyCollider();
     void EnterFirstState();
     engine::Coroutine RunStateLoop();
+    engine::CoroutineHandle StartCurrentState();
+    engine::CoroutineHandle& RunningState() { return Current_State; }
     void RestartStateLoop();
 
     int _stateLoopId = 0;  // changes when RunStateLoop() is started again, so that the old one ends

@@ -58,9 +58,8 @@ const QivData::ZombieInfoTable::Info* FindZombieRow(int kindID) {
 std::vector<const QivData::ZombieRoundInfoTable::Info*> FindMapVariants() {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto& room = GameRoom::currentRoomInfo();
-    const int mapID = room.MI, difficulty = room.RO.D;
     if (!roundTable) return {};
-    return roundTable->GetAllItemSameID(mapID, difficulty);
+    return roundTable->GetAllItemSameID(room.MapID(), room.Rules().Difficulty());
 }
 
 template <class T>

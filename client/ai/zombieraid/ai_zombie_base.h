@@ -19,9 +19,9 @@ public:
     enum class ZSoundType : int { Die, Attack, Hit, Jump, Spawn, Idle };
 
     struct ZombieInfomation {
-        int ZombieID = -1;  // row in the zombie table
-        int Index = -1;     // uid of this zombie
-        int NameIndex = -1;
+        int ZombieID = -1;   // row in the zombie table
+        int Index = -1;      // uid of this zombie
+        int NameIndex = -1;  // id of the text with the zombie's name
         int MaxHp = 0, CurHp = 0;
         float MoveSpeed = 0, AttackRange = 0, SerchRange = 0;
         float SplashRange = 0;  // radius of explosions
@@ -30,7 +30,7 @@ public:
         int DamagePerAmmo = 0;        // damage of each hit on a player
         int Shild = 0;                // damage that the shield absorbs
         float RageDamageLimit = 100;  // see CountDamage()
-        int ReseultScore = 0;
+        int ReseultScore = 0;         // unused
         bool isBoss = false, isHaveShiled = false;
         float ShiledTime = 0;  // seconds until the shield disappears; 0: only damage destroys it
         std::map<ZSoundType, std::vector<std::string>> SoundDict;

@@ -90,6 +90,7 @@ struct MapDataElement {
     void Add(StageData stageData);             // replaces the stage with the same id
 };
 
+// The list of all raid maps, as the file contains it.
 class MapDataManager {
 public:
     std::vector<MapDataElement> _dataList;

@@ -70,7 +70,7 @@ struct GameRoom::State {
         onChangeRoomInfo, onChangeMode, onExitRoom;
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
 
-    State() { room.RN = -1; }  // room number
+    State() { room.SetNumber(-1); }
     static State& Instance() { return ProcessState::Get<State>(); }
 };
 
@@ -108,7 +108,7 @@ const QivData::ModeInfoTable::Info* GameRoom::FindModeInfo(int mode) {
 }
 
 void GameRoom::ClearRoom() {
-    currentRoomInfo().RN = 0;  // room number
+    currentRoomInfo().SetNumber(0);
     UsersByKey().Clear();
     onExitRoom() = {};
 }
@@ -116,7 +116,7 @@ void GameRoom::ClearRoom() {
 // The users of one team, sorted by their slots in the room.
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
     auto users = UsersByKey().ToArrayValue();
-    std::erase_if(users, [=](const User& user) { return user.TI != teamIndex; });
+    std::erase_if(users, [=](const User& user) { return user.Team() != teamIndex; });
     std::ranges::sort(users, {}, &User::SI);  // slot in the room
     return users;
 }
@@ -167,28 +167,27 @@ int FirstDefault(const std::string& defaults, int present) {
     return values.empty() ? present : values[0];
 }
 
-// The mode as players see it. Special warfare is stored as a death match or team death match for which RO.SPW
-// is set.
+// The mode as players see it. Special warfare is stored as a death match or team death match with a special
+// rule.
 int DisplayedMode(const RoomInfo& room) {
-    const bool isSpecialWarfare = room.RO.SPW;
-    const int storedMode = room.eMI;
-    return isSpecialWarfare ? ModeIndex_SpecialWarfare : storedMode;
+    return room.Rules().IsSpecialWarfare() ? ModeIndex_SpecialWarfare : room.Mode();
 }
 
 // Sets how many kills or rounds win the match. Both numbers are set, because it depends on the mode which one
 // counts.
 void SetGoal(RoomInfo& room, int killsOrRounds) {
-    room.RO.GK = killsOrRounds;                              // kills
-    room.RO.GRW = static_cast<std::int16_t>(killsOrRounds);  // rounds
+    room.Rules().SetKillsToWin(killsOrRounds);
+    room.Rules().SetRoundsToWin(killsOrRounds);
 }
 
 // Gives the room the default time and goal of a mode, and a map on which it can be played.
 void ApplyModeDefaults(RoomInfo& room, int mode) {
     const auto* modeInfo = GameRoom::FindModeInfo(mode);
     if (!modeInfo) return;
-    room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);  // seconds of a round or match
+    RoomRuleOption& rules = room.Rules();
+    rules.SetTimeLimit(FirstDefault(modeInfo->DefaultOptionTime, rules.TimeLimit()));
     if (!modeInfo->DefaultOptionGoal.empty())
-        SetGoal(room, FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK));  // kills or rounds that win
+        SetGoal(room, FirstDefault(modeInfo->DefaultOptionGoal, rules.KillsToWin()));
     GameRoom::MapCheck(mode, room);
 }
 
@@ -199,30 +198,31 @@ void SetMode(RoomInfo& room, int mode) {
     const bool isSpecialWarfare = mode == ModeIndex_SpecialWarfare;
     const bool hasRounds = mode == ModeIndex_BombMatch || mode == ModeIndex_Eliminate;
     const int storedMode = isSpecialWarfare ? ModeIndex_TeamDeath : mode;
-    room.RO.SPW = isSpecialWarfare;
-    if (isSpecialWarfare) room.RO.SPWT = WEAPON_CLASS_SNIPER;
-    if (hasRounds) room.RO.TC = false;  // by default, the teams don't change sides
-    if (room.eMI != storedMode) ApplyModeDefaults(room, storedMode);
-    room.eMI = storedMode;
+    room.Rules().SetSpecialWarfare(isSpecialWarfare);
+    if (isSpecialWarfare) room.Rules().SetWeaponClass(WEAPON_CLASS_SNIPER);
+    if (hasRounds) room.Rules().SetChangesSides(false);  // the default
+    if (room.Mode() != storedMode) ApplyModeDefaults(room, storedMode);
+    room.SetMode(storedMode);
 }
 
 // Chooses whether special warfare, which allows only one class of weapons, is played as a death match or as a
 // team death match. The class of weapons and the number of rounds stay as they are.
 void SetSpecialWarfareMode(RoomInfo& room, int mode) {
-    if (room.eMI == mode) return;
+    if (room.Mode() == mode) return;
     if (const auto* modeInfo = GameRoom::FindModeInfo(mode)) {
-        room.RO.GT = FirstDefault(modeInfo->DefaultOptionTime, room.RO.GT);
-        room.RO.GK = FirstDefault(modeInfo->DefaultOptionGoal, room.RO.GK);
+        RoomRuleOption& rules = room.Rules();
+        rules.SetTimeLimit(FirstDefault(modeInfo->DefaultOptionTime, rules.TimeLimit()));
+        rules.SetKillsToWin(FirstDefault(modeInfo->DefaultOptionGoal, rules.KillsToWin()));
     }
     GameRoom::MapCheck(mode, room);
-    room.eMI = mode;
+    room.SetMode(mode);
 }
 
 // Sets whether the teams change sides at half-time. The mode table has two default goals: the first is for
 // matches without a change of sides, the second for those with it.
 void SetChangeOfSides(RoomInfo& room, bool changesSides) {
-    room.RO.TC = changesSides;                                // change of sides
-    const auto* modeInfo = GameRoom::FindModeInfo(room.eMI);  // game mode
+    room.Rules().SetChangesSides(changesSides);
+    const auto* modeInfo = GameRoom::FindModeInfo(room.Mode());
     const auto defaultGoals = DataUtil::SplitValueBy(modeInfo ? modeInfo->DefaultOptionGoal : "");
     const std::size_t goalIndex = changesSides ? 1 : 0;
     if (goalIndex < defaultGoals.size()) SetGoal(room, defaultGoals[goalIndex]);
@@ -232,13 +232,8 @@ void SetChangeOfSides(RoomInfo& room, bool changesSides) {
 void SetWeaponClass(RoomInfo& room, int weaponClassIndex) {
     const auto& weaponClasses = GameSettingBase::specialModeWeaponClass;
     if (weaponClassIndex < 0 || weaponClassIndex >= static_cast<int>(weaponClasses.size())) return;
-    room.RO.SPWT = static_cast<std::uint8_t>(weaponClasses[weaponClassIndex]);  // class of weapons
+    room.Rules().SetWeaponClass(weaponClasses[weaponClassIndex]);
 }
-
-void SetMap(RoomInfo& room, int mapID) { room.MI = mapID; }
-void SetMaxPlayers(RoomInfo& room, int maxPlayers) { room.MMC = maxPlayers; }
-void SetTimeLimit(RoomInfo& room, int seconds) { room.RO.GT = seconds; }  // the length of a round or match
-void SetDifficulty(RoomInfo& room, int level) { room.RO.D = static_cast<std::uint8_t>(level); }
 
 // Whether the master has chosen "yes", which the page lists before "no".
 bool IsYes(int listIndex) { return listIndex == 0; }
@@ -250,19 +245,19 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case RoomSettingCategory::Mode:
             return SetMode(room, value);
         case RoomSettingCategory::Map:
-            return SetMap(room, value);
+            return room.SetMap(/*mapID=*/value);
         case RoomSettingCategory::CustomWeapon:
             return SetWeaponClass(room, /*weaponClassIndex=*/value);
         case RoomSettingCategory::Persons:
-            return SetMaxPlayers(room, value);
+            return room.SetMaxPlayers(value);
         case RoomSettingCategory::Time:
-            return SetTimeLimit(room, value);
+            return room.Rules().SetTimeLimit(/*seconds=*/value);
         case RoomSettingCategory::GoalKill:
             return SetGoal(room, value);
         case RoomSettingCategory::ChangeRule:
             return SetChangeOfSides(room, IsYes(/*listIndex=*/value));
         case RoomSettingCategory::Difficult:
-            return SetDifficulty(room, value);
+            return room.Rules().SetDifficulty(value);
         case RoomSettingCategory::SpecialWarfereMode:
             return SetSpecialWarfareMode(room, value);
         case RoomSettingCategory::Max:  // not a setting, only their number
@@ -285,8 +280,8 @@ void GameRoom::ChangeRoomInfo(int value, RoomSettingCategory category) {
 void GameRoom::MapCheck(int nextMode, RoomInfo& room) {
     const auto* modeInfo = GameRoom::FindModeInfo(nextMode);
     const auto mapIDs = DataUtil::SplitValueBy(modeInfo ? modeInfo->MapList : "");
-    int& roomMap = room.MI;
-    if (!mapIDs.empty() && std::ranges::find(mapIDs, roomMap) == mapIDs.end()) roomMap = mapIDs[0];
+    const bool isPlayable = std::ranges::find(mapIDs, room.MapID()) != mapIDs.end();
+    if (!mapIDs.empty() && !isPlayable) room.SetMap(mapIDs[0]);
 }
 
 namespace {
@@ -294,13 +289,13 @@ namespace {
 // Applies new rules to the room and updates the screen.
 void ApplyRoomRules(const RoomInfo& changed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
-    const int oldMode = room.eMI, newMode = changed.eMI;
-    const bool wasSpecialWarfare = room.RO.SPW, isSpecialWarfare = changed.RO.SPW;
-    const bool hasNewMode = newMode != oldMode || isSpecialWarfare != wasSpecialWarfare;
-    room.RT = changed.RT;  // title
-    room.eMI = newMode;    // mode
-    room.MI = changed.MI;  // map
-    room.RO = changed.RO;  // rules
+    const bool becomesOrEndsSpecialWarfare =
+        changed.Rules().IsSpecialWarfare() != room.Rules().IsSpecialWarfare();
+    const bool hasNewMode = changed.Mode() != room.Mode() || becomesOrEndsSpecialWarfare;
+    room.SetTitle(changed.Title());
+    room.SetMode(changed.Mode());
+    room.SetMap(changed.MapID());
+    room.Rules() = changed.Rules();
     GameRoom::onChangeRoomInfo()();
     if (hasNewMode) GameRoom::onChangeMode()();
 }
@@ -337,11 +332,11 @@ namespace {
 
 REQ_CHANGE_WAITING_ROOM_INFO MakeRulesRequest(const RoomInfo& room) {
     REQ_CHANGE_WAITING_ROOM_INFO request;
-    request.RN = room.RN;    // room number
-    request.eMI = room.eMI;  // mode
-    request.MI = room.MI;    // map
-    request.RO = room.RO;    // rules
-    request.RO.TB = false;   // this is no training
+    request.RN = room.Number();
+    request.eMI = room.Mode();
+    request.MI = room.MapID();
+    request.RO = room.Rules();
+    request.RO.SetTraining(false);
     return request;
 }
 
@@ -350,7 +345,7 @@ REQ_CHANGE_WAITING_ROOM_INFO MakeRulesRequest(const RoomInfo& room) {
 // Asks the server to give the room the mode, map and rules of `changedRoom`. In the training room they apply
 // at once, because the server doesn't know that room.
 void GameRoom::RequestNewRules(RoomInfo changedRoom) {
-    const bool isTraining = changedRoom.RN == sAIRoomNo;  // room number
+    const bool isTraining = changedRoom.Number() == sAIRoomNo;
     if (isTraining) return ApplyRoomRules(changedRoom);
     if (!IsMaster()) return;
     auto request = MakeRulesRequest(changedRoom);
@@ -377,7 +372,7 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
 // eRoomAllowType.
 void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     REQ_CHANGE_ROOM_ALLOW_TYPE request;
-    request.RN = currentRoomInfo().RN;                   // room number
+    request.RN = currentRoomInfo().Number();
     request.RAT = static_cast<std::uint8_t>(allowType);  // kind of permission
     request.AF = allowed;                                // 1 allows, 0 forbids
     Manager::Request<ANS_CHANGE_ROOM_ALLOW_TYPE>(eHubType::game, request, &FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE,
@@ -401,7 +396,7 @@ namespace {
 template <class Message>
 void NotifyServer() {
     Message message;
-    message.RN = GameRoom::currentRoomInfo().RN;  // room number
+    message.RN = GameRoom::currentRoomInfo().Number();
     Manager::Notify(eHubType::game, message);
 }
 
@@ -411,7 +406,7 @@ void NotifyServer() {
 // users of the room.
 void GameRoom::update_change_team(int teamIndex) {
     UPDATE_CHANGE_TEAM change;
-    change.RN = currentRoomInfo().RN;  // room number
+    change.RN = currentRoomInfo().Number();
     change.TI = static_cast<std::uint8_t>(teamIndex);
     Manager::Notify(eHubType::game, change);
 }
@@ -497,17 +492,17 @@ void GameRoom::FUNC_SYNC_GAME_START(Hub&, const Push& push) {
     const User* const user = me();
     if (!user) return;
     const RoomInfo& room = currentRoomInfo();
-    const int mapID = room.MI, team = user->TI, roomNumber = room.RN;
-    const auto mode = static_cast<eModeIndex>(room.eMI);  // game mode
-    Game_Interwork::request_Login(MyInfo::Instance().NickName, mapID, mode, team, roomNumber, MyCharacterID(),
-                                  &LoadInGameLoadingScene, &OnLoginRefused);
+    const int team = user->Team();
+    const auto mode = static_cast<eModeIndex>(room.Mode());
+    Game_Interwork::request_Login(MyInfo::Instance().NickName, room.MapID(), mode, team, room.Number(),
+                                  MyCharacterID(), &LoadInGameLoadingScene, &OnLoginRefused);
 }
 
 // The match has begun without this player, because his connection was interrupted. He joins it late instead.
 void GameRoom::OnLoginRefused() {
-    currentRoomInfo().S = eRoom_Playing;  // state of the room
+    currentRoomInfo().SetState(eRoom_Playing);
     for (const std::string& key : UsersByKey().ToArrayKey())
-        if (key != MyInfo::Instance().UKey) UsersByKey().Find(key)->ST = eRoom_Playing;  // state
+        if (key != MyInfo::Instance().UKey) UsersByKey().Find(key)->SetState(eRoom_Playing);
     onGameStartCancel()();
     onChangeRoomInfo()();
     req_intrusion_start();
@@ -560,7 +555,7 @@ void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const auto info = ReadPush<SYNC_WATING_ROOM_USER_INFO>(push);
     const int roomNumber = info.RN;
     const std::vector<User>& changedUsers = info.RUI;
-    const bool isMyRoom = roomNumber == currentRoomInfo().RN;
+    const bool isMyRoom = roomNumber == currentRoomInfo().Number();
     if (!isMyRoom) return;
     for (const User& user : changedUsers) UsersByKey().Set(user.UKey, user);
     onRefreshUserList()();
@@ -572,7 +567,7 @@ namespace {
 void SetMaster(const std::string& userKey) {
     GameRoom::User* const user = GameRoom::UsersByKey().Find(userKey);
     if (!user) return;
-    user->RM = true;  // room master
+    user->SetMaster(true);
     if (userKey == MyInfo::Instance().UKey) GameRoom::onChangeRoomMaster()();
 }
 
@@ -583,7 +578,7 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
     const std::string &leavingUser = message.UKey, &masterKey = message.RMU;
     const int roomNumber = message.RN;
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: no room
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().Number();  // 0: no room
     if (!isMyRoom || leavingUser == MyInfo::Instance().UKey) return;
     UsersByKey().Remove(leavingUser);
     SetMaster(masterKey);
@@ -596,9 +591,9 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const std::string& userKey = change.UKey;
     const int roomNumber = change.RN;
     const auto newTeam = change.TI;
-    const bool isMyRoom = roomNumber == currentRoomInfo().RN;
+    const bool isMyRoom = roomNumber == currentRoomInfo().Number();
     if (!isMyRoom) return;
-    if (User* const user = UsersByKey().Find(userKey)) user->TI = newTeam;
+    if (User* const user = UsersByKey().Find(userKey)) user->SetTeam(newTeam);
     onChangeTeam()();
 }
 
@@ -623,7 +618,7 @@ void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
 // A user has joined the running match of the room.
 void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
     const std::string userKey = ReadPush<SYNC_INTRUSION_START>(push).UKey;
-    if (User* const user = UsersByKey().Find(userKey)) user->ST = eRoom_Playing;  // state
+    if (User* const user = UsersByKey().Find(userKey)) user->SetState(eRoom_Playing);
     onRefreshUserList()();
 }
 
@@ -633,7 +628,7 @@ void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
     const int roomNumber = message.RN;
     const auto reason = static_cast<eRoomLeaveType>(message.RLT);
-    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().RN;  // 0: no room
+    const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().Number();  // 0: no room
     if (!isMyRoom) return;
     State::Instance().roomLeaveType = reason;
     if (reason == eRoomLeaveType::MasterKick) MessageManager::AddMessage(kRemovedByMaster, kMessageSeconds);
@@ -682,10 +677,10 @@ void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
     currentRoomInfo().AO = message.AO;  // whether observers are allowed
     RoomInfo changed;
-    changed.RT = message.RT;    // title
-    changed.eMI = message.eMI;  // mode
-    changed.MI = message.MI;    // map
-    changed.RO = message.RO;    // rules
+    changed.SetTitle(message.RT);
+    changed.SetMode(message.eMI);
+    changed.SetMap(message.MI);
+    changed.Rules() = message.RO;
     ApplyRoomRules(changed);
 }
 

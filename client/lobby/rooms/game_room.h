@@ -61,17 +61,17 @@ public:
     static Utils::Database<std::string, User>& sData();
     static Utils::Database<std::string, User>& UsersByKey() { return sData(); }  // the users of the room
     static User* me();                                                           // null outside a room
-    static bool IsMaster() { return me() && me()->RM; }
+    static bool IsMaster() { return me() && me()->IsMaster(); }
     // False outside a room and in the training room. While this is false, the server's messages
     // about a room are out of date, because the player has left that room.
-    static bool IsInOnlineRoom() { return currentRoomInfo().RN > 0; }
-    static bool IsInTraining() { return currentRoomInfo().RN == sAIRoomNo; }
-    static bool IsWaitingForMatch() { return currentRoomInfo().S == eRoom_Waiting; }
-    static bool IsMatchRunning() { return currentRoomInfo().S == eRoom_Playing; }
-    static bool IsSpecialWarfare() { return currentRoomInfo().RO.SPW; }  // allows one class of weapons
+    static bool IsInOnlineRoom() { return currentRoomInfo().Number() > 0; }
+    static bool IsInTraining() { return currentRoomInfo().Number() == sAIRoomNo; }
+    static bool IsWaitingForMatch() { return currentRoomInfo().State() == eRoom_Waiting; }
+    static bool IsMatchRunning() { return currentRoomInfo().State() == eRoom_Playing; }
+    static bool IsSpecialWarfare() { return currentRoomInfo().Rules().IsSpecialWarfare(); }
     // The room's mode, by its number in the mode table. Special warfare counts as the mode on which it is
     // based: team death match or death match.
-    static int Mode() { return currentRoomInfo().eMI; }
+    static int Mode() { return currentRoomInfo().Mode(); }
     static bool& sPlaying();
     static const QivData::ModeInfoTable::Info* FindModeInfo(int mode);  // null for an unknown mode
     static eRoomLeaveType RLT();

@@ -77,8 +77,8 @@ void GameSettingBase::Hide() { Owner().SetActive(false); }
 // Index of a weapon class in specialModeWeaponClass, or -1 if that list doesn't contain the class. Without an
 // argument: the index of the class that this room allows.
 int GameSettingBase::GetSpecialModeWeaponIdx(int weaponClass) {
-    constexpr int kOfRoom = -1;                                // the default argument
-    if (weaponClass == kOfRoom) weaponClass = Room().RO.SPWT;  // class of weapons
+    constexpr int kOfRoom = -1;  // the default argument
+    if (weaponClass == kOfRoom) weaponClass = Room().Rules().WeaponClass();
     const auto found = std::ranges::find(specialModeWeaponClass, weaponClass);
     if (found == specialModeWeaponClass.end()) return -1;
     return static_cast<int>(found - specialModeWeaponClass.begin());
@@ -100,7 +100,7 @@ const ModeInfo* GameSettingBase::CurrentModeInfo() { return FindUsableMode(GameR
 
 // Fills a list with the times that the room's mode offers for a match or a round.
 void GameSettingBase::FillTimeDropDown(const DropDown& list) {
-    const int presentSeconds = Room().RO.GT;
+    const int presentSeconds = Room().Rules().TimeLimit();
     std::vector<std::string> times;
     for (const int seconds : DataUtil::SplitValueBy(CurrentModeInfo()->OptionTime))
         times.push_back(GetTimeStirng(seconds));
@@ -110,9 +110,9 @@ void GameSettingBase::FillTimeDropDown(const DropDown& list) {
 // Fills a list with the kills or rounds that win a match of the room's mode. Matches in which the teams
 // change sides offer only even numbers of rounds, the others only odd ones.
 void GameSettingBase::FillGoalDropDown(const DropDown& list, Goal goal) {
-    const auto& rules = Room().RO;
-    const bool changesSides = rules.TC;
-    const int killsToWin = rules.GK, roundsToWin = rules.GRW;
+    const auto& rules = Room().Rules();
+    const bool changesSides = rules.ChangesSides();
+    const int killsToWin = rules.KillsToWin(), roundsToWin = rules.RoundsToWin();
     std::vector<std::string> numbers;
     for (const int number : DataUtil::SplitValueBy(CurrentModeInfo()->OptionGoal)) {
         const bool isEven = number % 2 == 0;
@@ -232,8 +232,8 @@ void TDGameSetting::OnPlayRuleChange(int index) {
 
 // Turns the room into special warfare with this class of weapons. The server isn't told.
 void TDGameSetting::SetSpecialWeapon(eWeaponClass weapon) {
-    Room().RO.SPW = true;                                // special warfare
-    Room().RO.SPWT = static_cast<std::uint8_t>(weapon);  // class of weapons
+    Room().Rules().SetSpecialWarfare(true);
+    Room().Rules().SetWeaponClass(weapon);
 }
 
 // ---- bomb match ----
@@ -252,7 +252,7 @@ void TMGameSetting::OnCreated() {
 void TMGameSetting::OnToggleChange(bool changesSides) {
     constexpr int kChangeSides = 0, kKeepSides = 1;
     const auto& toggle = changesSides ? OnToggle : OffToggle;
-    const bool isNewChoice = toggle->isOn && Room().RO.TC != changesSides;  // TC: whether teams change sides
+    const bool isNewChoice = toggle->isOn && Room().Rules().ChangesSides() != changesSides;
     if (isNewChoice)
         GameRoom::ChangeRoomInfo(changesSides ? kChangeSides : kKeepSides, RoomSettingCategory::ChangeRule);
 }
@@ -268,7 +268,7 @@ void TMGameSetting::SetValue() {
     if (!CurrentModeInfo()) return;
     FillTimeDropDown(GameTimeDropDown);
     FillGoalDropDown(GoalRoundDropDown, Goal::Rounds);
-    const bool changesSides = Room().RO.TC;
+    const bool changesSides = Room().Rules().ChangesSides();
     ShowToggle(OnToggle, changesSides);
     ShowToggle(OffToggle, !changesSides);
 }
@@ -314,7 +314,7 @@ void AIRaidGameSetting::SetValue() {
     if (!DifficultDropDown) return;
     std::vector<Entry> entries;
     for (const std::string& name : DifficultyNames()) entries.push_back({.text = name});
-    const int difficulty = Room().RO.D;
+    const int difficulty = Room().Rules().Difficulty();
     DifficultDropDown->SetLine(std::move(entries));
     DifficultDropDown->ChangeIndex(difficulty);
 }
@@ -419,7 +419,7 @@ void GameRoomSetting::ShowRulesPanel() {
 // don't contain the mode or the map, or have switched them off.
 void GameRoomSetting::SetValue() {
     const auto* mapTable = GameData::getMapInfoTable();
-    const auto* map = mapTable ? mapTable->GetItem(Room().MI) : nullptr;
+    const auto* map = mapTable ? mapTable->GetItem(Room().MapID()) : nullptr;
     const ModeInfo* mode = FindUsableMode(GameRoom::Mode());
     if (!mode || !map || !map->Use) return;
     const bool isSpecialWarfare = GameRoom::IsSpecialWarfare();

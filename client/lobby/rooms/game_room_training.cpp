@@ -153,9 +153,9 @@ Equipment PlayerEquipment() {
 GameRoom::User MakePlayer() {
     GameRoom::User player;
     player.UKey = MyInfo::Instance().UKey;
-    player.NN = MyInfo::Instance().NickName;
-    player.RM = true;                       // master
-    player.TE = MyInfo::Instance().CurExp;  // total experience
+    player.SetNickname(MyInfo::Instance().NickName);
+    player.SetMaster(true);
+    player.SetTotalExperience(MyInfo::Instance().CurExp);
     player.VIP = WearsPremium();
     return player;
 }
@@ -176,11 +176,11 @@ GameRoom::User MakeBot(int team, int number, int slot, std::vector<std::string>&
     const std::string colourAndNumber = Format("{0}_{1}", team == kBlueTeam ? "blue" : "red", number);
     GameRoom::User bot;
     bot.UKey = "botUkey_" + colourAndNumber;
-    bot.NN = TakeRandomName(names);                // nickname
-    if (bot.NN.empty()) bot.NN = colourAndNumber;  // nickname
-    bot.TI = static_cast<std::uint8_t>(team);
-    bot.SI = slot;                                                        // seat
-    bot.TE = Random::Instance().NextInt(kMinExperience, kMaxExperience);  // total experience
+    const std::string nickname = TakeRandomName(names);
+    bot.SetNickname(nickname.empty() ? colourAndNumber : nickname);
+    bot.SetTeam(team);
+    bot.SetSeat(slot);
+    bot.SetTotalExperience(Random::Instance().NextInt(kMinExperience, kMaxExperience));
     return bot;
 }
 
@@ -192,20 +192,17 @@ void AddToTrainingRoom(const GameRoom::User& user) {
 // Describes a room in which the player fights against bots.
 GameRoom::RoomInfo MakeTrainingRoom(int mapID, int killsToWin, int timeLimitSeconds) {
     constexpr int kRoundsToWin = 5, kMaxPlayers = 12;
-    constexpr bool kIsTraining = true;
-    const int roomNumber = GameRoom::sAIRoomNo;
-    const char* const title = "AI";
     GameRoom::RoomInfo room;
-    room.RN = roomNumber;
-    room.eMI = ModeIndex_BotMode_TD;  // team death match with bots
-    room.RT = title;
-    room.S = eRoom_Waiting;
-    room.MMC = kMaxPlayers;
-    room.MI = mapID;
-    room.RO.GK = killsToWin;
-    room.RO.GRW = kRoundsToWin;
-    room.RO.GT = timeLimitSeconds;
-    room.RO.TB = kIsTraining;
+    room.SetNumber(GameRoom::sAIRoomNo);
+    room.SetTitle("AI");
+    room.SetMode(ModeIndex_BotMode_TD);  // team death match with bots
+    room.SetMap(mapID);
+    room.SetMaxPlayers(kMaxPlayers);
+    room.SetState(eRoom_Waiting);
+    room.Rules().SetKillsToWin(killsToWin);
+    room.Rules().SetRoundsToWin(kRoundsToWin);
+    room.Rules().SetTimeLimit(timeLimitSeconds);
+    room.Rules().SetTraining(true);
     return room;
 }
 
@@ -255,14 +252,14 @@ void GameRoom::SetTrainingRoomAIPlayer(const RoomInfo& room) {
     TrainingPlayerKeys().clear();
     const User player = MakePlayer();
     AddToTrainingRoom(player);
-    AddBots(player.NN);  // nickname
+    AddBots(player.Nickname());
 }
 
 // Starts the match of the training room: does what the server's SYNC_GAME_START does in an online room.
 void GameRoom::AI_FUNC_SYNC_GAME_START() {
     auto& lastRoom = LastTraining::Instance().room;
     lastRoom = currentRoomInfo();
-    lastRoom->S = eRoom_Waiting;  // state of the room
+    lastRoom->SetState(eRoom_Waiting);
 
     std::vector<Equipment> equipmentOfAll = ChooseBotEquipment();
     equipmentOfAll.push_back(PlayerEquipment());

@@ -210,7 +210,7 @@ void GameRoomUi::UpdateTitle() {
     if (GameRoom::IsInTraining() && mode)
         TitleName->text = UILabelEx::GetString(mode->NameStringID);
     else
-        TitleName->text = Format("{0}, {1}", Room().RN, Room().RT);  // room number, title
+        TitleName->text = Format("{0}, {1}", Room().Number(), Room().Title());
 }
 
 // The page has a list of players for raids, and one for the other modes: shows the one that suits the mode,
@@ -421,7 +421,7 @@ void GameRoomUi::LockOrUnlockRoom() {
         return;
     }
     if (_isGameCountDownStarted) return;
-    const int roomNumber = Room().RN;
+    const int roomNumber = Room().Number();
     const bool isLocked = Room().HasPW == 1;
     if (isLocked)
         AskWhetherToUnlock();
@@ -446,7 +446,7 @@ void GameRoomUi::ExecuteUnlockRoomState() {
         if (code == eRtn_Success) MessageManager::AddMessage(text_id::kRoomUnlocked, kMessageSeconds);
     };
     const std::string noPassword;
-    const int roomNumber = Room().RN;
+    const int roomNumber = Room().Number();
     if (auto* hub = GameHub::Instance()) hub->RequestLockRoom(roomNumber, noPassword, {this, onAnswer});
 }
 

@@ -49,18 +49,16 @@ void GameRoomUserSlot::UpdateUi(const GameRoom::User* user) {
     Owner().SetActive(user);
     if (!user) return;
     ShowStateIcons(*user);
-    ShowLevel(user->TE);  // total experience
+    ShowLevel(user->TotalExperience());
     ShowName(*user);
     if (Clan) Clan->text.clear();  // the server doesn't send the clans of a room's users
 }
 
 // Shows icons for the room's master, for users who play a match now, and for those with premium items.
 void GameRoomUserSlot::ShowStateIcons(const GameRoom::User& user) {
-    const int state = user.ST;
-    const bool isMaster = user.RM, isPlaying = state == eRoom_Playing, hasPremiumItems = user.VIP == 1;
-    ::Show(RoomMasterIcon, isMaster);
-    ::Show(PlayingGameRoot, isPlaying);
-    ::Show(VIPIcon, hasPremiumItems);
+    ::Show(RoomMasterIcon, user.IsMaster());
+    ::Show(PlayingGameRoot, user.State() == eRoom_Playing);
+    ::Show(VIPIcon, user.WearsPremiumItem());
     if (UserStateGird) UserStateGird->LayOutLater();  // closes the gaps between the icons
 }
 
@@ -73,10 +71,9 @@ void GameRoomUserSlot::ShowLevel(int experience) {
 
 // Shows the user's nickname. The player's own place is highlighted.
 void GameRoomUserSlot::ShowName(const GameRoom::User& user) {
-    const std::string& nickname = user.NN;
     const bool isMe = user.UKey == MyInfo::Instance().UKey;
     Label& nameLabel = *UserNameLable;
-    nameLabel.text = nickname;
+    nameLabel.text = user.Nickname();
     nameLabel.colour = isMe ? kMyNameColour : kOtherNameColour;
     if (meSprite) meSprite->SetEnabled(isMe);
 }
@@ -96,9 +93,9 @@ void GameRoomUserViewerBase::OnClickChangeTeamBtn(int team) const {
     const GameRoom::User* const me = GameRoom::me();
     constexpr int kNoTeam = -1;
     if (!me || IsCountDownStarted || team == kNoTeam) return;
-    const bool isAlreadyInTeam = me->TI == team;
+    const bool isAlreadyInTeam = me->Team() == team;
     if (isAlreadyInTeam) return;
-    const bool allowsObservers = GameRoom::currentRoomInfo().AO == 1;  // observers may join
+    const bool allowsObservers = GameRoom::currentRoomInfo().AllowsObservers();
     if (team == kObservers && !allowsObservers) return;
     GameRoom::update_change_team(team);
 }
@@ -128,18 +125,17 @@ void TDUserviewer::OnUpdatePlayerList(const Users& users) {
     for (const auto& [team, slots] : slotsByTeam) {
         Users teamUsers;
         std::ranges::copy_if(users, std::back_inserter(teamUsers),
-                             [team](const auto& user) { return user.TI == team; });
+                             [team](const auto& user) { return user.Team() == team; });
         SetupUserSlot(slots, std::move(teamUsers));
     }
 }
 
 // The room's rules have changed: shows what they mean for observers and for the choice of a team.
 void TDUserviewer::OnUpdateRoomInfo(const GameRoom::RoomInfo& room) {
-    const auto* mode = GameRoom::FindModeInfo(room.eMI);  // game mode
+    const auto* mode = GameRoom::FindModeInfo(room.Mode());
     if (!mode) return;
-    const bool allowsObservers = room.AO == 1;  // observers may join
-    const bool isTraining = room.RN == GameRoom::sAIRoomNo;
-    UpdateObserverControls(mode->CanObserver, allowsObservers);
+    const bool isTraining = room.Number() == GameRoom::sAIRoomNo;
+    UpdateObserverControls(mode->CanObserver, room.AllowsObservers());
     UpdateTeamButtons(isTraining);
 }
 
@@ -167,10 +163,9 @@ void TDUserviewer::UpdateTeamButtons(bool isTraining) {
 void TDUserviewer::OnClickObserverAllow() {
     if (IsCountDownStarted || !GameRoom::IsMaster()) return;
     const GameRoom::RoomInfo& room = GameRoom::currentRoomInfo();
-    const auto* mode = GameRoom::FindModeInfo(room.eMI);  // game mode
-    const bool allowsObservers = room.AO == 1;            // observers may join
+    const auto* mode = GameRoom::FindModeInfo(room.Mode());
     if (mode && mode->CanObserver)
-        GameRoom::req_change_room_allow_type(!allowsObservers, eRoomAllowType::Observer);
+        GameRoom::req_change_room_allow_type(!room.AllowsObservers(), eRoomAllowType::Observer);
 }
 
 // ---- the progress of a running match ----

@@ -320,14 +320,11 @@ OptionData GameOption::ToOptionData() {
     Values& options = Current();
     const Sensitivity& sensitivity = options.SensitivityOf(engine::Controls::Instance().usesTouch);
     OptionData data;
-    data.GQ = toByte(options.GraphicQuality);
-    data.BM = toByte(options.BulletHits);
-    data.FE = toByte(options.GunPointFlash);
-    data.BT = toByte(options.BulletTraceEffect);
-    data.GBGM = toPercentByte(options.BgmSound);
-    data.GS = toPercentByte(options.EffectSound);
-    data.BMS = toPercentByte(sensitivity.normal);
-    data.AMS = toPercentByte(sensitivity.scoped);
+    data.SetGraphicsQuality(toByte(options.GraphicQuality));
+    data.SetEffectLevels(toByte(options.BulletHits), toByte(options.GunPointFlash),
+                         toByte(options.BulletTraceEffect));
+    data.SetVolumes(toPercentByte(options.BgmSound), toPercentByte(options.EffectSound));
+    data.SetSensitivity(toPercentByte(sensitivity.normal), toPercentByte(sensitivity.scoped));
     return data;
 }
 

@@ -194,7 +194,7 @@ bool GameCameraManager::IsPVObserve(int callerIndex) const {
 
 bool GameCameraManager::isObserverTeam() {
     const auto* me = GameRoom::me();
-    return me && me->TI == Game3rdPlayer::OBSERVER_TEAM;  // TI is the user's team
+    return me && me->Team() == Game3rdPlayer::OBSERVER_TEAM;
 }
 
 // ---- the cameras ----

@@ -53,6 +53,23 @@ struct RoomRuleOption {
     std::uint8_t SPWT = 0;  // the allowed class if SPW is set, an eWeaponClass
     std::uint8_t D = 0;     // difficulty of a raid
     HAS_FIELDS(RoomRuleOption)
+
+    int KillsToWin() const { return GK; }
+    std::int16_t RoundsToWin() const { return GRW; }
+    int TimeLimit() const { return GT; }
+    bool ChangesSides() const { return TC; }
+    bool IsSpecialWarfare() const { return SPW; }
+    std::uint8_t WeaponClass() const { return SPWT; }
+    std::uint8_t Difficulty() const { return D; }
+
+    void SetKillsToWin(int kills) { GK = kills; }
+    void SetRoundsToWin(int rounds) { GRW = static_cast<std::int16_t>(rounds); }
+    void SetTimeLimit(int seconds) { GT = seconds; }
+    void SetTraining(bool isTraining) { TB = isTraining; }
+    void SetChangesSides(bool changesSides) { TC = changesSides; }
+    void SetSpecialWarfare(bool isSpecialWarfare) { SPW = isSpecialWarfare; }
+    void SetWeaponClass(int weaponClass) { SPWT = static_cast<std::uint8_t>(weaponClass); }
+    void SetDifficulty(int difficulty) { D = static_cast<std::uint8_t>(difficulty); }
 };
 
 // The player's selection and statistics, sent when the player enters the lobby.
@@ -142,6 +159,21 @@ struct OptionData {
     std::uint8_t BMS = 0;   // mouse sensitivity
     std::uint8_t AMS = 0;   // mouse sensitivity while aiming
     HAS_FIELDS(OptionData)
+
+    void SetGraphicsQuality(std::uint8_t quality) { GQ = quality; }
+    void SetEffectLevels(std::uint8_t bulletMarks, std::uint8_t muzzleFlash, std::uint8_t bulletTrails) {
+        BM = bulletMarks;
+        FE = muzzleFlash;
+        BT = bulletTrails;
+    }
+    void SetVolumes(std::uint8_t music, std::uint8_t sound) {
+        GBGM = music;
+        GS = sound;
+    }
+    void SetSensitivity(std::uint8_t normal, std::uint8_t whileAiming) {
+        BMS = normal;
+        AMS = whileAiming;
+    }
 };
 
 // A weapon that a player carries in a match.

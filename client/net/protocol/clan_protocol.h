@@ -49,6 +49,20 @@ struct ClanInfo {
     ClanMarkInfo MI;       // mark
     ClanCombatResult CCR;  // matches
     HAS_FIELDS(ClanInfo)
+
+    const std::string& Key() const { return CU; }
+    const std::string& Name() const { return CN; }
+    const std::string& LeaderName() const { return MN; }
+    int JoinType() const { return JT; }
+    int Rank() const { return CR; }
+    int Points() const { return CP; }
+    int Level() const { return L; }
+    int MemberCount() const { return MC; }
+    int MaxMembers() const { return MMC; }
+    const std::string& FoundingDay() const { return DD; }
+    const std::string& Description() const { return DSC; }
+    const ClanMarkInfo& Mark() const { return MI; }
+    const ClanCombatResult& Matches() const { return CCR; }
 };
 
 // A member of a clan, or a player who wants to become one.
@@ -142,6 +156,10 @@ struct REQ_CLAN_JOIN_ACCEPT : REQ_BASE {
     std::string MU;  // key of the player
     int T = 0;       // 1 to accept, 0 to decline
     HAS_FIELDS(REQ_CLAN_JOIN_ACCEPT)
+
+    REQ_CLAN_JOIN_ACCEPT() = default;
+    REQ_CLAN_JOIN_ACCEPT(const std::string& clanKey, const std::string& playerKey, bool accepts)
+        : CU(clanKey), MU(playerKey), T(accepts) {}
 };
 
 struct ANS_CLAN_JOIN_ACCEPT : ANS_BASE {
@@ -153,6 +171,9 @@ struct REQ_CLAN_LEAVE : REQ_BASE {
     std::string CU;  // key of the clan
     std::string MU;  // key of the player who leaves
     HAS_FIELDS(REQ_CLAN_LEAVE)
+
+    REQ_CLAN_LEAVE() = default;
+    REQ_CLAN_LEAVE(const std::string& clanKey, const std::string& playerKey) : CU(clanKey), MU(playerKey) {}
 };
 
 struct ANS_CLAN_LEAVE : ANS_BASE {

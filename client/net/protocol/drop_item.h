@@ -22,6 +22,10 @@ struct DropItem {
     int RM = 0;     // seconds until the item disappears
     InGamePos pos;  // where the item starts to fall, and its velocity
     HAS_FIELDS(DropItem)
+
+    int Uid() const { return GUID; }
+    int ItemID() const { return ID; }
+    int SecondsLeft() const { return RM; }
 };
 
 }  // namespace QivServerCommon::GameProtocol

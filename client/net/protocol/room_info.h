@@ -29,6 +29,22 @@ struct QivRoomInfo {
     int PV = 0;
     RoomRuleOption RO;  // rules of the match
     HAS_FIELDS(QivRoomInfo)
+
+    int Number() const { return RN; }
+    const std::string& Title() const { return RT; }
+    int Mode() const { return eMI; }
+    int MapID() const { return MI; }
+    int State() const { return S; }
+    bool AllowsObservers() const { return AO == 1; }
+    const RoomRuleOption& Rules() const { return RO; }
+    RoomRuleOption& Rules() { return RO; }
+
+    void SetNumber(int number) { RN = number; }
+    void SetTitle(const std::string& title) { RT = title; }
+    void SetMode(int mode) { eMI = mode; }
+    void SetMap(int mapID) { MI = mapID; }
+    void SetState(eRoomState state) { S = state; }
+    void SetMaxPlayers(int maxPlayers) { MMC = maxPlayers; }
 };
 
 // A room as the list of rooms shows it.
@@ -67,6 +83,20 @@ struct RoomUserInfo {
     int TE = 0;            // total experience
     std::uint8_t VIP = 0;  // 1 if the player wears a premium item
     HAS_FIELDS(RoomUserInfo)
+
+    std::uint8_t Team() const { return TI; }
+    int State() const { return ST; }
+    bool IsMaster() const { return RM; }
+    const std::string& Nickname() const { return NN; }
+    int TotalExperience() const { return TE; }
+    bool WearsPremiumItem() const { return VIP == 1; }
+
+    void SetTeam(int team) { TI = static_cast<std::uint8_t>(team); }
+    void SetSeat(int seat) { SI = seat; }
+    void SetState(eRoomState state) { ST = state; }
+    void SetMaster(bool isMaster) { RM = isMaster; }
+    void SetNickname(const std::string& nickname) { NN = nickname; }
+    void SetTotalExperience(int experience) { TE = experience; }
 };
 
 // What a player wears and carries into the match.

@@ -128,6 +128,27 @@ struct UserGameResult {
     int S = 0;            // score
     bool ISLVUP = false;  // the player has reached a new level
     HAS_FIELDS(UserGameResult)
+
+    void SetPlayer(const std::string& key, const std::string& nickname, int team) {
+        ukey = key;
+        nn = nickname;
+        T = static_cast<std::uint8_t>(team);
+    }
+    void SetStatistics(int kills, int deaths, int assists, int score) {
+        K = kills;
+        D = deaths;
+        A = assists;
+        S = score;
+    }
+    void SetEarned(int experience, int gold, bool hasNewLevel) {
+        GE = experience;
+        GG = gold;
+        ISLVUP = hasNewLevel;
+    }
+    void SetTotals(int experience, int gold) {
+        TE = experience;
+        TG = gold;
+    }
 };
 
 // The match is over. Each player gets this message with his own rewards.

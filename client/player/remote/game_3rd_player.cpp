@@ -63,7 +63,7 @@ void Game3rdPlayer::Init(const std::string& userKey, int index, int teamNumber, 
     characterID = characterItemID;
     strUserName = userName;
     const auto* user = GameRoom::UsersByKey().Find(userKey);
-    exp = user ? user->TE : 0;  // total experience
+    exp = user ? user->TotalExperience() : 0;
     characterPassive = std::make_shared<ActionManager::Passive>(characterID);
     ResetMatchState();
     InitVoice();

@@ -76,19 +76,19 @@ void SetAnimated(RigidBody& limb, bool isAnimated) {
 // Collects the limbs that the model has, and sets up their physics. Until the first hit, animations move
 // them.
 void Game3rdPlayerRagdollController::Init() {
-    HitinfoDictonary = {{kPelvis, Hip},
-                        {kHead, Head},
-                        {kChest, Body},
-                        {kLeftUpperArm, LeftUpperArm},
-                        {kLeftForearm, LeftForeArm},
-                        {kRightUpperArm, RightUpperArm},
-                        {kRightForearm, RightForeArm},
-                        {kLeftThigh, LeftHip},
-                        {kLeftCalf, LeftCalf},
-                        {kRightThigh, RightHip},
-                        {kRightCalf, RightCalf}};
-    std::erase_if(HitinfoDictonary, [](const auto& entry) { return !entry.second; });
-    for (const auto& [name, limb] : HitinfoDictonary) InitLimb(*limb);
+    Limbs() = {{kPelvis, Hip},
+               {kHead, Head},
+               {kChest, Body},
+               {kLeftUpperArm, LeftUpperArm},
+               {kLeftForearm, LeftForeArm},
+               {kRightUpperArm, RightUpperArm},
+               {kRightForearm, RightForeArm},
+               {kLeftThigh, LeftHip},
+               {kLeftCalf, LeftCalf},
+               {kRightThigh, RightHip},
+               {kRightCalf, RightCalf}};
+    std::erase_if(Limbs(), [](const auto& entry) { return !entry.second; });
+    for (const auto& [name, limb] : Limbs()) InitLimb(*limb);
     ResetAllBody(/*isAnimated=*/true);
 }
 
@@ -102,7 +102,7 @@ void Game3rdPlayerRagdollController::InitLimb(RigidBody& limb) const {
 
 // Lets animations move the whole body; with false, physics moves it.
 void Game3rdPlayerRagdollController::ResetAllBody(bool isAnimated) {
-    for (const auto& [name, limb] : HitinfoDictonary) {
+    for (const auto& [name, limb] : Limbs()) {
         SetAnimated(*limb, isAnimated);
         if (const auto joint = limb->Owner().Get<CharacterJoint>()) joint->enableCollision = isAnimated;
     }
@@ -138,7 +138,7 @@ void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPo
     constexpr float kBodyForce = 300, kHeadForce = 150, kLimbForce = 100;
     glm::vec3 direction = Normalised(Owner().WorldPose().position - attackPosition);
     direction.y = 0;
-    for (const auto& [name, limb] : HitinfoDictonary) {
+    for (const auto& [name, limb] : Limbs()) {
         float force = kLimbForce;
         if (name == kChest) force = kBodyForce;
         if (name == kHead) force = kHeadForce;
@@ -150,8 +150,8 @@ void Game3rdPlayerRagdollController::ThrowBodyAwayFrom(const glm::vec3& attackPo
 
 // Lets physics move a limb, and pushes it.
 void Game3rdPlayerRagdollController::Free(LimbName limb, const glm::vec3& force) {
-    const auto found = HitinfoDictonary.find(limb);
-    if (found == HitinfoDictonary.end()) return;
+    const auto found = Limbs().find(limb);
+    if (found == Limbs().end()) return;
     SetAnimated(*found->second, false);
     found->second->AddForce(force);
 }

@@ -63,6 +63,7 @@ public:
     // Seconds until a limb that was hit starts to move back to its animation, and how long that takes.
     float animatorToGetUpTransitionTime = 0.05f, ragdollToAnimatorBlendTime = 0.5f;
     engine::Ref<engine::Animator> Anima;
+    // Hip is the pelvis, LeftHip and RightHip are the thighs, and Body is the chest.
     Limb Hip, Head, Body, LeftUpperArm, LeftForeArm, RightUpperArm, RightForeArm, LeftHip, LeftCalf, RightHip,
         RightCalf;
     std::vector<BodyPart> Parts;  // limbs that move back to their animation smoothly
@@ -96,6 +97,7 @@ private:
     void StorePoseForBlending();
     engine::Coroutine Check();
 
+    std::map<RagdollInfo, Limb>& Limbs() { return HitinfoDictonary; }  // the limbs that the model has
     std::map<RagdollInfo, Limb> HitinfoDictonary;
     glm::vec3 ForceVector{0};         // see SetForceVector
     bool isVectorSet = false;         // ForceVector applies to the next death

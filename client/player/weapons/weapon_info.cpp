@@ -12,7 +12,8 @@ const std::string& WEAPONINFO::SoundOf(eAnimationSoundEvent event) const {
     return index < soundNameByEvent.size() ? soundNameByEvent[index] : kNoSound;
 }
 
-bool WEAPONINFO::HasScope() const { return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eFullZoom); }
+bool WEAPONINFO::HasZoom() const { return !(tGunAttributes.iZoomAttr & GUN_ZOOM::eNoZoom); }
+bool WEAPONINFO::HasScope() const { return tGunAttributes.iZoomAttr & GUN_ZOOM::eFullZoom; }
 
 // Returns flags for what the gun does on a left click, on a right click, when zooming, or when reloading.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
@@ -38,9 +39,7 @@ float WEAPONINFO::GetWeaponWeightPenalty(int zoomStep) const {
 }
 
 std::size_t WEAPONINFO::ZoomTableRow(int zoomStep) const {
-    return CheckGunAttribute(eGunTypeZoom, GUN_ZOOM::eNoZoom)
-               ? 0
-               : static_cast<std::size_t>(std::clamp(zoomStep, 0, 2));
+    return HasZoom() ? static_cast<std::size_t>(std::clamp(zoomStep, 0, 2)) : 0;
 }
 
 void WEAPONINFO::InitWeaponPassive(int itemID) {

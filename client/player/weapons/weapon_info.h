@@ -11,6 +11,7 @@
 
 #include "client/player/weapons/action_manager.h"
 
+// Selects one of the numbers in tGunAttributeChunk. Each consists of flags, see client/data/json_loader.h.
 enum GunAttributeType : int { eGunTypeLeftClick, eGunTypeRightClick, eGunTypeZoom, eGunTypeReload };
 enum KnifeAttributeType : int { eKnifeTypeLeftClick, eKnifeTypeRightClick };
 
@@ -151,6 +152,7 @@ struct WEAPONINFO {
     bool CheckGunAttribute(GunAttributeType type, int bits) const;  // whether any of these flags is set
     const std::string& SoundOf(
         eAnimationSoundEvent event) const;  // name of the sound; empty if there is none
+    bool HasZoom() const;                   // by a scope, or by the gun's own sights
     bool HasScope() const;                  // like sniper rifles; other guns are aimed with their own sights
     int GetGunAttribute(GunAttributeType type) const;  // flags, see client/data/json_loader.h
     int GetKnifeAttribute(KnifeAttributeType type) const;

@@ -47,7 +47,7 @@ bool IsWhisperCommand(const std::string& line) {
 std::size_t FindEndOfWhisperTarget(const std::string& line) { return line.find(' ', kWhisperCommand.size()); }
 
 bool IsInRoom() {
-    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const int roomNumber = GameRoom::currentRoomInfo().Number();
     constexpr int kNeverInRoom = -1, kHasLeftRoom = 0;
     return roomNumber != kHasLeftRoom && roomNumber != kNeverInRoom;
 }
@@ -55,9 +55,9 @@ bool IsInRoom() {
 // In Deathmatch everybody is an enemy, so only the spectators form a team.
 bool HasTeam() {
     if (!IsInRoom()) return false;
-    if (GameRoom::currentRoomInfo().eMI != ModeIndex_DeathMatch) return true;  // game mode
+    if (GameRoom::currentRoomInfo().Mode() != ModeIndex_DeathMatch) return true;
     const auto* const localUser = GameRoom::me();
-    return localUser && localUser->TI == Game3rdPlayer::OBSERVER_TEAM;
+    return localUser && localUser->Team() == Game3rdPlayer::OBSERVER_TEAM;
 }
 
 }  // namespace
@@ -189,7 +189,7 @@ namespace {
 
 // Outside a room, lines to the room go to everybody in the lobby. Returns all other types unchanged.
 ChattingType ToLobbyIfOutsideRoom(ChattingType chosenType) {
-    const bool isOutsideRoom = GameRoom::currentRoomInfo().RN <= 0;  // room number
+    const bool isOutsideRoom = GameRoom::currentRoomInfo().Number() <= 0;
     const bool isToLobby = chosenType == ChattingType::NormalMessage && isOutsideRoom;
     return isToLobby ? ChattingType::LobbyMessage : chosenType;
 }

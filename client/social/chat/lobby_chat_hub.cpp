@@ -114,7 +114,7 @@ void OnGameConnected() {
     REQ_GAME_CHAT_LOGIN login;
     login.NN = MyInfo::Instance().NickName;
     login.team = static_cast<std::uint8_t>(team);
-    login.RN = GameRoom::currentRoomInfo().RN;  // room number
+    login.RN = GameRoom::currentRoomInfo().Number();
     Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin);
 }
 

@@ -78,7 +78,7 @@ bool LobbyChattingUI::Show() {
 // The first button hides and shows the lines to everybody, in the lobby or in the player's room. The other
 // two only tell that there are also whispers and clan lines, and can't be clicked.
 void LobbyChattingUI::ShowFilterButtons() {
-    const int roomNumber = GameRoom::currentRoomInfo().RN;
+    const int roomNumber = GameRoom::currentRoomInfo().Number();
     const bool isInRoom = roomNumber > 0;
     TagButton[kNormalButton]->SetText(isInRoom ? kRoomTab : text_id::kLobby);
     TagButton[kNormalButton]->SetSelect(/*isSelected=*/NormalChattingFilter);

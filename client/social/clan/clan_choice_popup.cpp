@@ -17,7 +17,7 @@ constexpr int kWaitingForClan = 111973;  // "You have asked to join {0}. Its lea
 void ClanChoicePopup::ShowSubMenu() {
     ClanUISubWindow::ShowSubMenu();
     const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
-    const std::string& requestedClan = ClanData().sSignClanInfo.CN;  // clan name
+    const std::string& requestedClan = ClanData().sSignClanInfo.Name();
     _state->markup = false;
     _state->SetText(hasAskedToJoin ? engine::Format(UILabelEx::GetString(kWaitingForClan), requestedClan)
                                    : UILabelEx::GetString(text_id::kNotInClan));

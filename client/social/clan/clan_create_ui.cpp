@@ -63,12 +63,13 @@ void ClanCreateUI::Confirm() {
 // Returns the text that says what is wrong with the new clan, or 0. The client checks the clan before it asks
 // the server, so that the player needn't wait for a refusal.
 int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
-    const std::size_t nameLength = Utf16Length(info.CN);
-    const int symbol = info.MI.M, frame = info.MI.F, background = info.MI.BG;  // parts of the clan's mark
+    const std::size_t nameLength = Utf16Length(info.Name());
+    const auto& mark = info.Mark();
+    const int symbol = mark.M, frame = mark.F, background = mark.BG;
     const bool isMarkComplete = symbol != 0 && frame != 0 && background != 0;
     if (nameLength < kMinNameLength || nameLength > kMaxNameLength) return kInvalidNameLength;
     if (!isMarkComplete) return kMarkIncomplete;
-    if (Utf16Length(info.DSC) < kMinDescriptionLength) return kDescriptionTooShort;
-    const bool isNameAllowed = TextFilter::SlangFilter::Instance().IsVaildWord(info.CN);  // clan name
+    if (Utf16Length(info.Description()) < kMinDescriptionLength) return kDescriptionTooShort;
+    const bool isNameAllowed = TextFilter::SlangFilter::Instance().IsVaildWord(info.Name());
     return isNameAllowed ? 0 : text_id::kClanNameNotAllowed;
 }

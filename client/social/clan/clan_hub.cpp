@@ -152,7 +152,7 @@ void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanM
     if (!OwnClan().IsMember()) ForgetMembership();
     if (joinStatus == eClanJoinStatus::eNoneState) return;
 
-    const std::string& clanKey = clan.CU;
+    const std::string& clanKey = clan.Key();
     OwnClan().SetInfo(clan);
     OwnClan().SetGrade(grade);
     OwnClan().clanKeyForRequests = clanKey;
@@ -189,10 +189,10 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
 // Creates a clan with the player as its leader, and stores it as the player's clan.
 void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult onCreated) {
     REQ_CLAN_CREATE request;
-    request.CN = info.CN;    // name
-    request.DSC = info.DSC;  // description
-    request.JT = info.JT;    // whether new members have to be accepted
-    request.MI = info.MI;    // emblem
+    request.CN = info.Name();
+    request.DSC = info.Description();
+    request.JT = info.JT;  // whether new members have to be accepted
+    request.MI = info.Mark();
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         OwnClan().SetInfo(info);
         OwnClan().SetKey(/*clanKey=*/answer.CU);
@@ -225,9 +225,7 @@ void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
 
 // Leaves the clan. `targetUKey` is the player's own key.
 void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
-    REQ_CLAN_LEAVE request;
-    request.CU = OwnClan().clanKeyForRequests;
-    request.MU = targetUKey;  // player key
+    const REQ_CLAN_LEAVE request(OwnClan().clanKeyForRequests, targetUKey);
     const auto storeState = [](const ANS_CLAN_LEAVE&) {
         OwnClan().State = eClanJoinStatus::eLeave;
         OwnClan().SetClanUkey("");
@@ -294,9 +292,7 @@ void ClanHub::ApplyMemberCommand(const std::string& memberKey, eClanCommandType 
 
 // Expels a member. That is the same request as for leaving the clan, but with the key of another member.
 void ClanHub::ExpelMember(const std::string& memberKey, const OnRequestResult& callback) {
-    REQ_CLAN_LEAVE request;
-    request.CU = OwnClan().clanKeyForRequests;
-    request.MU = memberKey;
+    const REQ_CLAN_LEAVE request(OwnClan().clanKeyForRequests, memberKey);
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, kStoreNothing, callback);
 }
 
@@ -331,13 +327,10 @@ void ClanHub::req_allow_sign_user(const std::string& playerKey, bool accepts, On
 void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, const OnRequestResult& onDone,
                                 const OnRequestResult& onWithdrawn) {
     constexpr int kRequestWithdrawn = eRtn_DB_Clan_User_Dont_Exist;
-    REQ_CLAN_JOIN_ACCEPT request;
-    request.CU = OwnClan().clanKeyForRequests;
-    request.MU = applicantKey;
-    request.T = accepts;  // 1 accepts, 0 rejects
+    const REQ_CLAN_JOIN_ACCEPT request(OwnClan().clanKeyForRequests, applicantKey, accepts);
     const auto onSuccessOrWithdrawn = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const bool isWithdrawn = answer.RS == kRequestWithdrawn;
-        if (isWithdrawn)
+        const int resultCode = answer.RS;
+        if (resultCode == kRequestWithdrawn)
             onWithdrawn();
         else
             onDone();

@@ -65,14 +65,14 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     const auto setText = [](const Ref<Label>& label, const std::string& text) {
         if (label) label->text = text;  // the short view of a clan has fewer labels
     };
-    setText(_clanName, info->CN);
-    setText(_clanMasterName, info->MN);
-    setText(_clanRank, std::to_string(info->CR));
-    setText(_clanLevel, std::to_string(info->L));
-    setText(_clanMemberCount, Format("{0} / {1}", info->MC, /*most members=*/info->MMC));
-    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->DD));
-    setText(_clanDescription, info->DSC);
-    _markUI->SetClanMark(info->MI);
+    setText(_clanName, info->Name());
+    setText(_clanMasterName, info->LeaderName());
+    setText(_clanRank, std::to_string(info->Rank()));
+    setText(_clanLevel, std::to_string(info->Level()));
+    setText(_clanMemberCount, Format("{0} / {1}", info->MemberCount(), info->MaxMembers()));
+    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->FoundingDay()));
+    setText(_clanDescription, info->Description());
+    _markUI->SetClanMark(info->Mark());
     ShowJoinButtons(*info);
 }
 
@@ -81,8 +81,8 @@ void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
 void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
     const bool isMember = MyClanInfo::Instance().IsMember();
     const bool hasAskedToJoin = MyClanInfo::Instance().HasAskedToJoin();
-    const std::string &clanKey = clan.CU, &requestedClanKey = ClanData().sSignClanInfo.CU;
-    const bool hasAskedThisClan = hasAskedToJoin && clanKey == requestedClanKey;
+    const ClanInfo& requestedClan = ClanData().sSignClanInfo;
+    const bool hasAskedThisClan = hasAskedToJoin && clan.Key() == requestedClan.Key();
     _SingUpBtn->SetActive(!hasAskedToJoin && !isMember);
     _CancelBtn->SetActive(hasAskedThisClan);
 }
@@ -92,18 +92,18 @@ void ClanSearchElementUI::ShowJoinButtons(const ClanInfo& clan) {
 void ClanSearchElementUI::SingUpClan() {
     const auto touched = _shownClan.TouchedItem();  // even if the row shows another clan by now
     if (!touched) return;
-    const auto joinType = static_cast<eClanJoinType>(touched->JT);  // whether new members have to be accepted
-    const std::string& clanName = touched->CN;
+    const auto joinType = static_cast<eClanJoinType>(touched->JoinType());
     const bool acceptsEverybody = joinType == eClanJoinType::eAuto;
-    const auto join = [clanKey = touched->CU] { Clan::Instance().OnClickSignClan(clanKey); };
-    ClanUI::AskConfirmation(acceptsEverybody ? kJoinQuestion : kAskToJoinQuestion, clanName, {this, join});
+    const auto join = [clanKey = touched->Key()] { Clan::Instance().OnClickSignClan(clanKey); };
+    ClanUI::AskConfirmation(acceptsEverybody ? kJoinQuestion : kAskToJoinQuestion, touched->Name(),
+                            {this, join});
 }
 
 void ClanSearchElementUI::CancelSignUp() {
     const auto touched = _shownClan.TouchedItem();
     if (!touched) return;
     const auto withdrawRequest = [] { Clan::Instance().OnClickCancelSignClan(); };
-    ClanUI::AskConfirmation(kWithdrawQuestion, touched->CN, {this, withdrawRequest});  // clan name
+    ClanUI::AskConfirmation(kWithdrawQuestion, touched->Name(), {this, withdrawRequest});
 }
 
 // ---- the window ----

@@ -5,18 +5,18 @@
 
 // Takes over the details of the player's clan from the server's answer.
 void MyClanInfo::SetInfo(const ClanInfo& info) {
-    ClanName = info.CN;
-    MasterName = info.MN;
-    ClanDescription = info.DSC;
-    ClanCreateDay = info.DD;
-    MarkInfo = info.MI;
-    SignUpType = static_cast<eClanJoinType>(info.JT);  // whether new members have to be accepted
-    ClanLevel = info.L;
-    ClanRank = info.CR;
-    ClanPoint = info.CP;
-    ClanMemberCount = info.MC;
-    MamberMaxCount = info.MMC;
-    CombatResult = info.CCR;  // numbers of matches, wins and losses
+    ClanName = info.Name();
+    MasterName = info.LeaderName();
+    ClanDescription = info.Description();
+    ClanCreateDay = info.FoundingDay();
+    MarkInfo = info.Mark();
+    SignUpType = static_cast<eClanJoinType>(info.JoinType());
+    ClanLevel = info.Level();
+    ClanRank = info.Rank();
+    ClanPoint = info.Points();
+    ClanMemberCount = info.MemberCount();
+    MamberMaxCount = info.MaxMembers();
+    CombatResult = info.Matches();
 }
 
 std::string MyClanInfo::GetRecordString() const {

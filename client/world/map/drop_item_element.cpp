@@ -38,8 +38,8 @@ DropItemElement::~DropItemElement() = default;
 // model, is only set for consumables, because the weapon table names the models of weapons.
 void DropItemElement::Create(const DropItem& dropItem) {
     constexpr const char* kDefaultModel = "gv_supplies";  // for consumables without a model of their own
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ID);
-    const auto* consumable = GameData::FindConsumable(dropItem.ID);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(dropItem.ItemID());
+    const auto* consumable = GameData::FindConsumable(dropItem.ItemID());
     if (!weapon && !consumable) return;
     const auto element = engine::Create("DropItem")->Add<DropItemElement>();
     AllElements().push_back(element);
@@ -65,7 +65,7 @@ Ref<QivModelObject> DropItemElement::TakeModelFromPool() const {
     auto& models = Define::QivGVModelFactory();
     const std::string& consumableModel = _goKey;  // empty for weapons
     if (!consumableModel.empty()) return models.GetModel(consumableModel);
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(_dropItem->ID);
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(_dropItem->ItemID());
     return weapon ? models.GetWeaponObject(*weapon) : nullptr;
 }
 
@@ -83,7 +83,7 @@ void DropItemElement::Throw(const glm::vec3& from, const glm::quat& rotation, co
     CreateModel();
     const bool isModelLoaded = bool(_object);
     if (!isModelLoaded) {
-        const int itemID = _dropItem->ID;
+        const int itemID = _dropItem->ItemID();
         Define::QivGVModelFactory().DownloadWeaponAssets(itemID, {this, &DropItemElement::CreateModel});
     }
     StartFalling(velocity);
@@ -116,10 +116,8 @@ Coroutine DropItemElement::OfferUntilExpired() {
     constexpr double kSettleSeconds = 1;
     co_await Seconds(kSettleSeconds);
     BecomePickupTrigger();
-    const int remainingSeconds = _dropItem->RM;
-    co_await Seconds(remainingSeconds);
-    const auto numberInMatch = _dropItem->GUID;
-    Remove(numberInMatch);
+    co_await Seconds(_dropItem->SecondsLeft());
+    Remove(_dropItem->Uid());
 }
 
 // Turns the item into a trigger that notices players nearby.
@@ -134,24 +132,23 @@ void DropItemElement::BecomePickupTrigger() {
 
 // ---- picking up ----
 
-int DropItemElement::ItemID() const { return _dropItem->ID; }
+int DropItemElement::ItemID() const { return _dropItem->ItemID(); }
 
 // The player has come to the item. A consumable is requested from the server at once. A weapon is only
 // offered, because it would replace the player's own.
 void DropItemElement::OnInteraction(ItemRequest requestItem) {
-    const int itemID = _dropItem->ID, numberInMatch = _dropItem->GUID;
-    const bool isConsumable = GameData::FindConsumable(itemID);
+    const bool isConsumable = GameData::FindConsumable(ItemID());
     if (isConsumable)
-        requestItem(itemID, numberInMatch);
+        requestItem(ItemID(), _dropItem->Uid());
     else
         Offer(std::move(requestItem));
 }
 
 // Makes the HUD ask the player whether he wants the item.
 void DropItemElement::Offer(ItemRequest requestItem) {
-    _onClickChangeWeapon = std::move(requestItem);  // kept until the player accepts
+    StoredRequest() = std::move(requestItem);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->RequestOfferedItem(); };
-    MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
+    MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ItemID());
 }
 
 namespace {
@@ -165,21 +162,21 @@ bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
 
 // Asks the server for the item that the player has accepted. Returns whether the request was sent.
 bool DropItemElement::RequestOfferedItem() {
-    const ItemRequest requestItem = _onClickChangeWeapon;  // a copy, because the call can withdraw the offer
+    const ItemRequest requestItem = StoredRequest();  // a copy, because the call can withdraw the offer
     if (!requestItem) {
         LogMissingRequest();
         return false;
     }
-    const bool isRequested = requestItem(_dropItem->ID, /*itemGuid=*/_dropItem->GUID);
+    const bool isRequested = requestItem(ItemID(), _dropItem->Uid());
     if (isRequested) IgnorePlayers();  // no second request while the server decides
     return isRequested;
 }
 
 void DropItemElement::OnExitBound() {
-    const bool isOffered = static_cast<bool>(_onClickChangeWeapon);
+    const bool isOffered = static_cast<bool>(StoredRequest());
     if (!isOffered) return;  // the screen may be showing the offer of another item
-    _onClickChangeWeapon = nullptr;
-    MatchEvents::Instance().pickupWithdrawn(_dropItem->ID);
+    StoredRequest() = nullptr;
+    MatchEvents::Instance().pickupWithdrawn(_dropItem->ItemID());
 }
 
 // ---- removing ----
@@ -196,13 +193,13 @@ void DropItemElement::End() {
 void DropItemElement::Remove(int uid) {
     const auto elements = AllElements();  // a copy, because End changes the list
     for (const auto& element : elements)
-        if (element && element->_dropItem->GUID == uid) element->End();
+        if (element && element->_dropItem->Uid() == uid) element->End();
 }
 
 void DropItemElement::AllowPickupAgain(int uid) {
     const auto elements = AllElements();  // a copy, because a player may pick up the item at once
     for (const auto& element : elements)
-        if (element && element->_dropItem->GUID == uid) element->Retrigger();
+        if (element && element->_dropItem->Uid() == uid) element->Retrigger();
 }
 
 void DropItemElement::ClearManagedElement() {
@@ -215,6 +212,6 @@ void DropItemElement::ClearManagedElement() {
 void DropItemElement::OnDestroyed() {
     std::erase_if(AllElements(), [this](const auto& element) { return !element || element == this; });
     if (_object && !_goKey.empty()) Define::QivGVModelFactory().ReleaseGVModel(_goKey, _object);
-    const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ID) : nullptr;
+    const WEAPONINFO* weapon = _dropItem ? WeaponButeManager::GetWeaponInfo(_dropItem->ItemID()) : nullptr;
     if (_object && weapon) Define::QivGVModelFactory().RemoveWeapon(weapon->_GVWeaponModel, _object);
 }

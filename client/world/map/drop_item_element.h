@@ -18,7 +18,7 @@ class DropItemElement : public TriggerVolume {
 public:
     // Requests the item from the server. Returns whether the request was sent; if so, the item can't be
     // requested again until AllowPickupAgain is called.
-    using ItemRequest = std::function<bool(int itemID, int itemGuid)>;
+    using ItemRequest = std::function<bool(int itemID, int itemUid)>;
 
     ~DropItemElement() override;
 
@@ -50,5 +50,8 @@ private:
     engine::Ref<QivModelObject> _object;  // the item's model
     std::string _goKey;                   // the name of the model's pool; empty for weapons
     engine::CoroutineHandle coDestory;    // offers the item, and removes it when its time is over
-    ItemRequest _onClickChangeWeapon;     // requests the offered item; null while the item isn't offered
+
+    // Requests the offered item from the server. Null while the item isn't offered.
+    ItemRequest& StoredRequest() { return _onClickChangeWeapon; }
+    ItemRequest _onClickChangeWeapon;
 };

@@ -147,7 +147,7 @@ void InteractItemElement::Fill(const DropItem& content, int price) {
 // Empties and closes the box that contains this item. Returns false if no box does.
 bool InteractItemElement::Deactivate(int guid) {
     const auto found = std::ranges::find_if(
-        AllBoxes(), [&](const auto& box) { return box->_dropItem && box->_dropItem->GUID == guid; });
+        AllBoxes(), [&](const auto& box) { return box->_dropItem && box->_dropItem->Uid() == guid; });
     if (found == AllBoxes().end()) return false;
     (*found)->DeactivateInteraction();
     return true;
@@ -156,7 +156,7 @@ bool InteractItemElement::Deactivate(int guid) {
 void InteractItemElement::AllowPickupAgain(int guid) {
     const auto boxes = AllBoxes();  // a copy, because Retrigger() calls listeners, which can change the list
     for (const auto& box : boxes)
-        if (box && box->_dropItem && box->_dropItem->GUID == guid) box->Retrigger();
+        if (box && box->_dropItem && box->_dropItem->Uid() == guid) box->Retrigger();
 }
 
 void InteractItemElement::DeactivateStageItem(int stageID) {
@@ -202,19 +202,18 @@ void InteractItemElement::DeactivateInteraction() {
 // Opens the box for a player who can pay for its content, and offers him the content. `playerCost` is the
 // number of points that he has in this raid, not the price.
 bool InteractItemElement::OnInteraction(PurchaseRequest requestPurchase, int playerCost) {
-    const int price = _getCost;
-    if (!_dropItem || playerCost < price) return false;
+    if (!_dropItem || playerCost < Price()) return false;
     OpenLid();
-    const bool isEmpty = _dropItem->ID == 0;
+    const bool isEmpty = _dropItem->ItemID() == 0;
     if (!isEmpty) OfferContent(std::move(requestPurchase));
     return true;
 }
 
 // Makes the HUD ask the player whether he wants to buy the content of the box.
 void InteractItemElement::OfferContent(PurchaseRequest requestPurchase) {
-    _onClickChangeWeapon = std::move(requestPurchase);  // kept until the player accepts
+    StoredRequest() = std::move(requestPurchase);  // kept until the player accepts
     const auto onAccepted = [self = Ref(this)] { return self && self->BuyOfferedContent(); };
-    MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ID);
+    MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ItemID());
 }
 
 void InteractItemElement::OpenLid() {
@@ -247,20 +246,20 @@ bool InteractItemElement::OnClickChangeWeapon() { return BuyOfferedContent(); }
 
 // Asks the server for the content that the player has agreed to buy. Returns whether the request was sent.
 bool InteractItemElement::BuyOfferedContent() {
-    const PurchaseRequest& requestPurchase = _onClickChangeWeapon;
+    const PurchaseRequest& requestPurchase = StoredRequest();
     if (!requestPurchase || !_dropItem) {
         LogMissingOffer();
         return false;
     }
-    const bool isRequested = requestPurchase(_dropItem->ID, /*itemGuid=*/_dropItem->GUID, /*price=*/_getCost);
+    const bool isRequested = requestPurchase(_dropItem->ItemID(), _dropItem->Uid(), Price());
     if (isRequested) IgnorePlayers();  // no second request while the server decides
     return isRequested;
 }
 
 void InteractItemElement::OnExitBound() {
-    const bool isOffered = static_cast<bool>(_onClickChangeWeapon);
-    _onClickChangeWeapon = nullptr;
-    if (isOffered && _dropItem) MatchEvents::Instance().pickupWithdrawn(_dropItem->ID);
+    const bool isOffered = static_cast<bool>(StoredRequest());
+    StoredRequest() = nullptr;
+    if (isOffered && _dropItem) MatchEvents::Instance().pickupWithdrawn(_dropItem->ItemID());
 }
 
 void InteractItemElement::OnDestroyed() {

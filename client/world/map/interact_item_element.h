@@ -28,7 +28,7 @@ public:
     using DropItem = QivServerCommon::GameProtocol::DropItem;
     // Requests the content from the server. Returns whether the request was sent; if so, the content can't be
     // requested again until AllowPickupAgain is called.
-    using PurchaseRequest = std::function<bool(int itemID, int itemGuid, int price)>;
+    using PurchaseRequest = std::function<bool(int itemID, int itemUid, int price)>;
 
     ~InteractItemElement() override;
 
@@ -53,6 +53,7 @@ private:
     static engine::Ref<InteractItemElement> TurnIntoBox(engine::SceneObject& model);
     void Init(const engine::Ref<QivModelObject>& model, const glm::vec3& pos, const glm::quat& rot);
     void Fill(const DropItem& content, int price);
+    int Price() const { return _getCost; }
     void AddCollider();
     void OfferContent(PurchaseRequest requestPurchase);
     bool BuyOfferedContent();
@@ -71,6 +72,7 @@ private:
     int _indicatorKey = kNoEffect;    // the glow of a box that contains something
     int _spawnEffectKey = kNoEffect;  // the effect of opening the box
     engine::Ref<QivModelObject> _targetModel;
-    // Requests the offered content. Null while the content isn't offered.
+    // Requests the offered content from the server. Null while the content isn't offered.
+    PurchaseRequest& StoredRequest() { return _onClickChangeWeapon; }
     PurchaseRequest _onClickChangeWeapon;
 };

@@ -38,7 +38,7 @@ DropItem FallingWeapon(int weaponItemID, int numberInMatch, const Pose& spawnPoi
 // Returns the item id of the weapon that the current map has at this spawn point, and 0 or less for none.
 int WeaponAt(int spawnNumber) {
     const auto* maps = GameData::getMapInfoTable();
-    const int mapID = GameRoom::currentRoomInfo().MI;
+    const int mapID = GameRoom::currentRoomInfo().MapID();
     const auto* map = maps ? maps->GetItem(mapID) : nullptr;
     const auto* weaponTable = GameData::getWeaponSpawnNumTable();
     if (!map || !weaponTable) return 0;
