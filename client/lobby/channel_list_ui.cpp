@@ -115,7 +115,7 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     inventory.SetFixedItemByArray(counters);
     for (const InventoryItem& item : ownedItems) ItemManager::CreateItem(item);
     for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});
-    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // UID: ids of the bag's weapons
+    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // UID: ids of the bag's items
 }
 
 // Stores which missions the player can do or has completed, unless the servers have switched missions off.

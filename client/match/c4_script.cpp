@@ -24,7 +24,7 @@ using namespace engine;
 namespace {
 
 constexpr float kBombRadius = 0.1f;      // collider of a bomb on the ground or in flight
-constexpr float kInteractionRadius = 2;  // within so many metres, players can pick up or defuse the bomb
+constexpr float kInteractionRadius = 2;  // players this near can pick up or defuse the bomb
 constexpr float kThrowForce = 20, kDownwardForce = 5;
 constexpr float kModelScale = 2.25f;  // makes the model as large as in the hands of a character
 constexpr double kPickupDelay = 1;    // seconds

@@ -204,7 +204,7 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
     const bool isKnife = weapon->nWeaponClass == WEAPON_CLASS_STRIKE;
     PlayHitSound(isKnife ? "sound_karambit_hit_body" : "sound_hit_e",
                  by ? by->GetPos() : Cameras::ViewPosition());
-    constexpr float kShakeInterval = 0.04f;  // seconds between the two offsets of the camera
+    constexpr float kShakeInterval = 0.04f;  // seconds until the camera moves to the next offset
     Cameras::Instance().ShakeGameCamera({0.1f, -0.1f, 0.05f}, {-0.1f, 0.05f, 0}, kShakeInterval);
 }
 

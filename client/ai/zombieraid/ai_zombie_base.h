@@ -30,7 +30,7 @@ public:
         int DamagePerAmmo = 0;        // damage of each hit on a player
         int Shild = 0;                // damage that the shield absorbs
         float RageDamageLimit = 100;  // see CountDamage()
-        int ReseultScore = 0;         // unused
+        int ReseultScore = 0;         // set, but never read
         bool isBoss = false, isHaveShiled = false;
         float ShiledTime = 0;  // seconds until the shield disappears; 0: only damage destroys it
         std::map<ZSoundType, std::vector<std::string>> SoundDict;
