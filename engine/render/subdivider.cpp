@@ -48,8 +48,8 @@ std::size_t CornerAt(float u, float v) {
 
 // Transforms the vertices of the mesh into world space, and finds all point lights that reach the object.
 Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting,
-                       const Aabb& mainRegion, bool isLowLod)
-    : mainRegion_(mainRegion), maxLightError_(isLowLod ? 0.04f : 0.02f) {  // light goes from 0 to about 1
+                       const Aabb& mainRegion, bool isLowDetail)
+    : mainRegion_(mainRegion), maxLightError_(isLowDetail ? 0.04f : 0.02f) {  // light goes from 0 to about 1
     const Pose& pose = object.pose;
     points.reserve(object.mesh->vertices.size());
     for (const Mesh::Vertex& vertex : object.mesh->vertices) {

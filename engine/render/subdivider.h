@@ -27,7 +27,7 @@ public:
 
     // `mainRegion` is where most objects of the world are.
     Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting, const Aabb& mainRegion,
-               bool isLowLod);
+               bool isLowDetail);
 
     // Returns all parts of the triangles. Whether an edge is divided depends on that edge alone, so triangles
     // on both sides of it are divided at the same point, and no gap opens between them.
