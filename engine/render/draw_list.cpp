@@ -224,10 +224,10 @@ std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, boo
                   .lod = drawable.lod,
                   .canBeMerged = canBeMerged};
     if (key == lastKey_) return lastGroupIndex_;  // objects often add several copies of a mesh in a row
-    const auto [entry, isNew] = groupIndices_.try_emplace(key, groups_.size());
+    const auto [keyAndIndex, isNew] = groupIndices_.try_emplace(key, groups_.size());
     if (isNew) groups_.push_back({.drawable = drawable, .canBeMerged = canBeMerged});
     lastKey_ = key;
-    lastGroupIndex_ = entry->second;
+    lastGroupIndex_ = keyAndIndex->second;
     return lastGroupIndex_;
 }
 

@@ -132,7 +132,7 @@ void AddPointLights(const GroundLightMapGrid& grid, const std::vector<PointLight
 }
 
 // Gives the outermost pixels of the light map the same light. All ground up to the horizon gets their light,
-// which a lamp or a wall mustn't change.
+// which a point light or a wall mustn't change.
 void SetBorderLight(const GroundLightMapGrid& grid, const glm::vec3& borderLight,
                     std::vector<glm::vec3>& light) {
     const int right = grid.sizeInPixels.x - 1, top = grid.sizeInPixels.y - 1;
@@ -208,8 +208,8 @@ std::optional<float> MostCommonBaseHeight(const std::vector<float>& baseHeights)
     if (baseHeights.empty()) return std::nullopt;
     std::map<int, int> countByHeight;  // in decimetres
     for (const float height : baseHeights) ++countByHeight[static_cast<int>(std::lround(height * 10))];
-    const auto mostObjects =
-        std::ranges::max_element(countByHeight, {}, [](const auto& entry) { return entry.second; });
+    const auto mostObjects = std::ranges::max_element(
+        countByHeight, {}, [](const auto& heightAndCount) { return heightAndCount.second; });
     return static_cast<float>(mostObjects->first) / 10;
 }
 

@@ -44,9 +44,9 @@ private:
         glm::vec3 position;
         float range, brightness;
 
-        float BrightnessAt(const glm::vec3& surfacePosition, float lampHeight) const;
+        float BrightnessAt(const glm::vec3& surfacePosition, float lightHeight) const;
         float InterpolationError(const glm::vec3& a, const glm::vec3& b, float positionOnEdge,
-                                 float lampHeight) const;
+                                 float lightHeight) const;
     };
 
     std::optional<std::size_t> FindEdgeToDivide(const Triangle& triangle) const;
