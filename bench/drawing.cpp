@@ -153,13 +153,13 @@ void FillWithBoxesAndCharacters(const TestScene& scene, const glm::quat& bodyPar
                                 DrawList& drawList) {
     auto& instances = drawList.opaque.instances;
     PlaceInstances(bodyPartRotation, instances);
-    drawList.opaque.draws = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
-                              .firstInstance = 0,
-                              .instanceCount = kBoxCount},
-                             {.drawable = {.mesh = scene.bodyPartMesh, .texture = nullptr},
-                              .firstInstance = kBoxCount,
-                              .instanceCount = kBodyPartCount}};
-    drawList.shadowCasters.draws = drawList.opaque.draws;
+    drawList.opaque.drawCalls = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
+                                  .firstInstance = 0,
+                                  .instanceCount = kBoxCount},
+                                 {.drawable = {.mesh = scene.bodyPartMesh, .texture = nullptr},
+                                  .firstInstance = kBoxCount,
+                                  .instanceCount = kBodyPartCount}};
+    drawList.shadowCasters.drawCalls = drawList.opaque.drawCalls;
     drawList.shadowCasters.instances = instances;
 }
 

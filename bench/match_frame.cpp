@@ -381,7 +381,7 @@ private:
     // Draws the larger moving meshes, one by one.
     void DrawSingleMeshes(const DrawList::DynamicBatch& batch) {
         glBindVertexArray(singleMeshArray_);
-        for (const auto& draw : batch.draws) {
+        for (const auto& draw : batch.drawCalls) {
             resources_.Bind(draw.drawable.mesh);
             for (std::size_t i = 0; i < draw.instanceCount; ++i) {
                 SetTransform(batch.instances[draw.firstInstance + i]);

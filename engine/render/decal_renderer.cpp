@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/core/maths.h"
-#include "engine/render/active_list.h"
+#include "engine/render/active_components.h"
 #include "engine/render/draw_list.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -35,9 +35,9 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float halfSize) {
     }
 }
 
-// Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `polygon` and `halfSize`
-// are in the decal's space, and `normal` is the normal of the surface in the world.
-void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decalPose,
+// Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `localPolygon` and
+// `halfSize` are in the decal's space, and `normal` is the normal of the surface in the world.
+void AppendDecalPolygon(const std::vector<glm::vec3>& localPolygon, const Pose& decalPose,
                         const glm::vec3& halfSize, const glm::vec3& normal,
                         std::vector<Mesh::Vertex>& vertices) {
     constexpr float kHeightAboveSurface = 0.004f;  // metres; otherwise the surface would hide the decal
@@ -51,11 +51,11 @@ void AppendDecalPolygon(const std::vector<glm::vec3>& polygon, const Pose& decal
     };
     // The draw list only takes quads, so the polygon is split into a fan of quads. If a triangle is left over
     // at the end, its last corner is repeated.
-    for (std::size_t corner = 1; corner + 1 < polygon.size(); corner += 2) {
-        addVertex(polygon[0]);
-        addVertex(polygon[corner]);
-        addVertex(polygon[corner + 1]);
-        addVertex(polygon[std::min(corner + 2, polygon.size() - 1)]);
+    for (std::size_t corner = 1; corner + 1 < localPolygon.size(); corner += 2) {
+        addVertex(localPolygon[0]);
+        addVertex(localPolygon[corner]);
+        addVertex(localPolygon[corner + 1]);
+        addVertex(localPolygon[std::min(corner + 2, localPolygon.size() - 1)]);
     }
 }
 
@@ -147,7 +147,7 @@ void DecalRenderer::ProjectOntoMeshes() const {
     const glm::vec3 halfSize = HalfSizeOfBox();
     const Aabb bounds = Bounds();
     const LayerMask receivingLayers = ReceivingLayers();
-    for (const MeshRenderer* renderer : ActiveList<MeshRenderer>::All()) {
+    for (const MeshRenderer* renderer : ActiveComponents<MeshRenderer>::All()) {
         const bool receivesDecals =
             renderer->mesh && ContainsLayer(receivingLayers, renderer->Owner().layer) && IsOpaque(*renderer);
         if (receivesDecals && Overlap(renderer->Bounds(), bounds))

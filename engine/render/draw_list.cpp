@@ -7,7 +7,7 @@
 #include <glm/matrix.hpp>
 #include <tuple>
 
-#include "engine/render/active_list.h"
+#include "engine/render/active_components.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
 #include "engine/scene/scene_object.h"
@@ -151,7 +151,7 @@ glm::vec3 SnapToShadowTexel(const glm::vec3& worldPoint, const glm::quat& sunRot
 }
 
 // Returns what the sun sees of a square, whose size is in metres.
-Frustum SquareSunView(const glm::vec3& centre, const glm::quat& sunRotation, float size) {
+Frustum MakeSquareSunFrustum(const glm::vec3& centre, const glm::quat& sunRotation, float size) {
     // Objects up to this many metres from the centre, along the sunlight, cast and receive shadows.
     constexpr float kHalfDepth = 150;
     const float halfSize = size / 2;
@@ -162,7 +162,7 @@ Frustum SquareSunView(const glm::vec3& centre, const glm::quat& sunRotation, flo
 }
 
 const Sky* CurrentSky() {
-    const auto& skies = ActiveList<Sky>::All();
+    const auto& skies = ActiveComponents<Sky>::All();
     return skies.empty() ? nullptr : skies.back();
 }
 
@@ -199,47 +199,47 @@ std::span<const std::uint32_t> DrawList::Drawable::Indices() const {
 // Combines the hashes of the pointers. The small members get the lowest four bits, one or two bits each.
 std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
     return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 16 +
-           static_cast<std::size_t>(key.canJoinMergedMesh * 8 + key.isMirrored * 4 + key.lod);
+           static_cast<std::size_t>(key.canBeMerged * 8 + key.isMirrored * 4 + key.lod);
 }
 
 // Whether a copy can become a part of the merged mesh, which only has positions, normals and colours.
-bool DrawList::DynamicBatch::CanJoinMergedMesh(const Drawable& drawable, const Instance& instance) {
+bool DrawList::DynamicBatch::CanBeMerged(const Drawable& drawable, const Instance& instance) {
     return !drawable.texture && instance.style.shading == Instance::kLit && instance.style.additive == 0 &&
            instance.highlight == 0;
 }
 
 // Adds a copy of a mesh.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
-    const std::size_t groupIndex = FindOrAddGroup(drawable, CanJoinMergedMesh(drawable, instance));
-    ++groups_[groupIndex].copyCount;
+    const std::size_t groupIndex = FindOrAddGroup(drawable, CanBeMerged(drawable, instance));
+    ++groups_[groupIndex].instanceCount;
     addedInstances_.emplace_back(groupIndex, instance);
 }
 
 // Returns the index of the group for copies of this mesh that are drawn in the same way. Adds the group if it
 // doesn't exist yet.
-std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool canJoinMergedMesh) {
+std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool canBeMerged) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
                   .isMirrored = drawable.isMirrored,
                   .lod = drawable.lod,
-                  .canJoinMergedMesh = canJoinMergedMesh};
+                  .canBeMerged = canBeMerged};
     if (key == lastKey_) return lastGroupIndex_;  // objects often add several copies of a mesh in a row
-    const auto [entry, isNew] = groupIndices_.try_emplace(key, groups_.size());
-    if (isNew) groups_.push_back({.drawable = drawable, .canJoinMergedMesh = canJoinMergedMesh});
+    const auto [keyAndIndex, isNew] = groupIndices_.try_emplace(key, groups_.size());
+    if (isNew) groups_.push_back({.drawable = drawable, .canBeMerged = canBeMerged});
     lastKey_ = key;
-    lastGroupIndex_ = entry->second;
+    lastGroupIndex_ = keyAndIndex->second;
     return lastGroupIndex_;
 }
 
 // Merges all copies of small meshes into a single mesh, which SceneRenderer draws at once. Each other mesh
 // gets a draw call for its copies.
 void DrawList::DynamicBatch::CreateDrawCalls() {
-    for (CopyGroup& group : groups_) {
+    for (InstanceGroup& group : groups_) {
         group.mergedVertices = FindMergeableVertices(group);
         if (!group.mergedVertices) AddDrawCall(group);
     }
     for (const auto& [groupIndex, instance] : addedInstances_) {
-        CopyGroup& group = groups_[groupIndex];
+        InstanceGroup& group = groups_[groupIndex];
         if (group.mergedVertices)
             AppendToMergedMesh(group.drawable, *group.mergedVertices, instance);
         else
@@ -249,15 +249,15 @@ void DrawList::DynamicBatch::CreateDrawCalls() {
 
 // Adds a draw call for all copies of a group, and makes room for their instances, which have to be next to
 // each other.
-void DrawList::DynamicBatch::AddDrawCall(CopyGroup& group) {
+void DrawList::DynamicBatch::AddDrawCall(InstanceGroup& group) {
     group.nextInstance = instances.size();
-    draws.push_back({.drawable = std::move(group.drawable),
-                     .firstInstance = instances.size(),
-                     .instanceCount = group.copyCount});
-    instances.resize(instances.size() + group.copyCount);
+    drawCalls.push_back({.drawable = std::move(group.drawable),
+                         .firstInstance = instances.size(),
+                         .instanceCount = group.instanceCount});
+    instances.resize(instances.size() + group.instanceCount);
 }
 
-void DrawList::DynamicBatch::AddInstanceToDrawCall(CopyGroup& group, const Instance& instance) {
+void DrawList::DynamicBatch::AddInstanceToDrawCall(InstanceGroup& group, const Instance& instance) {
     instances[group.nextInstance] = instance;
     ++group.nextInstance;
 }
@@ -265,28 +265,28 @@ void DrawList::DynamicBatch::AddInstanceToDrawCall(CopyGroup& group, const Insta
 // Returns the vertices that each copy adds to the merged mesh, or null if the copies can't be merged, for
 // example because they have too many triangles in total.
 std::optional<DrawList::DynamicBatch::VertexRange> DrawList::DynamicBatch::FindMergeableVertices(
-    const CopyGroup& group) {
+    const InstanceGroup& group) {
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
-    if (!group.canJoinMergedMesh) return std::nullopt;
+    if (!group.canBeMerged) return std::nullopt;
     const auto triangles = group.drawable.Indices();
-    if (triangles.empty() || triangles.size() / 3 * group.copyCount > kMaxMerged) return std::nullopt;
+    if (triangles.empty() || triangles.size() / 3 * group.instanceCount > kMaxMerged) return std::nullopt;
     const auto [first, last] = std::ranges::minmax(triangles);
     const std::uint32_t vertexCount = last - first + 1;
-    if (vertexCount * group.copyCount > kMaxMerged) return std::nullopt;
+    if (vertexCount * group.instanceCount > kMaxMerged) return std::nullopt;
     return VertexRange{first, vertexCount};
 }
 
 // Appends a copy of a mesh to the merged mesh. `sourceVertices` are those that the level of detail needs.
 void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                                 const Instance& instance) {
-    const auto firstMerged = static_cast<std::uint32_t>(vertices.size());
+    const auto firstNewVertex = static_cast<std::uint32_t>(vertices.size());
     AppendTransformedVertices(*drawable.mesh, sourceVertices, instance);
     const auto sourceIndices = drawable.Indices();
     for (std::size_t i = 0; i < sourceIndices.size(); i += 3) {
         std::array<std::uint32_t, 3> triangle{sourceIndices[i], sourceIndices[i + 1], sourceIndices[i + 2]};
         if (drawable.isMirrored) std::swap(triangle[1], triangle[2]);  // otherwise it would face backwards
         for (const std::uint32_t index : triangle)
-            indices.push_back(index - sourceVertices.first + firstMerged);
+            indices.push_back(index - sourceVertices.first + firstNewVertex);
     }
 }
 
@@ -295,11 +295,11 @@ void DrawList::DynamicBatch::AppendToMergedMesh(const Drawable& drawable, const 
 void DrawList::DynamicBatch::AppendTransformedVertices(const Mesh& mesh, const VertexRange& sourceVertices,
                                                        const Instance& instance) {
     const std::array<glm::vec3, 3> normalMatrix = NormalMatrix(instance.meshToWorld);
-    const std::size_t firstMerged = vertices.size();
-    vertices.resize(firstMerged + sourceVertices.count);
+    const std::size_t firstNewVertex = vertices.size();
+    vertices.resize(firstNewVertex + sourceVertices.count);
     for (std::uint32_t i = 0; i < sourceVertices.count; ++i) {
         const Mesh::Vertex& source = mesh.vertices[sourceVertices.first + i];
-        Mesh::Vertex& merged = vertices[firstMerged + i];
+        Mesh::Vertex& merged = vertices[firstNewVertex + i];
         merged.position = TransformPoint(instance.meshToWorld, source.position);
         merged.normal = TransformNormal(normalMatrix, source.normal);
         merged.colour = MultiplyColours(source.colour, instance.colour);
@@ -307,7 +307,7 @@ void DrawList::DynamicBatch::AppendTransformedVertices(const Mesh& mesh, const V
 }
 
 void DrawList::DynamicBatch::Clear() {
-    draws.clear();
+    drawCalls.clear();
     instances.clear();
     vertices.clear();
     indices.clear();
@@ -323,7 +323,7 @@ void DrawList::DynamicBatch::Clear() {
 void DrawList::Collect(const Camera& newCamera) {
     const LayerMask visibleLayers = newCamera.VisibleLayers();
     PrepareForCamera(newCamera, visibleLayers);
-    for (const Renderer* renderer : ActiveList<Renderer>::All())
+    for (const Renderer* renderer : ActiveComponents<Renderer>::All())
         if (ContainsLayer(visibleLayers, renderer->Owner().layer)) renderer->AddTo(*this);
 
     opaque.CreateDrawCalls();
@@ -337,7 +337,7 @@ void DrawList::PrepareForCamera(const Camera& newCamera, LayerMask visibleLayers
     Clear();
     SetCamera(newCamera);
     sky = CurrentSky();
-    lighting = Lighting::Current();
+    lighting = Lighting::FromActiveLights();
     staticBatch.Update(World::current->clock.frameNumber, lighting);
     isViewModelPass = IsViewModelCamera();
     if (isViewModelPass) return;  // drawn over a finished world, with the light that was prepared for it
@@ -375,9 +375,9 @@ void DrawList::PrepareWorldLight(LayerMask visibleLayers) {
 void DrawList::Clear() {
     opaque.Clear();
     shadowCasters.Clear();
-    movingShadowAreas.clear();
+    dynamicShadowAreas.clear();
     lastShadowCaster_ = nullptr;
-    transparentDraws.clear();
+    transparentDrawCalls.clear();
     transparentInstances.clear();
     transparentVertices.clear();
     pendingDraws_.clear();
@@ -414,17 +414,17 @@ void DrawList::FitShadowFrustum() {
 // Lets the shadow map cover a square around the part of the view in which shadows are drawn, as seen from the
 // sun.
 void DrawList::FitShadowFrustumToView(const Light& sun) {
-    // As fractions of the shadow distance. The square begins a little behind the camera.
-    constexpr float kStart = -0.1f, kEnd = 1;
+    // Of the shadow distance. The square starts a little behind the camera.
+    constexpr float kStartFraction = -0.1f, kEndFraction = 1;
     const float shadowDistance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = shadowDistance * (kEnd - kStart);
-    const glm::vec3 centre = eye + forward * shadowDistance * ((kStart + kEnd) / 2);
+    const float size = shadowDistance * (kEndFraction - kStartFraction);
+    const glm::vec3 centre = eye + forward * shadowDistance * ((kStartFraction + kEndFraction) / 2);
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
     // Shadow edges would flicker if the centre followed the camera by less than a texel.
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
     const glm::vec3 snappedCentre = SnapToShadowTexel(centre, sunRotation, texelSize);
     shadowAreaSize = glm::vec2(size);
-    shadowFrustum = SquareSunView(snappedCentre, sunRotation, size);
+    shadowFrustum = MakeSquareSunFrustum(snappedCentre, sunRotation, size);
 }
 
 // Returns where a flash lights the world. The player's own weapon is only shown by another camera, and isn't
@@ -439,7 +439,7 @@ glm::vec3 DrawList::FlashPosition(const Light& light, LayerMask visibleLayers) c
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     flashes.clear();
     if (!Quality::Instance().flashLights) return;
-    for (const Light* light : ActiveList<Light>::All()) {
+    for (const Light* light : ActiveComponents<Light>::All()) {
         if (light->kind != Light::Kind::Flash) continue;
         const float strength = light->CurrentStrength();
         if (strength <= 0) continue;
@@ -590,10 +590,10 @@ void DrawList::AddShadowCaster(const MeshToDraw& meshToDraw, float sinkDepth) {
 void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
     const Rect meshArea = shadowFrustum.ProjectedRect(box);
     if (lastShadowCaster_ == &renderer) {
-        Rect& area = movingShadowAreas.back();
+        Rect& area = dynamicShadowAreas.back();
         area = {glm::min(area.min, meshArea.min), glm::max(area.max, meshArea.max)};
     } else {
-        movingShadowAreas.push_back(meshArea);
+        dynamicShadowAreas.push_back(meshArea);
         lastShadowCaster_ = &renderer;
     }
 }
@@ -607,7 +607,7 @@ void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> 
                         float depthFadeDistance) {
     const Material* const material = FindVisibleMaterial(renderer, /*index=*/0);
     if (!material || quadVertices.empty()) return;
-    Instance instance = MakeInstance(*material, Instance::kAlreadyInWorld);
+    Instance instance = MakeInstance(*material, Instance::kIdentityMatrix);
     if (renderer.materials.empty()) instance.style.shading = Instance::kUnlit;  // the default material is lit
     instance.style.depthFadeDistance = depthFadeDistance;
     const std::size_t firstVertex = transparentVertices.size();
@@ -652,14 +652,14 @@ glm::vec2 ClipSpaceToSmokeGrid(const glm::vec2& clipPosition) {
 }
 
 // Returns the width and height in clip space of something that is one metre large and one metre away.
-glm::vec2 ClipSizeOfOneMetre(const Frustum& view) {
+glm::vec2 ClipUnitsPerMetre(const Frustum& view) {
     const glm::mat4 rows = glm::transpose(view.ToClip());  // the first is for widths, the second for heights
     return {glm::length(glm::vec3(rows[0])), glm::length(glm::vec3(rows[1]))};
 }
 
 // Returns how many columns and rows of the grid something covers. `size` and `viewDepth` are in metres.
-glm::vec2 SizeInSmokeGrid(float size, float viewDepth, const glm::vec2& clipSizeOfOneMetre) {
-    const glm::vec2 clipSize = clipSizeOfOneMetre * size / viewDepth;
+glm::vec2 SizeInSmokeGrid(float size, float viewDepth, const glm::vec2& clipUnitsPerMetre) {
+    const glm::vec2 clipSize = clipUnitsPerMetre * size / viewDepth;
     return clipSize / 2.0f * glm::vec2(kSmokeGridWidth, kSmokeGridHeight);
 }
 
@@ -669,12 +669,12 @@ struct DrawList::SmokeParticle {
     float viewDepth;                         // metres in front of the camera
     glm::vec2 centreInGrid, halfSizeInGrid;  // in cells of the smoke grid
     std::size_t firstVertex;
-    RingOpacities opacitiesFromCentre;
+    RingOpacities opacityByRing;
 
     // Returns the lowest opacity at a distance from the centre, which is 1 at the edge.
     float MinOpacityAt(float radius) const {
         const std::size_t ring = RingAt(radius);
-        return ring < kRingCount ? opacitiesFromCentre[ring] : 0;
+        return ring < kRingCount ? opacityByRing[ring] : 0;
     }
     struct CellRange {
         glm::ivec2 first, end;
@@ -740,7 +740,7 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
 // Returns all smoke particles in front of the camera, to find out which of them are hidden.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
-    const glm::vec2 clipSizeOfOneMetre = ClipSizeOfOneMetre(view);
+    const glm::vec2 clipUnitsPerMetre = ClipUnitsPerMetre(view);
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
         const Instance& instance = unsortedInstances_[draw.firstInstance];
@@ -749,7 +749,7 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
         for (std::size_t firstVertexOfQuad = draw.firstVertex; firstVertexOfQuad < endVertex;
              firstVertexOfQuad += kVerticesPerQuad) {
             const auto particle =
-                MeasureSmokeParticle(firstVertexOfQuad, draw.drawable.texture, clipSizeOfOneMetre);
+                ProjectSmokeParticle(firstVertexOfQuad, draw.drawable.texture, clipUnitsPerMetre);
             if (particle) smoke.push_back(*particle);
         }
     }
@@ -758,9 +758,9 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
 
 // Returns which part of the screen a smoke particle covers, and how much it hides there, from its centre to
 // its edge. Returns null if the particle isn't in front of the camera. Its quad starts at `firstVertex`.
-std::optional<DrawList::SmokeParticle> DrawList::MeasureSmokeParticle(
+std::optional<DrawList::SmokeParticle> DrawList::ProjectSmokeParticle(
     std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
-    const glm::vec2& clipSizeOfOneMetre) {
+    const glm::vec2& clipUnitsPerMetre) {
     const Mesh::Vertex &corner = transparentVertices[firstVertex],
                        &oppositeCorner = transparentVertices[firstVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
@@ -770,9 +770,9 @@ std::optional<DrawList::SmokeParticle> DrawList::MeasureSmokeParticle(
     const float halfSize = HalfSideOfSquare(corner.position, oppositeCorner.position);
     return SmokeParticle{.viewDepth = viewDepth,
                          .centreInGrid = ClipSpaceToSmokeGrid(glm::vec2(clipCentre) / viewDepth),
-                         .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, clipSizeOfOneMetre),
+                         .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, clipUnitsPerMetre),
                          .firstVertex = firstVertex,
-                         .opacitiesFromCentre = ParticleOpacities(texture, corner.colour)};
+                         .opacityByRing = ParticleOpacities(texture, corner.colour)};
 }
 
 // Returns how much a smoke particle hides in each ring. The alpha of its colour makes the whole texture more
@@ -807,14 +807,14 @@ const DrawList::RingOpacities& DrawList::TextureOpacities(const std::shared_ptr<
     if (!texture) return kOpaque;
     if (texture != lastSmokeTexture_) {  // most particles have the same texture
         lastSmokeTexture_ = texture;
-        lastTextureOpacities_ = MeasureOpacities(*texture);
+        lastTextureOpacities_ = FindMinOpacityPerRing(*texture);
     }
     return lastTextureOpacities_;
 }
 
 // Divides a texture into rings around its centre, and returns the opacity of the most transparent pixel in
 // each. However a particle is rotated, it hides at least this much of what is behind it.
-DrawList::RingOpacities DrawList::MeasureOpacities(const Texture& texture) {
+DrawList::RingOpacities DrawList::FindMinOpacityPerRing(const Texture& texture) {
     RingOpacities opacities;
     opacities.fill(1);
     const glm::ivec2 size = texture.Size();
@@ -845,7 +845,7 @@ void DrawList::SortPendingDraws() {
     std::ranges::sort(pendingDraws_, {}, sortKey);
 }
 
-// Fills `transparentDraws` with all transparent objects, in the order in which they have to be drawn.
+// Fills `transparentDrawCalls` with all transparent objects, in the order in which they have to be drawn.
 // Neighbours that look the same become one draw call.
 void DrawList::SortTransparent() {
     SortPendingDraws();
@@ -861,25 +861,25 @@ void DrawList::SortTransparent() {
 }
 
 bool DrawList::HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const {
-    return !transparentDraws.empty() && transparentDraws.back().drawable == draw.drawable &&
-           transparentDraws.back().depthOnly == draw.depthOnly;
+    return !transparentDrawCalls.empty() && transparentDrawCalls.back().drawable == draw.drawable &&
+           transparentDrawCalls.back().depthOnly == draw.depthOnly;
 }
 
-bool DrawList::LooksLikeLastDraw(const DrawCall& quads, const Instance& instance) const {
+bool DrawList::CanMergeWithLastDraw(const DrawCall& quads, const Instance& instance) const {
     return HasSameMeshAndTextureAsLastDraw(quads) &&
-           transparentInstances[transparentDraws.back().firstInstance] == instance;
+           transparentInstances[transparentDrawCalls.back().firstInstance] == instance;
 }
 
-// Appends the next mesh in the sorted order to `transparentDraws`. If the last draw call in that list is for
-// the same mesh and texture, the mesh is merged with it, because each draw call costs time.
+// Appends the next mesh in the sorted order to `transparentDrawCalls`. If the last draw call in that list is
+// for the same mesh and texture, the mesh is merged with it, because each draw call costs time.
 void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
     const std::size_t sortedInstance = transparentInstances.size();
     transparentInstances.push_back(unsortedInstances_[unsortedDraw.firstInstance]);
     if (HasSameMeshAndTextureAsLastDraw(unsortedDraw)) {
-        transparentDraws.back().instanceCount += unsortedDraw.instanceCount;
+        transparentDrawCalls.back().instanceCount += unsortedDraw.instanceCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDraws.emplace_back(unsortedDraw);
+    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(unsortedDraw);
     sortedDraw.firstInstance = sortedInstance;
 }
 
@@ -890,17 +890,17 @@ void DrawList::AppendTransparentVertices(const DrawCall& quads) {
     transparentVertices.insert(transparentVertices.end(), begin, end);
 }
 
-// Appends the next quads in the sorted order to `transparentDraws`, with copies of their vertices. If they
-// look like those of the last draw call, they are merged with it, because each draw call costs time.
+// Appends the next quads in the sorted order to `transparentDrawCalls`, with copies of their vertices. If
+// they look like those of the last draw call, they are merged with it, because each draw call costs time.
 void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
     const std::size_t firstSortedVertex = transparentVertices.size();
     AppendTransparentVertices(unsortedDraw);
     const Instance& instance = unsortedInstances_[unsortedDraw.firstInstance];
-    if (LooksLikeLastDraw(unsortedDraw, instance)) {
-        transparentDraws.back().vertexCount += unsortedDraw.vertexCount;
+    if (CanMergeWithLastDraw(unsortedDraw, instance)) {
+        transparentDrawCalls.back().vertexCount += unsortedDraw.vertexCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDraws.emplace_back(unsortedDraw);
+    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(unsortedDraw);
     sortedDraw.firstVertex = firstSortedVertex;
     sortedDraw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);

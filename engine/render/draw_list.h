@@ -44,9 +44,9 @@ public:
         static constexpr float kUnlit = 0, kLit = 1, kShadowCatcher = 2;
 
         // The matrix for vertices that are in the world's space already.
-        static constexpr std::array<glm::vec4, 3> kAlreadyInWorld{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
+        static constexpr std::array<glm::vec4, 3> kIdentityMatrix{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
 
-        std::array<glm::vec4, 3> meshToWorld = kAlreadyInWorld;  // row by row
+        std::array<glm::vec4, 3> meshToWorld = kIdentityMatrix;  // row by row
         std::uint32_t colour = 0xffffffff;                       // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
         struct Style {                // one vector in the shader
@@ -75,7 +75,7 @@ public:
         void Clear();
         bool HasMergedMesh() const { return !vertices.empty(); }
 
-        std::vector<DrawCall> draws;
+        std::vector<DrawCall> drawCalls;
         std::vector<Instance> instances;
         std::vector<Mesh::Vertex> vertices;  // the merged mesh, in world space
         std::vector<std::uint32_t> indices;
@@ -86,7 +86,7 @@ public:
             const Texture* texture = nullptr;
             bool isMirrored = false;
             int lod = 0;
-            bool canJoinMergedMesh = false;
+            bool canBeMerged = false;
             bool operator==(const Key&) const = default;
         };
         struct Hash {
@@ -95,25 +95,25 @@ public:
         struct VertexRange {
             std::uint32_t first = 0, count = 0;
         };
-        struct CopyGroup {  // copies of a mesh that are drawn together
+        struct InstanceGroup {  // copies of a mesh that are drawn together
             Drawable drawable;
-            bool canJoinMergedMesh;
-            std::size_t copyCount = 0;
+            bool canBeMerged;
+            std::size_t instanceCount = 0;
             // What each copy adds to the merged mesh; null if the group has a draw call of its own.
             std::optional<VertexRange> mergedVertices = {};
             std::size_t nextInstance = 0;  // where the next copy's instance belongs if it isn't merged
         };
-        static bool CanJoinMergedMesh(const Drawable& drawable, const Instance& instance);
-        std::size_t FindOrAddGroup(const Drawable& drawable, bool canJoinMergedMesh);
-        static std::optional<VertexRange> FindMergeableVertices(const CopyGroup& group);
-        void AddDrawCall(CopyGroup& group);
-        void AddInstanceToDrawCall(CopyGroup& group, const Instance& instance);
+        static bool CanBeMerged(const Drawable& drawable, const Instance& instance);
+        std::size_t FindOrAddGroup(const Drawable& drawable, bool canBeMerged);
+        static std::optional<VertexRange> FindMergeableVertices(const InstanceGroup& group);
+        void AddDrawCall(InstanceGroup& group);
+        void AddInstanceToDrawCall(InstanceGroup& group, const Instance& instance);
         void AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                 const Instance& instance);
         void AppendTransformedVertices(const Mesh& mesh, const VertexRange& sourceVertices,
                                        const Instance& instance);
 
-        std::vector<CopyGroup> groups_;
+        std::vector<InstanceGroup> groups_;
         std::unordered_map<Key, std::size_t, Hash> groupIndices_;
         Key lastKey_{};                   // the key that was last looked up
         std::size_t lastGroupIndex_ = 0;  // the result for lastKey_
@@ -129,8 +129,8 @@ public:
     StaticBatch staticBatch;
     StaticBatch::IndicesByKind staticTriangles;  // visible triangles of the static batch
     DynamicBatch opaque, shadowCasters;          // objects that aren't in the static batch
-    std::vector<Rect> movingShadowAreas;         // where shadowCasters are in the shadow map, from 0 to 1
-    std::vector<DrawCall> transparentDraws;      // in the order in which they have to be drawn
+    std::vector<Rect> dynamicShadowAreas;        // where shadowCasters are in the shadow map, from 0 to 1
+    std::vector<DrawCall> transparentDrawCalls;  // in the order in which they have to be drawn
     std::vector<Instance> transparentInstances;
     std::vector<Mesh::Vertex> transparentVertices;  // four for each quad
     Frustum view{glm::mat4(1)};                     // what the camera sees
@@ -216,18 +216,18 @@ private:
     void RemoveHiddenSmoke();
     void RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw);
     std::vector<SmokeParticle> CollectSmoke();
-    std::optional<SmokeParticle> MeasureSmokeParticle(std::size_t firstVertex,
+    std::optional<SmokeParticle> ProjectSmokeParticle(std::size_t firstVertex,
                                                       const std::shared_ptr<const Texture>& texture,
-                                                      const glm::vec2& clipSizeOfOneMetre);
+                                                      const glm::vec2& clipUnitsPerMetre);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
     RingOpacities ParticleOpacities(const std::shared_ptr<const Texture>& texture, std::uint32_t colour);
     const RingOpacities& TextureOpacities(const std::shared_ptr<const Texture>& texture);
-    static RingOpacities MeasureOpacities(const Texture& texture);
+    static RingOpacities FindMinOpacityPerRing(const Texture& texture);
 
     void SortPendingDraws();
     void SortTransparent();
     bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
-    bool LooksLikeLastDraw(const DrawCall& quads, const Instance& instance) const;
+    bool CanMergeWithLastDraw(const DrawCall& quads, const Instance& instance) const;
     void AppendOrMergeMesh(const DrawCall& unsortedDraw);
     void AppendTransparentVertices(const DrawCall& quads);
     void AppendOrMergeQuads(const DrawCall& unsortedDraw);

@@ -108,8 +108,8 @@ void ReadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<s
 }
 
 // Scales the strip down to half of its size, and adds it to the end of the mipmap.
-void AppendHalvedStrip(std::vector<std::uint8_t>& strip, const glm::ivec2& stripSize,
-                       std::vector<std::uint8_t>& mipmap) {
+void AppendDownsampledStrip(std::vector<std::uint8_t>& strip, const glm::ivec2& stripSize,
+                            std::vector<std::uint8_t>& mipmap) {
     // Two rows become one, so a single row that remains at the end of the texture is left out.
     const bool isRemainingRow = stripSize.y == 1 && !mipmap.empty();
     if (isRemainingRow) return;
@@ -121,16 +121,16 @@ void AppendHalvedStrip(std::vector<std::uint8_t>& strip, const glm::ivec2& strip
 // scaled down for the first mipmap before the next strip. That is faster than going through the whole image
 // twice, because a strip stays in the processor's cache.
 void UploadColourTexture(const Texture& texture) {
-    constexpr int kStripHeight = 16;  // rows; an even number, because the mipmap combines two rows into one
+    constexpr int kRowsPerStrip = 16;  // an even number, because the mipmap combines two rows into one
     const glm::ivec2& size = texture.Size();
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_NEAREST);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.x, size.y, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
     std::vector<std::uint8_t> strip, firstMipmap;
-    for (int row = 0; row < size.y; row += kStripHeight) {
-        const int rowCount = std::min(kStripHeight, size.y - row);
+    for (int row = 0; row < size.y; row += kRowsPerStrip) {
+        const int rowCount = std::min(kRowsPerStrip, size.y - row);
         ReadStrip(texture, row, rowCount, strip);
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row, size.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
-        AppendHalvedStrip(strip, {size.x, rowCount}, firstMipmap);
+        AppendDownsampledStrip(strip, {size.x, rowCount}, firstMipmap);
     }
     UploadMipmaps(firstMipmap, glm::max(size / 2, 1));
 }
@@ -224,7 +224,7 @@ GLuint CreateDepthFramebuffer(GLuint texture) {
 void GpuResources::Bind(const std::shared_ptr<const Texture>& texture) {
     GpuTexture& gpuTexture = textures_[texture.get()];
     if (!gpuTexture.texture) {
-        gpuTexture.original = texture;  // for FreeCopiesOfDestroyedOriginals()
+        gpuTexture.original = texture;  // for FreeGpuCopiesOfDestroyedAssets()
         glGenTextures(1, &gpuTexture.texture);
     }
     glBindTexture(GL_TEXTURE_2D, gpuTexture.texture);
@@ -253,7 +253,7 @@ void GpuResources::SetVertexAttributes() {
 void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     GpuMesh& gpuMesh = meshes_[mesh.get()];
     if (!gpuMesh.vertexBuffer) {
-        gpuMesh.original = mesh;  // for FreeCopiesOfDestroyedOriginals()
+        gpuMesh.original = mesh;  // for FreeGpuCopiesOfDestroyedAssets()
         glGenBuffers(1, &gpuMesh.vertexBuffer);
         glGenBuffers(1, &gpuMesh.indexBuffer);
     }
@@ -300,7 +300,7 @@ void GpuResources::GpuMesh::Free() const {
 
 // Frees the copies of textures and meshes that have been destroyed. Called before each draw, so that a new
 // texture or mesh at the same address doesn't get an old copy.
-void GpuResources::FreeCopiesOfDestroyedOriginals() {
+void GpuResources::FreeGpuCopiesOfDestroyedAssets() {
     const auto freeIfOriginalIsDestroyed = [](const auto& addressAndCopy) {
         const auto& copy = addressAndCopy.second;
         const bool isOriginalDestroyed = copy.original.expired();
@@ -384,9 +384,9 @@ void RenderTarget::CopyTo(GLuint framebuffer) const {
 std::shared_ptr<Texture> RenderTarget::ReadPixels() const {
     // OpenGL can't read a multisampled image, so a copy with averaged samples is read.
     if (sampleCount_ > kNoMultisampling) {
-        const RenderTarget singleSampled(size_, kNoMultisampling);
-        CopyTo(singleSampled.framebuffer_);
-        return singleSampled.ReadPixels();
+        const RenderTarget resolvedTarget(size_, kNoMultisampling);
+        CopyTo(resolvedTarget.framebuffer_);
+        return resolvedTarget.ReadPixels();
     }
     std::vector<std::uint8_t> pixels(static_cast<std::size_t>(size_.x * size_.y * 4));
     glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer_);

@@ -36,7 +36,7 @@ void SetScissor(const glm::ivec2& begin, const glm::ivec2& end);
 // Fills the bound buffer with the elements of several lists, one list after the other. `getList` returns the
 // list in each element of `lists`, for example a member.
 template <class Lists, class GetList = std::identity>
-void UploadLists(GLenum target, const Lists& lists, const GetList& getList = {}) {
+void UploadConcatenated(GLenum target, const Lists& lists, const GetList& getList = {}) {
     std::size_t byteCount = 0;
     for (const auto& list : lists) byteCount += std::span(std::invoke(getList, list)).size_bytes();
     glBufferData(target, static_cast<GLsizeiptr>(byteCount), nullptr, GL_STREAM_DRAW);
@@ -64,7 +64,7 @@ public:
     void BindQuadIndices(std::size_t count);
     // Draws quads with the indices that BindQuadIndices() has bound.
     static void DrawQuads(std::size_t firstQuad, std::size_t quadCount);
-    void FreeCopiesOfDestroyedOriginals();
+    void FreeGpuCopiesOfDestroyedAssets();
 
     // Sets attributes 0 to 3 of the current vertex array to the Mesh::Vertex data in the bound buffer.
     static void SetVertexAttributes();

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/render/active_list.h"
+#include "engine/render/active_components.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -13,9 +13,9 @@ REGISTER_COMPONENT(Light)
 
 void Light::OnActivated() {
     activationTime_ = World::current->clock.gameTime;
-    ActiveList<Light>::Add(this);
+    ActiveComponents<Light>::Add(this);
 }
-void Light::OnDeactivated() { ActiveList<Light>::Remove(this); }
+void Light::OnDeactivated() { ActiveComponents<Light>::Remove(this); }
 
 // Returns the current strength: a flash gets weaker from the moment in which it is switched on.
 float Light::CurrentStrength() const {

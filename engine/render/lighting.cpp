@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <glm/geometric.hpp>
 
-#include "engine/render/active_list.h"
+#include "engine/render/active_components.h"
 #include "engine/render/quality.h"
 #include "engine/scene/scene_object.h"
 
@@ -18,7 +18,7 @@ glm::vec3 EmittedColour(const Light& light) {
 // Returns the first sun that casts shadows. If there is none, returns the first sun, or null without a sun.
 const Light* FindSun() {
     const Light* sunWithoutShadows = nullptr;
-    for (const Light* light : ActiveList<Light>::All()) {
+    for (const Light* light : ActiveComponents<Light>::All()) {
         if (light->kind != Light::Kind::Sun) continue;
         if (light->shadows != Light::Shadows::None) return light;
         if (!sunWithoutShadows) sunWithoutShadows = light;
@@ -29,11 +29,11 @@ const Light* FindSun() {
 }  // namespace
 
 // Collects all lights that are switched on. Flashes aren't among them, see DrawList::FindFlashes.
-Lighting Lighting::Current() {
+Lighting Lighting::FromActiveLights() {
     Lighting lighting;
     lighting.ambientOcclusion = Quality::Instance().ambientOcclusion;
     lighting.sunLight = FindSun();
-    for (const Light* light : ActiveList<Light>::All())
+    for (const Light* light : ActiveComponents<Light>::All())
         if (light->kind == Light::Kind::Point)
             lighting.pointLights.push_back({.position = light->Owner().WorldPose().position,
                                             .range = std::max(light->range, 1e-3f),  // a divisor, never 0

@@ -33,7 +33,7 @@ struct Lighting {
     bool ambientOcclusion = true;
     bool operator==(const Lighting&) const = default;
 
-    static Lighting Current();  // with all lights that are switched on, except for flashes
+    static Lighting FromActiveLights();  // with all lights that are switched on, except for flashes
 
     glm::vec3 AmbientLight(const glm::vec3& normal) const;
     glm::vec3 Sunlight(const glm::vec3& normal) const;

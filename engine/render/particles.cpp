@@ -178,8 +178,8 @@ void Particles::OnLateFrame() {
     if (!isPlaying_) return;
     // The first frame shows the effect's first moment, so that even a short flash is seen when frames take
     // long. The time isn't 0, because Simulate() has to emit the first burst.
-    constexpr double kFirstStep = 1e-5;  // seconds
-    const double elapsed = isFirstFrame_ ? kFirstStep : World::current->clock.deltaTime;
+    constexpr double kFirstTimeStep = 1e-5;  // seconds
+    const double elapsed = isFirstFrame_ ? kFirstTimeStep : World::current->clock.deltaTime;
     isFirstFrame_ = false;
     Simulate(static_cast<float>(elapsed));
     const bool hasEnded = !isEmitting_ && particles_.empty();

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/render/active_list.h"
+#include "engine/render/active_components.h"
 #include "engine/render/camera.h"
 #include "engine/render/draw_list.h"
 #include "engine/scene/class_info.h"
@@ -18,25 +18,25 @@ REGISTER_COMPONENT(MeshRenderer)
 REGISTER_COMPONENT(SkinnedRenderer)
 REGISTER_COMPONENT(SpriteRenderer)
 
-void Renderer::OnActivated() { ActiveList<Renderer>::Add(this); }
-void Renderer::OnDeactivated() { ActiveList<Renderer>::Remove(this); }
+void Renderer::OnActivated() { ActiveComponents<Renderer>::Add(this); }
+void Renderer::OnDeactivated() { ActiveComponents<Renderer>::Remove(this); }
 
 // Returns a material that only this renderer uses, so that changes to it don't affect others. A shared
 // material is replaced by a copy. Returns null if there is no such material.
 std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
-    ownCopies_.resize(materials.size());
-    std::shared_ptr<Material>& ownCopy = ownCopies_[index];
-    if (materials[index] == ownCopy) return ownCopy;
-    ownCopy = std::make_shared<Material>(*materials[index]);
-    materials[index] = ownCopy;
-    return ownCopy;
+    uniqueMaterials_.resize(materials.size());
+    std::shared_ptr<Material>& uniqueMaterial = uniqueMaterials_[index];
+    if (materials[index] == uniqueMaterial) return uniqueMaterial;
+    uniqueMaterial = std::make_shared<Material>(*materials[index]);
+    materials[index] = uniqueMaterial;
+    return uniqueMaterial;
 }
 
 // Whether a camera that shows the object's layer has the object in view. Walls in between don't count.
 bool Renderer::IsVisible() const {
     if (!IsRunning()) return false;
-    return std::ranges::any_of(ActiveList<Camera>::All(), [&](const Camera* camera) {
+    return std::ranges::any_of(ActiveComponents<Camera>::All(), [&](const Camera* camera) {
         if (camera->isUiCamera) return false;
         return ContainsLayer(camera->VisibleLayers(), Owner().layer) &&
                camera->ViewFrustum().Intersects(Bounds());
@@ -92,11 +92,11 @@ Aabb MeshRenderer::Bounds() const {
 
 void MeshRenderer::OnActivated() {
     Renderer::OnActivated();
-    ActiveList<MeshRenderer>::Add(this);
+    ActiveComponents<MeshRenderer>::Add(this);
 }
 void MeshRenderer::OnDeactivated() {
     Renderer::OnDeactivated();
-    ActiveList<MeshRenderer>::Remove(this);
+    ActiveComponents<MeshRenderer>::Remove(this);
 }
 
 // Adds the mesh with its first material, and an outline for each further material that has the shader

@@ -13,7 +13,7 @@ namespace {
 
 // The first instance in the instance buffer. DrawMergedMesh() draws with it, because the vertices of the
 // merged mesh have their final positions and colours already.
-constexpr DrawList::Instance kDefaultInstance;
+constexpr DrawList::Instance kIdentityInstance;
 
 // Replaces the content of the bound buffer.
 template <class T>
@@ -85,13 +85,13 @@ void SetStaticVertexAttributes() {
                               reinterpret_cast<const void*>(offset));
     };
     setAttribute(0, 3, GL_FLOAT, offsetof(Vertex, position));
-    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normalAndLineWidth));
+    setAttribute(1, 4, GL_BYTE, offsetof(Vertex, normalAndPaintedLineWidth));
     setAttribute(2, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, colourInShadow));
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
 }
 
 // Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
-bool HasFadingSmoke(const std::vector<DrawList::Instance>& instances) {
+bool HasSoftParticles(const std::vector<DrawList::Instance>& instances) {
     return std::ranges::any_of(
         instances, [](const DrawList::Instance& instance) { return instance.style.depthFadeDistance > 0; });
 }
@@ -133,9 +133,9 @@ void SceneRenderer::Draw(const DrawList& drawList, const RenderTarget& target) {
     BeginView(target);
     WaitForShadowMap();
     ClearView();
-    DrawOpaqueObjects();
+    DrawDynamicOpaqueObjects();
     if (!drawList.isViewModelPass) DrawEnvironment(target);
-    if (!drawList.transparentDraws.empty()) DrawTransparentObjects(target);
+    if (!drawList.transparentDrawCalls.empty()) DrawTransparentObjects(target);
     ResetState();
 }
 
@@ -144,7 +144,7 @@ void SceneRenderer::BeginDraw(const DrawList& drawList, const RenderTarget& targ
     drawList_ = &drawList;
     canReadDepth_ = CanReadDepth(target);
     programsWithUniforms_.clear();
-    resources_.FreeCopiesOfDestroyedOriginals();
+    resources_.FreeGpuCopiesOfDestroyedAssets();
     SetOpaqueState();
     CreateDynamicVertexArrayOnce();
     UploadInstances(drawList.opaque.instances, drawList.shadowCasters.instances,
@@ -160,7 +160,7 @@ void SceneRenderer::DrawEnvironment(const RenderTarget& target) {
     if (hasSky) DrawSky();
     if (!drawList_->flashes.empty() && canReadDepth_) {
         CopyDepthBuffer(target);
-        DrawFlashLights();
+        DrawMuzzleAndExplosionLights();
     }
 }
 
@@ -249,13 +249,13 @@ void SceneRenderer::ResetState() {
 
 // Draws all opaque objects that aren't in the static batch, such as characters. The small objects come first,
 // merged into a single mesh.
-void SceneRenderer::DrawOpaqueObjects() {
+void SceneRenderer::DrawDynamicOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (drawList_->opaque.HasMergedMesh()) {
         UseSurfaceProgram(shadowFlags);
         DrawMergedMesh(drawList_->opaque);
     }
-    for (const auto& draw : drawList_->opaque.draws) {
+    for (const auto& draw : drawList_->opaque.drawCalls) {
         const auto& texture = draw.drawable.texture;
         UseSurfaceProgram(texture ? shadowFlags | Textured : shadowFlags);
         if (texture) resources_.Bind(texture);
@@ -272,9 +272,9 @@ void SceneRenderer::DrawStaticBatch() {
     if (CountIndices(indicesByKind) == 0) return;
     glBindVertexArray(staticVertexArray_);
     glFrontFace(kMeshWinding);
-    UploadLists(GL_ELEMENT_ARRAY_BUFFER, indicesByKind);
+    UploadConcatenated(GL_ELEMENT_ARRAY_BUFFER, indicesByKind);
 
-    const std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags = StaticBatchShaderFlags();
+    const std::array<unsigned, StaticBatch::kSurfaceKindCount> shaderFlags = StaticBatchShaderFlags();
     std::size_t firstIndex = 0;
     for (std::size_t kind = 0; kind < indicesByKind.size(); ++kind) {
         const std::size_t indexCount = indicesByKind[kind].size();
@@ -288,11 +288,11 @@ void SceneRenderer::DrawStaticBatch() {
 
 // Returns the flags of the shader variant for each kind of surface in the static batch. Surfaces in the
 // shade, for example, needn't read the shadow map.
-std::array<unsigned, StaticBatch::kSurfaceKinds> SceneRenderer::StaticBatchShaderFlags() const {
+std::array<unsigned, StaticBatch::kSurfaceKindCount> SceneRenderer::StaticBatchShaderFlags() const {
     const unsigned shadowFlags = ShadowFlags();
-    const bool hasUniformLight = drawList_->staticBatch.GroundLightMap().isUniform;
-    const unsigned groundFlags = shadowFlags | GroundShader | (hasUniformLight ? UniformLight : 0);
-    std::array<unsigned, StaticBatch::kSurfaceKinds> shaderFlags{};
+    const bool hasConstantLight = drawList_->staticBatch.GroundLightMap().isConstant;
+    const unsigned groundFlags = shadowFlags | GroundShader | (hasConstantLight ? ConstantGroundLight : 0);
+    std::array<unsigned, StaticBatch::kSurfaceKindCount> shaderFlags{};
     shaderFlags[StaticBatch::SunFacing] = shadowFlags;
     shaderFlags[StaticBatch::Shaded] = 0;
     shaderFlags[StaticBatch::Ground] = groundFlags;
@@ -306,7 +306,7 @@ void SceneRenderer::DrawMesh(const DrawList::Drawable& drawable, std::size_t fir
                              std::size_t instanceCount) {
     glBindVertexArray(dynamicVertexArray_);
     resources_.Bind(drawable.mesh);
-    StartNextDrawAtInstance(firstInstance);
+    SetBaseInstance(firstInstance);
     glFrontFace(drawable.isMirrored ? GL_CCW : kMeshWinding);
     // In the index buffer, the triangles in low detail follow those in full detail.
     const std::size_t firstIndex = drawable.HasLowDetail() ? drawable.mesh->indices.size() : 0;
@@ -325,14 +325,14 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
     // The vertices have their final positions and colours, so this instance changes nothing. Without any
     // instance, some drivers would compile the shader again.
-    StartNextDrawAtInstance(kDefaultInstanceIndex);
+    SetBaseInstance(kIdentityInstanceIndex);
     glFrontFace(kMeshWinding);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
 // Lets the next draw call start with this index in the instance buffer. OpenGL ES has no parameter for that
 // in the draw call itself.
-void SceneRenderer::StartNextDrawAtInstance(std::size_t firstInstance) {
+void SceneRenderer::SetBaseInstance(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
     // The inputs of kSurfaceVertexShader.
     constexpr GLuint kMatrixLocation = 4, kColourLocation = 7, kHighlightLocation = 8, kStyleLocation = 9;
@@ -361,8 +361,8 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     const GLuint program = UseSurfaceProgram(ShadowFlags() | Textured);
     SetUniform(program, "isOpaque", 0);
     SetUniform(program, "hasDepthTexture", canReadDepth_);
-    if (canReadDepth_ && HasFadingSmoke(drawList_->transparentInstances)) CopyDepthBuffer(target);
-    for (const auto& draw : drawList_->transparentDraws) {
+    if (canReadDepth_ && HasSoftParticles(drawList_->transparentInstances)) CopyDepthBuffer(target);
+    for (const auto& draw : drawList_->transparentDrawCalls) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
         SetTransparentState(draw.depthOnly);
         const std::size_t firstInstance = FirstTransparentInstance() + draw.firstInstance;
@@ -393,7 +393,7 @@ void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw, std::size_t instan
     resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, transparentVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    StartNextDrawAtInstance(instance);
+    SetBaseInstance(instance);
     glDisable(GL_CULL_FACE);
     GpuResources::DrawQuads(firstQuad, quadCount);
     glEnable(GL_CULL_FACE);
@@ -518,7 +518,7 @@ bool SceneRenderer::IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
 // is drawn, and the shader calculates how much light reaches the surface in each pixel. The shader finds that
 // surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
-void SceneRenderer::DrawFlashLights() {
+void SceneRenderer::DrawMuzzleAndExplosionLights() {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     const GLuint program = FindOrCompileShader(kFlashVertexShader, kFlashFragmentShader, NoFlags);
     const Camera& camera = *drawList_->camera;
@@ -562,7 +562,7 @@ void SceneRenderer::ResetFlashBlending() {
 unsigned SceneRenderer::PostProcessFlags(bool isScaled, bool appliesAntiAliasing) {
     const unsigned colourFlag = Quality::Instance().colourGrading ? ColourGrading : NoFlags;
     if (appliesAntiAliasing) return colourFlag | AntiAliasing;  // also works if the sizes differ
-    return isScaled ? colourFlag | Scaled : colourFlag;
+    return isScaled ? colourFlag | ScaledImage : colourFlag;
 }
 
 // Copies the finished world to the target, with the effects that PostProcessFlags() chooses. The OpenGL state
@@ -580,7 +580,7 @@ void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& 
     glUseProgram(program);
     glActiveTexture(GL_TEXTURE0);
     glBindTexture(GL_TEXTURE_2D, source.TextureId());
-    SetUniform(program, "pixelSize", 1.0f / glm::vec2(source.Size()));
+    SetUniform(program, "texelSize", 1.0f / glm::vec2(source.Size()));
     glBindVertexArray(emptyVertexArray_);
     glDrawArrays(GL_TRIANGLES, 0, 3);  // a single triangle that covers the whole target
     glBindVertexArray(0);
@@ -588,17 +588,17 @@ void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& 
 
 // ---- buffers ----
 
-// Fills the instance buffer with the default instance, and with these lists, one after the other.
+// Fills the instance buffer with the identity instance, and with these lists, one after the other.
 void SceneRenderer::UploadInstances(std::span<const DrawList::Instance> opaque,
                                     std::span<const DrawList::Instance> shadowCasters,
                                     std::span<const DrawList::Instance> transparent) {
-    const std::span<const DrawList::Instance> defaultInstance(&kDefaultInstance, 1);
+    const std::span<const DrawList::Instance> identityInstance(&kIdentityInstance, 1);
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
-    UploadLists(GL_ARRAY_BUFFER, std::array{defaultInstance, opaque, shadowCasters, transparent});
+    UploadConcatenated(GL_ARRAY_BUFFER, std::array{identityInstance, opaque, shadowCasters, transparent});
 }
 
-// Hides all that is drawn, until the scissor rectangle is set again.
-void SceneRenderer::HideDrawing() {
+// Hides all that is drawn, until another scissor rectangle is set.
+void SceneRenderer::SetEmptyScissor() {
     glEnable(GL_SCISSOR_TEST);
     glScissor(0, 0, 0, 0);
 }
@@ -620,7 +620,7 @@ void SceneRenderer::WarmUpDynamicVertexArray() {
     // would compile shaders again for such a size.
     if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
-    HideDrawing();
+    SetEmptyScissor();
     glUseProgram(FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags));
     const std::vector<DrawList::Instance> instances(kDrawsUntilRecompilation);
     UploadInstances(instances);

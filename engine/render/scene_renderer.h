@@ -42,8 +42,8 @@ private:
         ColourGrading = 128,
         SunDisc = 256,
         GroundLinesShader = 512,  // for lines painted on the ground
-        Scaled = 1024,
-        UniformLight = 2048  // all ground has the same light, so that no light map is read
+        ScaledImage = 1024,
+        ConstantGroundLight = 2048  // all ground has the same light, so that no light map is read
     };
     enum TextureUnit : GLuint { SurfaceUnit, ShadowMapUnit, DepthUnit, LightMapUnit };
     struct ShadowMap {
@@ -61,17 +61,17 @@ private:
     void UploadInstances(std::span<const DrawList::Instance> opaque,
                          std::span<const DrawList::Instance> shadowCasters = {},
                          std::span<const DrawList::Instance> transparent = {});
-    static void HideDrawing();
+    static void SetEmptyScissor();
     void BeginView(const RenderTarget& target);
     void WaitForShadowMap();
     void ClearView();
     static void SetOpaqueState();
     void ResetState();
 
-    void DrawOpaqueObjects();
+    void DrawDynamicOpaqueObjects();
     void DrawEnvironment(const RenderTarget& target);
     void DrawStaticBatch();
-    std::array<unsigned, StaticBatch::kSurfaceKinds> StaticBatchShaderFlags() const;
+    std::array<unsigned, StaticBatch::kSurfaceKindCount> StaticBatchShaderFlags() const;
     glm::vec2 HalfViewSizeAtOneMetre() const;
     glm::vec3 SunDirectionInViewSpace() const;
     void SetSkyGridUniforms(GLuint program, const glm::vec3& centreToRightEdge,
@@ -82,7 +82,7 @@ private:
     int CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
                       int rowCount) const;
     bool IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& centreToRightEdge) const;
-    void DrawFlashLights();
+    void DrawMuzzleAndExplosionLights();
     static void SetFlashBlending();
     static void ResetFlashBlending();
     void DrawTransparentObjects(const RenderTarget& target);
@@ -93,9 +93,9 @@ private:
     void ResizeDepthTexture(const glm::ivec2& size);
     static unsigned PostProcessFlags(bool isScaled, bool appliesAntiAliasing);
 
-    // The instance buffer starts with a default instance, which changes nothing, for DrawMergedMesh(). The
+    // The instance buffer starts with an identity instance, which changes nothing, for DrawMergedMesh(). The
     // instances of opaque objects, of shadow casters and of transparent objects follow.
-    static constexpr std::size_t kDefaultInstanceIndex = 0, kFirstOpaqueInstance = 1;
+    static constexpr std::size_t kIdentityInstanceIndex = 0, kFirstOpaqueInstance = 1;
     std::size_t FirstShadowCasterInstance() const {
         return kFirstOpaqueInstance + drawList_->opaque.instances.size();
     }
@@ -109,7 +109,7 @@ private:
     void DrawMesh(const DrawList::Drawable& drawable, std::size_t firstInstance, std::size_t instanceCount);
     void DrawQuads(const DrawList::DrawCall& draw, std::size_t instance);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
-    void StartNextDrawAtInstance(std::size_t firstInstance);
+    void SetBaseInstance(std::size_t firstInstance);
     void CreateDynamicVertexArrayOnce();
     void WarmUpDynamicVertexArray();
     void CreateStaticBatchBuffersOnce();
@@ -121,10 +121,10 @@ private:
     unsigned ShadowFlags() const;
     bool UsesShadowMap() const { return ShadowFlags() & Shadows; }
     void DrawShadowMap();
-    static void EnableShadowOffset();
-    static void DisableShadowOffset();
-    void DrawMovingShadows();
-    void DrawMovingShadowCasters();
+    static void EnableDepthBias();
+    static void DisableDepthBias();
+    void DrawDynamicShadows();
+    void DrawDynamicShadowCasters();
     void ResizeShadowMap();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
@@ -140,30 +140,30 @@ private:
 
     // ---- scene_renderer_shaders.cpp ----
 
-    static std::string ShaderDefinitions(unsigned flags);
+    static std::string ShaderDefines(unsigned flags);
     GLuint FindOrCompileShader(const char* vertexShader, const char* fragmentShader, unsigned flags);
     static void SetTextureUnits(GLuint program);
     GLuint UseSurfaceProgram(unsigned flags);
     void BindLightTextures();
-    void SetSurfaceUniforms(GLuint program);
+    void SetPerViewUniforms(GLuint program);
     void SetShadowUniforms(GLuint program);
     void SetHazeUniforms(GLuint program);
     void SetGroundUniforms(GLuint program);
     void SetRimLightUniform(GLuint program);
     void SetSunlightUniforms(GLuint program);
-    void SetLampUniforms(GLuint program);
+    void SetLocalLightUniforms(GLuint program);
     glm::quat LightRotation() const;
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
-    void CreateMissingTextures(const RenderTarget& worldTarget);
+    void CreateRenderTexturesOnce(const RenderTarget& worldTarget);
     void BindWarmUpTarget(const Pipeline& pipeline, const RenderTarget& worldTarget,
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);
     void SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program);
-    void DrawInvisibleInstance();
-    void DrawInvisibleStaticTriangle();
-    void DrawInvisibleTriangleWithoutBuffer();
-    void DrawInvisibleTriangle(const Pipeline& pipeline);
+    void DrawWarmUpInstance();
+    void DrawWarmUpStaticTriangle();
+    void DrawWarmUpTriangleWithoutVertexBuffer();
+    void DrawWarmUpTriangle(const Pipeline& pipeline);
 
     GpuResources& resources_;
     const DrawList* drawList_ = nullptr;           // the draw list of the current Draw()
@@ -191,7 +191,7 @@ private:
     unsigned staticShadowsVersion_ = 0;
     // How many of the static batch's ShadowChanges() have been drawn into staticShadowMap_.
     std::size_t appliedShadowChangeCount_ = 0;
-    std::vector<Rect> lastMovingShadowAreas_;  // movingShadowAreas of the last frame
+    std::vector<Rect> lastDynamicShadowAreas_;  // dynamicShadowAreas of the last frame
 
     GLuint depthFramebuffer_ = 0, depthTexture_ = 0;  // a copy of the depth of all opaque objects
     glm::ivec2 depthTextureSize_{0, 0};

@@ -54,23 +54,18 @@ std::vector<RankedLight> ChoosePointLights(const Lighting& lighting, const glm::
 }  // namespace
 
 // Returns a #define for each flag, so that a shader variant contains only what its objects need.
-std::string SceneRenderer::ShaderDefinitions(unsigned flags) {
-    constexpr std::pair<unsigned, const char*> kFlagNames[] = {{InStaticBatch, "STATIC_BATCH"},
-                                                               {GroundShader, "GROUND"},
-                                                               {Textured, "TEXTURED"},
-                                                               {Shadows, "SHADOWS"},
-                                                               {SoftShadows, "SOFT_SHADOWS"},
-                                                               {ViewModel, "VIEW_MODEL"},
-                                                               {AntiAliasing, "ANTI_ALIASING"},
-                                                               {ColourGrading, "COLOUR_GRADING"},
-                                                               {SunDisc, "SUN_DISC"},
-                                                               {GroundLinesShader, "GROUND_LINES"},
-                                                               {Scaled, "SCALED"},
-                                                               {UniformLight, "UNIFORM_LIGHT"}};
-    std::string definitions;
+std::string SceneRenderer::ShaderDefines(unsigned flags) {
+    constexpr std::pair<unsigned, const char*> kFlagNames[] = {
+        {InStaticBatch, "STATIC_BATCH"}, {GroundShader, "GROUND"},
+        {Textured, "TEXTURED"},          {Shadows, "SHADOWS"},
+        {SoftShadows, "SOFT_SHADOWS"},   {ViewModel, "VIEW_MODEL"},
+        {AntiAliasing, "ANTI_ALIASING"}, {ColourGrading, "COLOUR_GRADING"},
+        {SunDisc, "SUN_DISC"},           {GroundLinesShader, "GROUND_LINES"},
+        {ScaledImage, "SCALED_IMAGE"},   {ConstantGroundLight, "CONSTANT_GROUND_LIGHT"}};
+    std::string defines;
     for (const auto& [flag, name] : kFlagNames)
-        if (flags & flag) definitions += std::string("#define ") + name + "\n";
-    return definitions;
+        if (flags & flag) defines += std::string("#define ") + name + "\n";
+    return defines;
 }
 
 // Returns a variant of a shader, which is compiled when it is first needed.
@@ -78,8 +73,8 @@ GLuint SceneRenderer::FindOrCompileShader(const char* vertexShader, const char* 
                                           unsigned flags) {
     GLuint& cachedProgram = programs_[{vertexShader, flags}];
     if (cachedProgram) return cachedProgram;
-    const std::string definitions = ShaderDefinitions(flags);
-    cachedProgram = LinkProgram(definitions + vertexShader, definitions + fragmentShader);
+    const std::string defines = ShaderDefines(flags);
+    cachedProgram = LinkProgram(defines + vertexShader, defines + fragmentShader);
     SetTextureUnits(cachedProgram);
     return cachedProgram;
 }
@@ -105,7 +100,7 @@ GLuint SceneRenderer::UseSurfaceProgram(unsigned flags) {
     if (std::ranges::find(programsWithUniforms_, program) == programsWithUniforms_.end()) {
         programsWithUniforms_.push_back(program);
         BindLightTextures();
-        SetSurfaceUniforms(program);
+        SetPerViewUniforms(program);
     }
     return program;
 }
@@ -121,7 +116,7 @@ void SceneRenderer::BindLightTextures() {
 }
 
 // Sets the shader's parameters that are the same for every object in this view.
-void SceneRenderer::SetSurfaceUniforms(GLuint program) {
+void SceneRenderer::SetPerViewUniforms(GLuint program) {
     const Camera& camera = *drawList_->camera;
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
@@ -133,7 +128,7 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
     SetGroundUniforms(program);
     SetRimLightUniform(program);
     SetSunlightUniforms(program);
-    SetLampUniforms(program);
+    SetLocalLightUniforms(program);
 }
 
 // Sets which part of the world the shadow map covers, and where the player is in the shadow map. The player's
@@ -141,9 +136,9 @@ void SceneRenderer::SetSurfaceUniforms(GLuint program) {
 void SceneRenderer::SetShadowUniforms(GLuint program) {
     constexpr glm::vec3 kTowardsSun(0, 0, -0.001f);  // in the shadow map
     const glm::mat4& worldToShadowMap = drawList_->shadowFrustum.ToClip();
-    const glm::vec2 mapSize(glm::max(shadowMap_.size, 1)), pixelSize = drawList_->shadowAreaSize / mapSize;
+    const glm::vec2 mapSize(glm::max(shadowMap_.size, 1)), texelSize = drawList_->shadowAreaSize / mapSize;
     SetUniform(program, "worldToShadowMap", worldToShadowMap);
-    SetUniform(program, "shadowPixelSize", std::max(pixelSize.x, pixelSize.y));
+    SetUniform(program, "shadowTexelSize", std::max(texelSize.x, texelSize.y));
     SetUniform(program, "shadowBlur", 0.5f / mapSize);  // half a pixel
     // The player's position is moved slightly towards the sun, so that the ground below the player casts no
     // shadow on it.
@@ -168,9 +163,10 @@ void SceneRenderer::SetHazeUniforms(GLuint program) {
 // itself, into which distant painted lines fade. If the light is the same everywhere, the shader gets it as a
 // single colour, which is faster.
 void SceneRenderer::SetGroundUniforms(GLuint program) {
-    const auto& [area, lightMapSize, pixels, isUniform] = drawList_->staticBatch.GroundLightMap();
+    const auto& [area, lightMapSize, pixels, isConstant] = drawList_->staticBatch.GroundLightMap();
     SetUniform(program, "lightMapArea", glm::vec4(area.min, 1.0f / glm::max(area.Size(), 1e-3f)));
-    if (isUniform && !pixels.empty()) SetUniform(program, "uniformGroundLight", UnpackGroundLight(pixels[0]));
+    if (isConstant && !pixels.empty())
+        SetUniform(program, "constantGroundLight", UnpackGroundLight(pixels[0]));
     const StaticBatch::Vertex& ground = drawList_->staticBatch.GroundColourVertex();
     SetUniform(program, "groundColourInShadow", UnpackColour(ground.colourInShadow));
     SetUniform(program, "groundSunContribution", UnpackColour(ground.sunContribution));
@@ -202,9 +198,9 @@ void SceneRenderer::SetSunlightUniforms(GLuint program) {
     SetUniform(program, "sunColour", lighting.sunColour * Lighting::kSunTint);  // warmer than the shade
 }
 
-// Sets the light of lamps. The player's own hands and weapon get it as ambient light, together with that of
-// flashes, because their shader has no point lights.
-void SceneRenderer::SetLampUniforms(GLuint program) {
+// Sets the point lights. The player's own hands and weapon get them as ambient light, together with flashes,
+// because their shader has no point lights.
+void SceneRenderer::SetLocalLightUniforms(GLuint program) {
     if (drawList_->isViewModelPass) {
         SetUniform(program, "extraAmbientLight", LightOnPlayer());
     } else {
@@ -237,22 +233,23 @@ glm::vec3 SceneRenderer::LightOnPlayer() const {
 // Sets the point lights that are nearest to the camera, as many as the settings allow. A light that is about
 // to be replaced fades out, so that it doesn't vanish suddenly.
 void SceneRenderer::SetPointLightUniforms(GLuint program) {
-    constexpr std::size_t kMaxLights = 12;  // the length of the shader's list
+    constexpr std::size_t kMaxShaderLights = 12;  // the length of the shader's list
     const std::size_t maxCount =
-        std::min(kMaxLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
+        std::min(kMaxShaderLights, static_cast<std::size_t>(Quality::Instance().maxPointLights));
     const std::vector<RankedLight> chosenLights =
         ChoosePointLights(drawList_->lighting, drawList_->eye, maxCount);
 
     // The shader always adds up all lights of its list. Those that aren't needed stay black.
-    std::array<glm::vec4, kMaxLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
-    std::array<glm::vec3, kMaxLights> colours{};
+    std::array<glm::vec4, kMaxShaderLights> positionsAndInverseRanges{};  // xyz: position, w: 1 / range
+    std::array<glm::vec3, kMaxShaderLights> colours{};
     for (std::size_t i = 0; i < chosenLights.size(); ++i) {
         const auto& [distance, light, fadeFactor] = chosenLights[i];
         positionsAndInverseRanges[i] = {light->position, 1 / light->range};
         colours[i] = light->colour * fadeFactor;
     }
-    glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxLights, &positionsAndInverseRanges[0].x);
-    glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxLights, &colours[0].x);
+    glUniform4fv(glGetUniformLocation(program, "pointLights"), kMaxShaderLights,
+                 &positionsAndInverseRanges[0].x);
+    glUniform3fv(glGetUniformLocation(program, "pointLightColours"), kMaxShaderLights, &colours[0].x);
 }
 
 // ---- warm-up ----
@@ -263,7 +260,7 @@ struct SceneRenderer::Pipeline {
     enum VertexSource {
         InstancedMesh,    // a mesh with an instance for each copy
         StaticBatchMesh,  // the single mesh of all static objects
-        NoBuffer          // the shader calculates the vertices
+        NoVertexBuffer    // the shader calculates the vertices
     };
     struct Shader {
         const char *vertexShader, *fragmentShader;
@@ -284,35 +281,36 @@ struct SceneRenderer::Pipeline {
 // state in SceneRenderer needs a new entry, with the flags that SceneRenderer passes to FindOrCompileShader()
 // or UseSurfaceProgram(). Without an entry, the match stutters when the variant is first used.
 std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
-    constexpr Shader movingDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
-    constexpr Shader movingSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
+    constexpr Shader dynamicDepth{kDepthVertexShader, kDepthFragmentShader, InstancedMesh};
+    constexpr Shader dynamicSurface{kSurfaceVertexShader, kSurfaceFragmentShader, InstancedMesh};
     constexpr Shader staticDepth{kDepthVertexShader, kDepthFragmentShader, StaticBatchMesh};
     constexpr Shader staticSurface{kStaticBatchVertexShader, kSurfaceFragmentShader, StaticBatchMesh};
-    constexpr Shader copiedShadows{kCopyShadowsVertexShader, kCopyShadowsFragmentShader, NoBuffer};
-    constexpr Shader sky{kSkyVertexShader, kSkyFragmentShader, NoBuffer};
-    constexpr Shader flash{kFlashVertexShader, kFlashFragmentShader, NoBuffer};
+    constexpr Shader copiedShadows{kCopyShadowsVertexShader, kCopyShadowsFragmentShader, NoVertexBuffer};
+    constexpr Shader sky{kSkyVertexShader, kSkyFragmentShader, NoVertexBuffer};
+    constexpr Shader flash{kFlashVertexShader, kFlashFragmentShader, NoVertexBuffer};
 
     const Quality& quality = Quality::Instance();
     const unsigned shadowFlags = Shadows | (quality.softShadowsAndSmoke ? SoftShadows : 0);
     const unsigned texturedFlags = shadowFlags | Textured;
     const unsigned staticFlags = InStaticBatch | shadowFlags;
-    // Without ambient occlusion, the ground has the same light everywhere, unless there are lamps.
-    const unsigned groundFlags = staticFlags | GroundShader | (quality.ambientOcclusion ? 0 : UniformLight);
+    // Without ambient occlusion, the ground has the same light everywhere, unless there are point lights.
+    const unsigned groundFlags =
+        staticFlags | GroundShader | (quality.ambientOcclusion ? 0 : ConstantGroundLight);
     constexpr bool kInMenu = true;
     return {
         // Moving objects without a texture: their shadows, and themselves in menus and in the world.
-        {movingDepth, NoFlags, ShadowPass},
-        {movingSurface, shadowFlags, OpaquePass, kInMenu},
-        {movingSurface, shadowFlags, OpaquePass},
+        {dynamicDepth, NoFlags, ShadowPass},
+        {dynamicSurface, shadowFlags, OpaquePass, kInMenu},
+        {dynamicSurface, shadowFlags, OpaquePass},
         // Objects with a texture. Particles, glass and fading characters are drawn in the transparent passes.
         // Compiling this large shader at once would take too long. So it is first drawn into the shadow map,
         // though a match never does that. Without colours to write, the driver compiles only a part of the
         // shader there, and the rest in the next step.
-        {movingSurface, texturedFlags, ShadowPass},
-        {movingSurface, texturedFlags, TransparentPass, kInMenu},
-        {movingSurface, texturedFlags, TransparentPass},
-        {movingSurface, texturedFlags, DepthOnlyPass},
-        {movingSurface, texturedFlags, OpaquePass},
+        {dynamicSurface, texturedFlags, ShadowPass},
+        {dynamicSurface, texturedFlags, TransparentPass, kInMenu},
+        {dynamicSurface, texturedFlags, TransparentPass},
+        {dynamicSurface, texturedFlags, DepthOnlyPass},
+        {dynamicSurface, texturedFlags, OpaquePass},
         // The sky without and with the disc of the sun.
         {sky, NoFlags, SkyPass},
         {sky, SunDisc, SkyPass},
@@ -325,9 +323,9 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {staticSurface, groundFlags, OpaquePass},
         {staticSurface, groundFlags | GroundLinesShader, OpaquePass},
         // The player's hands and weapon. The textured shader is compiled in two steps, like the one above.
-        {movingSurface, ViewModel, OpaquePass},
-        {movingSurface, ViewModel | Textured, ShadowPass},
-        {movingSurface, ViewModel | Textured, TransparentPass},
+        {dynamicSurface, ViewModel, OpaquePass},
+        {dynamicSurface, ViewModel | Textured, ShadowPass},
+        {dynamicSurface, ViewModel | Textured, TransparentPass},
         // The light of muzzle flashes and explosions on the surfaces around them.
         {flash, NoFlags, FlashPass}};
 }
@@ -340,7 +338,7 @@ bool SceneRenderer::WarmUpPipeline(std::size_t pipelineIndex, const RenderTarget
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
     const Pipeline& pipeline = pipelines[pipelineIndex];
-    CreateMissingTextures(worldTarget);
+    CreateRenderTexturesOnce(worldTarget);
     SetWarmUpState(pipeline);
     CreateDynamicVertexArrayOnce();
     BindWarmUpTarget(pipeline, worldTarget, menuTarget);  // the functions above have bound other targets
@@ -349,7 +347,7 @@ bool SceneRenderer::WarmUpPipeline(std::size_t pipelineIndex, const RenderTarget
         FindOrCompileShader(pipeline.shader.vertexShader, pipeline.shader.fragmentShader, pipeline.flags);
     glUseProgram(program);
     SetWarmUpTexturesAndUniforms(pipeline, program);
-    DrawInvisibleTriangle(pipeline);
+    DrawWarmUpTriangle(pipeline);
     ResetState();
     return true;
 }
@@ -371,7 +369,7 @@ void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuin
 
 // Creates the textures that shaders read in a match and that don't exist yet: the light map of the ground,
 // both shadow maps, and the copy of the depth buffer. Some of these functions bind framebuffers.
-void SceneRenderer::CreateMissingTextures(const RenderTarget& worldTarget) {
+void SceneRenderer::CreateRenderTexturesOnce(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffersOnce();
     const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
     // Some drivers compile shaders again for a shadow map whose size is a power of two. The shadow map of a
@@ -382,10 +380,10 @@ void SceneRenderer::CreateMissingTextures(const RenderTarget& worldTarget) {
     if (canReadDepth_) CopyDepthBuffer(worldTarget);
 }
 
-// Sets the same OpenGL state as the functions that draw this pass in a match, for example DrawFlashLights(),
-// because drivers compile a shader again for another state.
+// Sets the same OpenGL state as the functions that draw this pass in a match, for example
+// DrawMuzzleAndExplosionLights(), because drivers compile a shader again for another state.
 void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
-    HideDrawing();
+    SetEmptyScissor();
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     glDepthMask(pipeline.pass == Pipeline::OpaquePass || pipeline.IsInShadowMap());
@@ -397,7 +395,7 @@ void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
 }
 
 // Draws an invisible triangle with the vertex format of all objects that aren't in the static batch.
-void SceneRenderer::DrawInvisibleInstance() {
+void SceneRenderer::DrawWarmUpInstance() {
     resources_.Bind(whiteTexture_);
     const std::vector<DrawList::Instance> instances(1);
     UploadInstances(instances);
@@ -406,7 +404,7 @@ void SceneRenderer::DrawInvisibleInstance() {
 
 // Draws an invisible triangle with the vertex format of the static batch. This overwrites the indices of the
 // visible triangles, which DrawStaticBatch() uploads again in each frame.
-void SceneRenderer::DrawInvisibleStaticTriangle() {
+void SceneRenderer::DrawWarmUpStaticTriangle() {
     const std::vector<std::uint32_t>& indices = invisibleMesh_->indices;
     glBindVertexArray(staticVertexArray_);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
@@ -415,23 +413,23 @@ void SceneRenderer::DrawInvisibleStaticTriangle() {
 }
 
 // Draws an invisible triangle whose vertices the shader calculates.
-void SceneRenderer::DrawInvisibleTriangleWithoutBuffer() {
+void SceneRenderer::DrawWarmUpTriangleWithoutVertexBuffer() {
     glBindVertexArray(emptyVertexArray_);
     glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
 // Draws a triangle, which SetWarmUpState() hides, so that the driver compiles the current shader. The
 // vertices must have the same format as in a match, otherwise the driver compiles the shader again there.
-void SceneRenderer::DrawInvisibleTriangle(const Pipeline& pipeline) {
+void SceneRenderer::DrawWarmUpTriangle(const Pipeline& pipeline) {
     switch (pipeline.shader.vertexSource) {
         case Pipeline::InstancedMesh:
-            DrawInvisibleInstance();
+            DrawWarmUpInstance();
             break;
         case Pipeline::StaticBatchMesh:
-            DrawInvisibleStaticTriangle();
+            DrawWarmUpStaticTriangle();
             break;
-        case Pipeline::NoBuffer:
-            DrawInvisibleTriangleWithoutBuffer();
+        case Pipeline::NoVertexBuffer:
+            DrawWarmUpTriangleWithoutVertexBuffer();
             break;
     }
 }

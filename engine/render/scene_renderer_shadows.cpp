@@ -74,21 +74,21 @@ void SceneRenderer::DrawShadowMap() {
         ClearShadowMap();
     else
         RestoreStaticShadows();
-    DrawMovingShadows();
-    lastMovingShadowAreas_ = drawList_->movingShadowAreas;  // the next frame removes these shadows
+    DrawDynamicShadows();
+    lastDynamicShadowAreas_ = drawList_->dynamicShadowAreas;  // the next frame removes these shadows
 }
 
 // Moves all that is drawn away from the sun, so that surfaces don't cast shadows on themselves.
-void SceneRenderer::EnableShadowOffset() {
+void SceneRenderer::EnableDepthBias() {
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1.5f, 2);
 }
 
-void SceneRenderer::DisableShadowOffset() { glDisable(GL_POLYGON_OFFSET_FILL); }
+void SceneRenderer::DisableDepthBias() { glDisable(GL_POLYGON_OFFSET_FILL); }
 
 // Draws the depth of all shadow casters that aren't in the static batch into the shadow map.
-void SceneRenderer::DrawMovingShadows() {
-    EnableShadowOffset();
+void SceneRenderer::DrawDynamicShadows() {
+    EnableDepthBias();
     // The border of one pixel stays empty. Surfaces outside the map read their shadow from the border, so
     // they have none.
     glEnable(GL_SCISSOR_TEST);
@@ -96,15 +96,15 @@ void SceneRenderer::DrawMovingShadows() {
     const GLuint program = FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
-    DrawMovingShadowCasters();
+    DrawDynamicShadowCasters();
     glDisable(GL_SCISSOR_TEST);
-    DisableShadowOffset();
+    DisableDepthBias();
 }
 
 // Draws the small shadow casters, which are merged into a single mesh, and then all others.
-void SceneRenderer::DrawMovingShadowCasters() {
+void SceneRenderer::DrawDynamicShadowCasters() {
     DrawMergedMesh(drawList_->shadowCasters);
-    for (const auto& draw : drawList_->shadowCasters.draws)
+    for (const auto& draw : drawList_->shadowCasters.drawCalls)
         DrawMesh(draw.drawable, FirstShadowCasterInstance() + draw.firstInstance, draw.instanceCount);
 }
 
@@ -128,11 +128,11 @@ void SceneRenderer::ResizeStaticShadowMap() {
 
 // Draws areas of the static shadow map again, so that it has the shadows of the current static batch.
 void SceneRenderer::RedrawStaticShadows(const std::vector<Rect>& uvAreas) {
-    EnableShadowOffset();
+    EnableDepthBias();
     glEnable(GL_SCISSOR_TEST);
     for (const Rect& area : uvAreas) RedrawStaticShadowArea(area);
     glDisable(GL_SCISSOR_TEST);
-    DisableShadowOffset();
+    DisableDepthBias();
     staticShadowsVersion_ = drawList_->staticBatch.Version();
     appliedShadowChangeCount_ = drawList_->staticBatch.ShadowChanges().size();
 }
@@ -196,9 +196,9 @@ void SceneRenderer::RestoreStaticShadows() {
     }
     std::vector<Rect> changedAreas = ChangedStaticShadowAreas();
     if (!changedAreas.empty()) RedrawStaticShadows(changedAreas);
-    // The shadow map still has the moving shadows of the last frame.
+    // The shadow map still has the dynamic shadows of the last frame.
     std::vector<Rect> areasToCopy = std::move(changedAreas);
-    areasToCopy.insert(areasToCopy.end(), lastMovingShadowAreas_.begin(), lastMovingShadowAreas_.end());
+    areasToCopy.insert(areasToCopy.end(), lastDynamicShadowAreas_.begin(), lastDynamicShadowAreas_.end());
     CopyStaticShadows(areasToCopy);
 }
 

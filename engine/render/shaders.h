@@ -11,7 +11,7 @@ namespace engine {
 inline constexpr char kSurfaceVertexShader[] = R"(
 uniform mat4 worldToClip;
 uniform mat4 worldToShadowMap;
-uniform float shadowPixelSize;  // the size of a pixel of the shadow map in the world, in metres
+uniform float shadowTexelSize;  // the size of a pixel of the shadow map in the world, in metres
 uniform vec3 cameraPosition;
 uniform vec3 upDirection;
 uniform vec3 sunSideDirection;  // horizontal, at a right angle to the sunlight
@@ -87,7 +87,7 @@ void AddPointLights(inout vec3 light, vec3 worldPosition, vec3 worldNormal) {
 
 // The position is moved away from the surface, so that the surface doesn't cast a shadow on itself.
 vec3 ShadowMapPosition(vec3 worldPosition, vec3 worldNormal) {
-    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
+    vec3 shiftedPosition = worldPosition + worldNormal * shadowTexelSize * 1.5;
     vec4 clipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
     return clipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
 }
@@ -140,7 +140,7 @@ void main() {
 inline constexpr char kStaticBatchVertexShader[] = R"(
 uniform mat4 worldToClip;
 uniform mat4 worldToShadowMap;
-uniform float shadowPixelSize;  // the size of a pixel of the shadow map in the world, in metres
+uniform float shadowTexelSize;  // the size of a pixel of the shadow map in the world, in metres
 uniform vec3 cameraPosition;
 uniform vec4 haze;       // rgb: colour, a: how much of a surface the thickest haze hides
 // x: metres from the camera to where the haze starts, y: 1 / metres from there to where it is thickest
@@ -165,7 +165,7 @@ uniform vec2 halfViewportSize;  // pixels
 
 // The position is moved away from the surface, so that the surface doesn't cast a shadow on itself.
 vec3 ShadowMapPosition(vec3 worldPosition, vec3 worldNormal) {
-    vec3 shiftedPosition = worldPosition + worldNormal * shadowPixelSize * 1.5;
+    vec3 shiftedPosition = worldPosition + worldNormal * shadowTexelSize * 1.5;
     vec4 clipPosition = worldToShadowMap * vec4(shiftedPosition, 1.0);
     return clipPosition.xyz * 0.5 + 0.5 - vec3(0.0, 0.0, 0.0002);
 }
@@ -244,9 +244,9 @@ float HazeAmount() { return clamp((length(fromCamera) - hazeRange.x) * hazeRange
 #endif
 
 #if defined(GROUND)
-#ifdef UNIFORM_LIGHT
-uniform vec3 uniformGroundLight;
-vec3 GroundLight() { return uniformGroundLight; }
+#ifdef CONSTANT_GROUND_LIGHT
+uniform vec3 constantGroundLight;
+vec3 GroundLight() { return constantGroundLight; }
 #else
 uniform sampler2D groundLightMap;
 in vec2 lightMapUv;
@@ -437,7 +437,7 @@ void main() {  // a single triangle that covers the whole screen
 })";
 inline constexpr char kPostProcessFragmentShader[] = R"(
 uniform sampler2D worldImage;
-uniform vec2 pixelSize;  // 1 / size of the image
+uniform vec2 texelSize;  // 1 / size of the image
 in vec2 uv;
 out vec4 pixel;
 
@@ -446,7 +446,7 @@ out vec4 pixel;
 // brightness changes.
 vec3 Colour() {
     const vec3 kBrightness = vec3(0.35, 0.55, 0.1);
-    ivec2 centre = ivec2(uv / pixelSize);
+    ivec2 centre = ivec2(uv / texelSize);
     vec3 left = texelFetch(worldImage, centre - ivec2(1, 0), 0).rgb;
     vec3 right = texelFetch(worldImage, centre + ivec2(1, 0), 0).rgb;
     vec3 below = texelFetch(worldImage, centre - ivec2(0, 1), 0).rgb;
@@ -457,10 +457,10 @@ vec3 Colour() {
     vec3 neighbours = mix(left + right, below + above, verticality);
     return texelFetch(worldImage, centre, 0).rgb * 0.5 + neighbours * 0.25;
 }
-#elif defined(SCALED)
+#elif defined(SCALED_IMAGE)
 vec3 Colour() { return texture(worldImage, uv).rgb; }
 #else
-vec3 Colour() { return texelFetch(worldImage, ivec2(uv / pixelSize), 0).rgb; }
+vec3 Colour() { return texelFetch(worldImage, ivec2(uv / texelSize), 0).rgb; }
 #endif
 
 void main() {

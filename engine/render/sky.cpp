@@ -1,6 +1,6 @@
 #include "engine/render/sky.h"
 
-#include "engine/render/active_list.h"
+#include "engine/render/active_components.h"
 #include "engine/scene/class_info.h"
 
 namespace engine {
@@ -8,7 +8,7 @@ namespace engine {
 FIELDS(Sky, void, top, gradientSteepness, horizon, haze, hazeStart, hazeEnd, maxHaze)
 REGISTER_COMPONENT(Sky)
 
-void Sky::OnActivated() { ActiveList<Sky>::Add(this); }
-void Sky::OnDeactivated() { ActiveList<Sky>::Remove(this); }
+void Sky::OnActivated() { ActiveComponents<Sky>::Add(this); }
+void Sky::OnDeactivated() { ActiveComponents<Sky>::Remove(this); }
 
 }  // namespace engine

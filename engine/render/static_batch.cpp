@@ -7,7 +7,7 @@
 #include <glm/geometric.hpp>
 #include <glm/matrix.hpp>
 
-#include "engine/render/active_list.h"
+#include "engine/render/active_components.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
 #include "engine/scene/scene_object.h"
@@ -38,9 +38,9 @@ float ZoomFactor(float projectionScale) {
     return std::max(projectionScale / kDefaultProjectionScale, 1.0f);
 }
 
-// Returns how high a detail has to look, as a fraction of its distance, to be drawn. Details that are less
+// Returns how large a detail has to look, as a fraction of its distance, to be drawn. Details that are less
 // than a pixel high would break into dashes. Multisampling allows half a pixel.
-float MinApparentHeight(float viewportHeight, float projectionScale) {
+float MinAngularSize(float viewportHeight, float projectionScale) {
     const float minPixels = Screen::Instance().IsMultisampled() ? 0.5f : 1;
     return minPixels * 2 / (viewportHeight * projectionScale);
 }
@@ -82,18 +82,18 @@ void StaticBatch::Clear() {
 // Keeps the batch up to date with the scene. Changed objects leave the batch, and are drawn on their own. A
 // new batch is baked on another thread, once the scene has been at rest for some frames.
 void StaticBatch::Update(long frame, const Lighting& lighting) {
-    if (frame == lastFrame_) return;  // already called for another camera
-    lastFrame_ = frame;
+    if (frame == lastUpdatedFrame_) return;  // already called for another camera
+    lastUpdatedFrame_ = frame;
     if (IsBakingFinished()) ReplaceByBakedBatch();
     RemoveChangedObjectsFromBatch();
     if (IsBaking()) return;
     if (!NeedsNewBatch(lighting)) {
-        framesWaitedForBaking_ = 0;
+        framesAtRestBeforeBaking_ = 0;
         return;
     }
-    CountFramesWaitedForBaking(lighting);
+    CountFramesAtRestBeforeBaking(lighting);
     constexpr int kMinFramesAtRest = 4;  // with fewer, the scene may still be loading
-    if (framesWaitedForBaking_ >= kMinFramesAtRest) StartBaking();
+    if (framesAtRestBeforeBaking_ >= kMinFramesAtRest) StartBaking();
 }
 
 bool StaticBatch::IsBakingFinished() const {
@@ -141,7 +141,7 @@ void StaticBatch::RemoveFromBatch(StaticObject& object) {
 // that was baked into it has changed.
 bool StaticBatch::NeedsNewBatch(const Lighting& lighting) const {
     constexpr std::size_t kMinNewObjects = 64;  // with fewer, baking takes more time than the batch saves
-    const auto& renderers = ActiveList<MeshRenderer>::All();
+    const auto& renderers = ActiveComponents<MeshRenderer>::All();
     const auto newObjects = static_cast<std::size_t>(std::ranges::count_if(
         renderers, [](const MeshRenderer* renderer) { return !renderer->isInStaticBatch; }));
     const std::size_t batchedObjects = renderers.size() - newObjects;
@@ -154,18 +154,18 @@ bool StaticBatch::NeedsNewBatch(const Lighting& lighting) const {
 // moved is checked later, in FindStaticRenderers().
 bool StaticBatch::HasSceneChanged(const Lighting& lighting) const {
     return !(lighting == lightingForNextBatch_) ||
-           candidatesForNextBatch_.size() != ActiveList<MeshRenderer>::All().size();
+           candidatesForNextBatch_.size() != ActiveComponents<MeshRenderer>::All().size();
 }
 
 // Counts for how many frames the scene has been at rest while a new batch is needed. Any change of the scene
 // starts the count again.
-void StaticBatch::CountFramesWaitedForBaking(const Lighting& lighting) {
-    const bool isFirstFrame = framesWaitedForBaking_ == 0;
+void StaticBatch::CountFramesAtRestBeforeBaking(const Lighting& lighting) {
+    const bool isFirstFrame = framesAtRestBeforeBaking_ == 0;
     if (isFirstFrame || HasSceneChanged(lighting)) {
         RememberScene(lighting);
-        framesWaitedForBaking_ = 1;
+        framesAtRestBeforeBaking_ = 1;
     } else {
-        ++framesWaitedForBaking_;
+        ++framesAtRestBeforeBaking_;
     }
 }
 
@@ -174,7 +174,7 @@ void StaticBatch::CountFramesWaitedForBaking(const Lighting& lighting) {
 void StaticBatch::RememberScene(const Lighting& lighting) {
     lightingForNextBatch_ = lighting;
     candidatesForNextBatch_.clear();
-    for (MeshRenderer* renderer : ActiveList<MeshRenderer>::All())
+    for (MeshRenderer* renderer : ActiveComponents<MeshRenderer>::All())
         candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().MoveCount());
 }
 
@@ -200,7 +200,7 @@ void StaticBatch::AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& static
 void StaticBatch::AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRenderers) const {
     // A candidate may have been destroyed since it was listed, so its pointer is only used if it is still in
     // the list of running renderers. That list is sorted to make the search fast.
-    auto runningRenderers = ActiveList<MeshRenderer>::All();
+    auto runningRenderers = ActiveComponents<MeshRenderer>::All();
     std::ranges::sort(runningRenderers);
     for (const auto& [candidate, moveCount] : candidatesForNextBatch_) {
         const bool isRunning = std::ranges::binary_search(runningRenderers, candidate);
@@ -225,7 +225,7 @@ StaticGeometry::StaticObject StaticBatch::CopyForBaking(const MeshRenderer& rend
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
 void StaticBatch::StartBaking() {
-    framesWaitedForBaking_ = 0;  // the next batch has to wait until the scene has been at rest again
+    framesAtRestBeforeBaking_ = 0;  // the next batch has to wait until the scene has been at rest again
     bakingRenderers_ = FindStaticRenderers();
     if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
@@ -269,30 +269,31 @@ std::vector<std::uint32_t> StaticBatch::ShadowCasterIndices(const Rect& area) co
 
 // ---- what a camera sees ----
 
-// Returns how high a detail, such as a rib on a wall, looks from the eye, as a fraction of its distance.
-// Details that look too small aren't drawn. A narrow side of the detail looks highest when the eye is
+// Returns how large a detail, such as a rib on a wall, looks from the eye, as a fraction of its distance.
+// Details that look too small aren't drawn. A narrow side of the detail looks largest when the eye is
 // straight in front of that side. The front has the colour of the wall, so it only stands out when the eye
 // looks along the wall.
-float StaticBatch::ApparentHeight(const CullingGroup& detail, const glm::vec3& eye) {
+float StaticBatch::AngularSize(const CullingGroup& detail, const glm::vec3& eye) {
     const glm::vec3 toEye = eye - detail.detailCentre;
     const float distance = glm::length(toEye);
     const float cosine = glm::dot(detail.normal, toEye) / distance;
     const float foreshortening =
         detail.isDetailFront ? std::sqrt(std::max(1 - cosine * cosine, 0.0f)) : cosine;
-    return detail.detailHeight * foreshortening / distance;
+    return detail.detailProtrusion * foreshortening / distance;
 }
 
 // Whether a camera may see a group of triangles of a visible object. Returns false if the group faces away,
 // if it is a detail that is too small on the screen, or if it is a part of a large object and out of view.
 bool StaticBatch::IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,
-                                 float minApparentHeight) const {
+                                 float minAngularSize) const {
     if (glm::dot(group.normal, eye) < group.minEyePosition) return false;
-    if (group.detailHeight > 0 && ApparentHeight(group, eye) < minApparentHeight) return false;
+    if (group.detailProtrusion > 0 && AngularSize(group, eye) < minAngularSize) return false;
     return !group.box || (view.Intersects(*group.box) && !IsOccluded(*group.box));
 }
 
 // Fills objectsInView_, the nearest first. These objects may still be hidden behind others.
-void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers) {
+void StaticBatch::FindObjectsInViewByDistance(const Frustum& view, const glm::vec3& eye,
+                                              std::uint32_t visibleLayers) {
     objectsInView_.clear();
     for (const StaticObject& object : objects_) {
         const bool isVisible = object.isShown && ContainsLayer(visibleLayers, object.layer);
@@ -307,18 +308,18 @@ void StaticBatch::FindObjectsInView(const Frustum& view, const glm::vec3& eye, s
 void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
                               float viewportHeight, IndicesByKind& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
-    FindObjectsInView(view, eye, visibleLayers);  // sorted by their distance
+    FindObjectsInViewByDistance(view, eye, visibleLayers);
     BuildOcclusionVolumes(eye);
 
     const float projectionScale = ProjectionScale(view);
-    const float minApparentHeight = MinApparentHeight(viewportHeight, projectionScale);
+    const float minAngularSize = MinAngularSize(viewportHeight, projectionScale);
     const float zoom = ZoomFactor(projectionScale);
     for (const auto& [distance, object] : objectsInView_) {
         const bool isEyeOutside = distance > 0;  // nothing can hide an object from an eye inside its box
         if (isEyeOutside && IsOccluded(object->box)) continue;
         const int lod = Quality::Instance().LodAt(distance / zoom);  // zooming in makes objects look nearer
         for (const CullingGroup& group : object->groupsByLod[static_cast<std::size_t>(lod)])
-            if (IsGroupVisible(group, view, eye, minApparentHeight))
+            if (IsGroupVisible(group, view, eye, minAngularSize))
                 AppendIndices(group, visibleIndicesByKind[static_cast<std::size_t>(group.surfaceKind)]);
     }
 }
@@ -352,7 +353,7 @@ struct OccluderSide {
         normal[axis] = sign;
         return normal;
     }
-    bool Faces(const glm::vec3& localEye, const glm::vec3& halfSize) const {
+    bool IsFacing(const glm::vec3& localEye, const glm::vec3& halfSize) const {
         return localEye[axis] * sign > halfSize[axis];
     }
 };
@@ -409,11 +410,11 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& o
         volume.AddPlane(occluder.pose.rotation * plane.normal, occluder.pose.FromLocal(plane.point));
     };
     for (const OccluderSide& side : kOccluderSides) {
-        if (!side.Faces(localEye, halfSize)) continue;
+        if (!side.IsFacing(localEye, halfSize)) continue;
         addPlane(PlaneOfSide(side, halfSize));
         for (const OccluderSide& other : kOccluderSides) {
             const bool isNeighbour = other.axis != side.axis;
-            const bool isSilhouetteEdge = isNeighbour && !other.Faces(localEye, halfSize);
+            const bool isSilhouetteEdge = isNeighbour && !other.IsFacing(localEye, halfSize);
             if (isSilhouetteEdge) addPlane(PlaneThroughEdge(side, other, halfSize, localEye));
         }
     }

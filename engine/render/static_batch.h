@@ -16,9 +16,10 @@ namespace engine {
 class StaticBatch : private StaticGeometry {
 public:
     using StaticGeometry::SunFacing, StaticGeometry::Shaded, StaticGeometry::Ground,
-        StaticGeometry::GroundLines, StaticGeometry::kSurfaceKinds;
+        StaticGeometry::GroundLines, StaticGeometry::kSurfaceKindCount;
     using StaticGeometry::Vertex, StaticGeometry::LightMap;
-    using IndicesByKind = std::array<std::vector<std::uint32_t>, kSurfaceKinds>;  // indices by SurfaceKind
+    // Vertex indices by SurfaceKind.
+    using IndicesByKind = std::array<std::vector<std::uint32_t>, kSurfaceKindCount>;
 
     StaticBatch() = default;
     ~StaticBatch() { Clear(); }
@@ -29,7 +30,7 @@ public:
     // nothing.
     void Update(long frame, const Lighting& lighting);
 
-    bool IsBuilding() const { return IsBaking() || framesWaitedForBaking_ > 0; }
+    bool IsBuilding() const { return IsBaking() || framesAtRestBeforeBaking_ > 0; }
     // Waits until light is baked. The next Update() then replaces the batch by the new one. Needed before
     // changing the mesh of a static object, because the baking thread reads meshes.
     void WaitForBuild() const {
@@ -84,7 +85,7 @@ private:
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;
     bool HasSceneChanged(const Lighting& lighting) const;
-    void CountFramesWaitedForBaking(const Lighting& lighting);
+    void CountFramesAtRestBeforeBaking(const Lighting& lighting);
     void RememberScene(const Lighting& lighting);
     std::vector<Ref<MeshRenderer>> FindStaticRenderers() const;
     void AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& staticRenderers) const;
@@ -93,13 +94,13 @@ private:
     void StartBaking();
     void ReplaceByBakedBatch();
 
-    void FindObjectsInView(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
+    void FindObjectsInViewByDistance(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
     void BuildOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume BuildOcclusionVolume(const Occluder& occluder, const glm::vec3& localEye);
     void AppendIndices(const CullingGroup& group, std::vector<std::uint32_t>& vertexIndices) const;
     bool IsGroupVisible(const CullingGroup& group, const Frustum& view, const glm::vec3& eye,
-                        float minApparentHeight) const;
-    static float ApparentHeight(const CullingGroup& detail, const glm::vec3& eye);
+                        float minAngularSize) const;
+    static float AngularSize(const CullingGroup& detail, const glm::vec3& eye);
 
     std::vector<OcclusionVolume> occlusionVolumes_;
     std::vector<ObjectInView> objectsInView_;  // on the camera's visible layers, the nearest first
@@ -108,11 +109,11 @@ private:
     // scene started to settle.
     std::vector<std::pair<MeshRenderer*, unsigned>> candidatesForNextBatch_;
     // For how many frames a new batch has been needed while the scene was at rest; 0 if none is needed.
-    int framesWaitedForBaking_ = 0;
+    int framesAtRestBeforeBaking_ = 0;
     Lighting lightingForNextBatch_;
     std::future<StaticGeometry> bakingResult_;
     std::vector<Ref<MeshRenderer>> bakingRenderers_;  // for each object that is being baked
-    long lastFrame_ = -1;
+    long lastUpdatedFrame_ = -1;
     unsigned version_ = 0;
     std::vector<Aabb> shadowChanges_;
 };

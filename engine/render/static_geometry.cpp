@@ -56,26 +56,26 @@ bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     return std::max({distances.x, distances.y, distances.z}) < kMaxDarkeningDistance;
 }
 
-// Returns the fraction of the ambient light that reaches a point of a surface. `freeFraction` is the
-// fraction of the space around the point that is free of occluders. Even without free space, some light
+// Returns the fraction of the ambient light that reaches a point of a surface. `unoccludedFraction` is the
+// fraction of the space around the point that occluders leave free. Even without free space, some light
 // remains.
-float AmbientLightFraction(float freeFraction) { return 1 - kMaxOcclusion * (1 - freeFraction); }
+float AmbientLightFraction(float unoccludedFraction) { return 1 - kMaxOcclusion * (1 - unoccludedFraction); }
 
 // Converts between pixels of the ground's light map and positions in the world.
 struct GroundLightMapGrid {
     Rect area;  // x and z in the world
     glm::ivec2 sizeInPixels;
     float height;  // the ground's y in the world
-    glm::vec2 pixelSize = area.Size() / glm::vec2(sizeInPixels);
+    glm::vec2 metresPerPixel = area.Size() / glm::vec2(sizeInPixels);
 
     std::size_t PixelCount() const { return static_cast<std::size_t>(sizeInPixels.x * sizeInPixels.y); }
     std::size_t Index(int x, int y) const { return static_cast<std::size_t>(y * sizeInPixels.x + x); }
     glm::vec3 WorldPosition(int x, int y) const {
-        const glm::vec2 xz = area.min + (glm::vec2(x, y) + 0.5f) * pixelSize;
+        const glm::vec2 xz = area.min + (glm::vec2(x, y) + 0.5f) * metresPerPixel;
         return {xz.x, height, xz.y};
     }
     glm::ivec2 PixelAt(const glm::vec3& position) const {
-        return glm::ivec2((glm::vec2(position.x, position.z) - area.min) / pixelSize);
+        return glm::ivec2((glm::vec2(position.x, position.z) - area.min) / metresPerPixel);
     }
     // Calls `function(x, y)` for all pixels that a box of the world touches, seen from above.
     template <class Function>
@@ -96,31 +96,31 @@ bool CanDarkenGround(const Aabb& occluderBox, float groundHeight) {
 
 // Returns how much space above each pixel of the ground is free of occluders: the fraction of a sphere that
 // rests on the ground there.
-std::vector<float> FreeSphereFractions(const GroundLightMapGrid& grid,
-                                       const std::vector<StaticGeometry::Occluder>& occluders) {
-    std::vector<float> freeFractions(grid.PixelCount(), 1);
+std::vector<float> UnoccludedGroundFractions(const GroundLightMapGrid& grid,
+                                             const std::vector<StaticGeometry::Occluder>& occluders) {
+    std::vector<float> unoccludedFractions(grid.PixelCount(), 1);
     for (const auto& [pose, halfSize, bounds] : occluders) {
         if (!CanDarkenGround(bounds, grid.height)) continue;
         const Aabb affectedBox{bounds.min - kMaxDarkeningDistance, bounds.max + kMaxDarkeningDistance};
         grid.ForEachPixelTouching(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-            freeFractions[grid.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
+            unoccludedFractions[grid.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
     }
-    return freeFractions;
+    return unoccludedFractions;
 }
 
 // Returns which fraction of the ambient light reaches each pixel of the ground.
 std::vector<float> GroundAmbientLightFractions(const GroundLightMapGrid& grid, const Lighting& lighting,
                                                const std::vector<StaticGeometry::Occluder>& occluders) {
     if (!lighting.ambientOcclusion) return std::vector<float>(grid.PixelCount(), 1);
-    std::vector<float> fractions = FreeSphereFractions(grid, occluders);
+    std::vector<float> fractions = UnoccludedGroundFractions(grid, occluders);
     for (float& fraction : fractions) fraction = AmbientLightFraction(fraction);
     return fractions;
 }
 
-// Adds the light of lamps to the pixels in their range.
+// Adds the light of each point light to the pixels in its range.
 void AddPointLights(const GroundLightMapGrid& grid, const std::vector<PointLight>& pointLights,
                     std::vector<glm::vec3>& light) {
     for (const PointLight& pointLight : pointLights) {
@@ -132,7 +132,7 @@ void AddPointLights(const GroundLightMapGrid& grid, const std::vector<PointLight
 }
 
 // Gives the outermost pixels of the light map the same light. All ground up to the horizon gets their light,
-// which a lamp or a wall mustn't change.
+// which a point light or a wall mustn't change.
 void SetBorderLight(const GroundLightMapGrid& grid, const glm::vec3& borderLight,
                     std::vector<glm::vec3>& light) {
     const int right = grid.sizeInPixels.x - 1, top = grid.sizeInPixels.y - 1;
@@ -208,8 +208,8 @@ std::optional<float> MostCommonBaseHeight(const std::vector<float>& baseHeights)
     if (baseHeights.empty()) return std::nullopt;
     std::map<int, int> countByHeight;  // in decimetres
     for (const float height : baseHeights) ++countByHeight[static_cast<int>(std::lround(height * 10))];
-    const auto mostObjects =
-        std::ranges::max_element(countByHeight, {}, [](const auto& entry) { return entry.second; });
+    const auto mostObjects = std::ranges::max_element(
+        countByHeight, {}, [](const auto& heightAndCount) { return heightAndCount.second; });
     return static_cast<float>(mostObjects->first) / 10;
 }
 
@@ -220,14 +220,14 @@ void ConvertToLineVertex(const glm::vec3& toLineCentre, StaticGeometry::Vertex& 
     const float halfWidth = std::min(glm::length(toLineCentre), kMaxHalfWidth);
     const auto packedWidth = static_cast<std::uint32_t>(std::lround(halfWidth / kMaxHalfWidth * 127));
     vertex.position += toLineCentre;
-    vertex.normalAndLineWidth = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
+    vertex.normalAndPaintedLineWidth = PackNormal(-Normalised(toLineCentre)) | packedWidth << 24;
 }
 
 // Packs a vertex with half of each colour, so that a byte can contain colours up to 2.
 StaticGeometry::Vertex PackVertex(const SurfacePoint& point, const glm::vec3& colourInShadow,
                                   const glm::vec3& sunContribution) {
     return {.position = point.position,
-            .normalAndLineWidth = PackNormal(point.normal),
+            .normalAndPaintedLineWidth = PackNormal(point.normal),
             .colourInShadow = PackChannels(colourInShadow / 2.0f, kVertexColourBits),
             .sunContribution = PackChannels(sunContribution / 2.0f, kVertexColourBits)};
 }
@@ -373,7 +373,7 @@ const std::vector<std::uint32_t>& StaticGeometry::SmallOccludersNear(const glm::
 }
 
 // Returns how much of a sphere that rests on the object's surface an occluder leaves free.
-float StaticGeometry::FreeSphereFraction(std::uint32_t occluderIndex, const StaticObject& object,
+float StaticGeometry::UnoccludedFraction(std::uint32_t occluderIndex, const StaticObject& object,
                                          const glm::vec3& sphereCentre) const {
     // The object's own occluders are right under its surface, and would darken all of it.
     if (object.occluders.Contains(occluderIndex)) return 1;
@@ -387,17 +387,18 @@ float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const S
     if (!lighting_.ambientOcclusion) return 1;
     const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
     // Multiplied, because occluders that overlap can't fill more than the whole sphere.
-    float freeFraction = 1;
-    for (const std::uint32_t i : largeOccluders_) freeFraction *= FreeSphereFraction(i, object, sphereCentre);
+    float unoccludedFraction = 1;
+    for (const std::uint32_t i : largeOccluders_)
+        unoccludedFraction *= UnoccludedFraction(i, object, sphereCentre);
     for (const std::uint32_t i : SmallOccludersNear(sphereCentre))
-        freeFraction *= FreeSphereFraction(i, object, sphereCentre);
-    return AmbientLightFraction(freeFraction);
+        unoccludedFraction *= UnoccludedFraction(i, object, sphereCentre);
+    return AmbientLightFraction(unoccludedFraction);
 }
 
 // ---- baked light ----
 
 // Returns the light that a point has even in a shadow: ambient light, a part of the sunlight, and the light
-// of lamps. `ambientLightFraction` is the fraction of the ambient light that reaches the point.
+// of point lights. `ambientLightFraction` is the fraction of the ambient light that reaches the point.
 glm::vec3 StaticGeometry::LightInShadow(const SurfacePoint& point, float ambientLightFraction) const {
     return lighting_.AmbientLight(point.normal) * ambientLightFraction +
            lighting_.Sunlight(point.normal) * Lighting::kSunFractionInShadow +
@@ -444,7 +445,7 @@ void StaticGeometry::BakeGroundLightMap() {
     for (const glm::vec3& light : GroundLightInShadow(grid, lighting_, occluders_))
         map.pixels.push_back(PackChannels(light / kMaxStoredLight, kGroundLightBits));
     // If all pixels are the same, the shader gets the light as a single colour, which is faster.
-    map.isUniform =
+    map.isConstant =
         std::ranges::all_of(map.pixels, [&](std::uint32_t pixel) { return pixel == map.pixels[0]; });
 }
 

@@ -4,7 +4,7 @@
 //
 // An object has a body, and decorations on it, such as ribs, handles or signs. The lowest level of detail
 // leaves out all decorations. Flat decorations are details, which the other levels leave out while they look
-// too low.
+// too small.
 #pragma once
 
 #include <algorithm>
@@ -33,7 +33,7 @@ class StaticGeometry {
 public:
     struct Vertex {
         glm::vec3 position;
-        std::uint32_t normalAndLineWidth;  // 0x00zzyyxx, signed bytes; different for GroundLines
+        std::uint32_t normalAndPaintedLineWidth;  // 0x00zzyyxx, signed bytes; different for GroundLines
         // 0xbbggrr, half of the surface's colour inside a shadow, or, for the ground, without any light
         std::uint32_t colourInShadow;
         std::uint32_t sunContribution;  // 0xbbggrr, half of what the sun adds where no shadow falls
@@ -43,11 +43,11 @@ public:
         Shaded,  // faces away from the sun, so the shadow map isn't needed
         Ground,  // has its light in a light map, because its vertices are too far apart
         // Lines painted on the ground. Their vertices lie on the centre of the line, and the normal is the
-        // direction to the line's edge. The fourth byte of `normalAndLineWidth` is the distance to the edge:
-        // 127 means kMaxLineHalfWidth.
+        // direction to the line's edge. The fourth byte of `normalAndPaintedLineWidth` is the distance to the
+        // edge: 127 means kMaxLineHalfWidth.
         GroundLines
     };
-    static constexpr int kSurfaceKinds = 4;
+    static constexpr int kSurfaceKindCount = 4;
     static constexpr float kMaxLineHalfWidth = 0.4f;  // metres
     static constexpr float kLargeSize = 50;           // metres; only ground, water and long walls are larger
 
@@ -57,7 +57,7 @@ public:
         // The light on the ground, except for what the sun adds outside shadows. The light is halved, so that
         // values up to 2 fit into the ten bits of each colour channel.
         std::vector<std::uint32_t> pixels;
-        bool isUniform = false;  // all pixels are the same, so that shaders needn't read the light map
+        bool isConstant = false;  // all pixels are the same, so that shaders needn't read the light map
     };
     struct Range {
         std::uint32_t first = 0, count = 0;
@@ -71,7 +71,7 @@ public:
         glm::vec3 normal{0, 0, 0};  // shared by all triangles; 0 if their normals differ
         // If the camera's position along `normal` is lower than this, the camera is behind all triangles.
         float minEyePosition = std::numeric_limits<float>::lowest();
-        float detailHeight = 0;      // metres by which a detail stands out from its surface; 0 for all others
+        float detailProtrusion = 0;  // metres by which a detail stands out from its surface; 0 for all others
         bool isDetailFront = false;  // whether these triangles are the front of a detail
         glm::vec3 detailCentre{0, 0, 0};
         std::optional<Aabb> box = {};  // set for parts of large objects, which are culled one by one
@@ -138,7 +138,7 @@ private:
     };
     struct Surface {  // the baked triangles of an object
         std::map<CullingKey, Triangles, std::greater<>> trianglesByCullingKey;
-        float maxDetailHeight = 0;  // metres; 0 without details
+        float maxDetailProtrusion = 0;  // metres; 0 without details
     };
     struct GroupLists {  // the same groups with and without the triangles of decorations
         std::vector<CullingGroup> withDecorations, withoutDecorations;
@@ -158,7 +158,7 @@ private:
     glm::ivec2 OccluderGridSize() const;
     glm::ivec2 OccluderGridCell(const glm::vec3& position) const;
     const std::vector<std::uint32_t>& SmallOccludersNear(const glm::vec3& position) const;
-    float FreeSphereFraction(std::uint32_t occluderIndex, const StaticObject& object,
+    float UnoccludedFraction(std::uint32_t occluderIndex, const StaticObject& object,
                              const glm::vec3& sphereCentre) const;
     float AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const;
     glm::vec3 LightInShadow(const SurfacePoint& point, float ambientLightFraction) const;
@@ -169,7 +169,7 @@ private:
     void BakeGroundLightMap();
 
     void BuildLevelsOfDetail(StaticObject& object);
-    Surface BakeSurface(const StaticObject& object, bool isLowLod);
+    Surface BakeSurface(const StaticObject& object, bool isLowDetail);
     void BakeBody(const StaticObject& object, std::span<const std::uint32_t> indices, Subdivider& subdivider,
                   Surface& surface);
     void BakeDecorations(const StaticObject& object, std::span<const std::uint32_t> indices,
@@ -190,20 +190,21 @@ private:
                                                                    const MeshFace& face, bool isMirrored);
     std::uint32_t VertexIndex(const StaticObject& object, SurfacePoint& point, SurfaceKind kind);
 
-    GroupLists BuildGroups(const StaticObject& object, bool isLowLod);
+    GroupLists BuildCullingGroups(const StaticObject& object, bool isLowDetail);
     void SortOccludingTrianglesFirst(const StaticObject& object, const CullingKey& key,
                                      Triangles& triangles) const;
     void SortByHeight(const glm::vec3& normal, std::vector<std::uint32_t>& triangles) const;
-    void AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
+    void AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailProtrusion,
                          GroupLists& groups);
     void AddSurfaceGroups(const StaticObject& object, const CullingKey& key, const Triangles& triangles,
                           GroupLists& groups);
     void AddGroupPerCell(CullingGroup group, const Triangles& triangles, GroupLists& groups);
-    void CullFromBehind(const glm::vec3& normal, const Triangles& triangles, CullingGroup& group) const;
+    void EnableBackfaceCulling(const glm::vec3& normal, const Triangles& triangles,
+                               CullingGroup& group) const;
     float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;
-    float HeightOfDetailSide(const Range& triangles) const;
+    float ProtrusionOfDetailSide(const Range& triangles) const;
 
     // The indices of the occluders that may darken surfaces in each cell of the main region. Large occluders
     // would be in most cells, so they have a list of their own.

@@ -74,10 +74,10 @@ struct MeshParts {
 };
 
 // Returns the triangles of a level of detail. Those of the body come first in the mesh.
-MeshParts PartsOf(const Mesh& mesh, bool isLowLod) {
-    const std::span<const std::uint32_t> indices = isLowLod ? mesh.lowDetailIndices : mesh.indices;
+MeshParts PartsOf(const Mesh& mesh, bool isLowDetail) {
+    const std::span<const std::uint32_t> indices = isLowDetail ? mesh.lowDetailIndices : mesh.indices;
     const std::size_t bodyIndexCount =
-        isLowLod ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
+        isLowDetail ? mesh.lowDetailBodyIndexCount : indices.size() - mesh.decorationIndexCount;
     return {indices, indices.first(bodyIndexCount), indices.subspan(bodyIndexCount)};
 }
 
@@ -99,13 +99,13 @@ auto GroupBy(const Triangles& triangles, const KeyOf& keyOf) {
 // Divides an object's triangles into culling groups, for each level of detail.
 void StaticGeometry::BuildLevelsOfDetail(StaticObject& object) {
     auto& [fullDetail, lowDetail, lowestDetail] = object.groupsByLod;
-    fullDetail = BuildGroups(object, /*isLowLod=*/false).withDecorations;
+    fullDetail = BuildCullingGroups(object, /*isLowDetail=*/false).withDecorations;
     const bool hasOnlyFullDetail = object.mesh->lowDetailIndices.empty();
     if (hasOnlyFullDetail) {
         lowDetail = lowestDetail = fullDetail;
         return;
     }
-    GroupLists groups = BuildGroups(object, /*isLowLod=*/true);
+    GroupLists groups = BuildCullingGroups(object, /*isLowDetail=*/true);
     lowDetail = std::move(groups.withDecorations);
     lowestDetail = std::move(groups.withoutDecorations);
 }
@@ -113,11 +113,11 @@ void StaticGeometry::BuildLevelsOfDetail(StaticObject& object) {
 // ---- from a mesh to baked triangles ----
 
 // Bakes the light of an object's triangles, and sorts them by their CullingKey.
-StaticGeometry::Surface StaticGeometry::BakeSurface(const StaticObject& object, bool isLowLod) {
-    const MeshParts mesh = PartsOf(*object.mesh, isLowLod);
+StaticGeometry::Surface StaticGeometry::BakeSurface(const StaticObject& object, bool isLowDetail) {
+    const MeshParts mesh = PartsOf(*object.mesh, isLowDetail);
     Surface surface;
     if (mesh.allIndices.empty()) return surface;
-    Subdivider subdivider(object, lighting_, mainRegion_, isLowLod);
+    Subdivider subdivider(object, lighting_, mainRegion_, isLowDetail);
     const Colour bodyColour = subdivider.points[mesh.allIndices[0]].colour;
     BakeBody(object, mesh.bodyIndices, subdivider, surface);
     BakeDecorations(object, mesh.decorationIndices, bodyColour, subdivider, surface);
@@ -136,9 +136,9 @@ void StaticGeometry::BakeDecorations(const StaticObject& object, std::span<const
     for (MeshFace& face : FindVisibleFaces(indices, subdivider.points, object.pose.rotation)) {
         const bool hasBodyColour = subdivider.points[face.indices[0]].colour == bodyColour;
         face.cullingKey.detailPart = FindDetailPart(face, hasBodyColour);
-        // The narrow side of a detail is as wide as the detail is high.
+        // The narrow side of a detail is as wide as the detail stands out from its surface.
         if (face.cullingKey.detailPart == DetailSide)
-            surface.maxDetailHeight = std::max(surface.maxDetailHeight, face.width);
+            surface.maxDetailProtrusion = std::max(surface.maxDetailProtrusion, face.width);
         BakeFace(object, face, subdivider, surface.trianglesByCullingKey[face.cullingKey].decorationIndices);
     }
 }
@@ -202,9 +202,9 @@ StaticGeometry::SurfaceKind StaticGeometry::FindSurfaceKind(const SurfacePoint& 
 // Returns which part of a detail a decoration's face is, or NoDetail if the face has to be drawn from afar,
 // too.
 StaticGeometry::DetailPart StaticGeometry::FindDetailPart(const MeshFace& face, bool hasBodyColour) {
-    constexpr float kMaxDetailHeight = 0.25f;  // metres
+    constexpr float kMaxDetailProtrusion = 0.25f;  // metres
     if (IsGround(face.cullingKey.surfaceKind)) return NoDetail;
-    if (face.width < kMaxDetailHeight) return DetailSide;
+    if (face.width < kMaxDetailProtrusion) return DetailSide;
     // Players would notice if a front in another colour than the wall behind it disappeared.
     return hasBodyColour && face.cullingKey.boxSide != kNoBoxSide ? DetailFront : NoDetail;
 }
@@ -250,15 +250,15 @@ std::uint32_t StaticGeometry::VertexIndex(const StaticObject& object, SurfacePoi
 
 // Divides an object's triangles into culling groups, each of which is drawn or left out as a whole. The
 // groups are in the order in which they are drawn.
-StaticGeometry::GroupLists StaticGeometry::BuildGroups(const StaticObject& object, bool isLowLod) {
-    Surface surface = BakeSurface(object, isLowLod);
+StaticGeometry::GroupLists StaticGeometry::BuildCullingGroups(const StaticObject& object, bool isLowDetail) {
+    Surface surface = BakeSurface(object, isLowDetail);
     GroupLists groups;
     for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
         SortOccludingTrianglesFirst(object, cullingKey, triangles);
-        // Details without sides have no known height, and are drawn like any other surface.
-        const bool isDetailWithHeight = cullingKey.detailPart != NoDetail && surface.maxDetailHeight > 0;
-        if (isDetailWithHeight)
-            AddDetailGroups(cullingKey, triangles, surface.maxDetailHeight, groups);
+        // Without sides, it is unknown how far details stand out, so they are drawn like other surfaces.
+        const bool hasKnownProtrusion = cullingKey.detailPart != NoDetail && surface.maxDetailProtrusion > 0;
+        if (hasKnownProtrusion)
+            AddDetailGroups(cullingKey, triangles, surface.maxDetailProtrusion, groups);
         else
             AddSurfaceGroups(object, cullingKey, triangles, groups);
     }
@@ -290,19 +290,21 @@ void StaticGeometry::SortByHeight(const glm::vec3& normal, std::vector<std::uint
 
 // Adds culling groups for details, such as ribs on a wall, which aren't drawn while they are too small on the
 // screen. Sides of nearby details that face the same way share a group, because they look equally high.
-void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles, float maxDetailHeight,
-                                     GroupLists& groups) {
+void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles,
+                                     float maxDetailProtrusion, GroupLists& groups) {
     const auto cellAndNormalOf = [&](std::uint32_t firstVertexIndex) {
         const Vertex& vertex = vertices_[firstVertexIndex];
-        const std::uint32_t packedNormal = vertex.normalAndLineWidth;  // details have no line width
+        const std::uint32_t packedNormal = vertex.normalAndPaintedLineWidth;  // details have no line width
         return std::pair(GridCellOf(vertex.position, kDetailCellSize), packedNormal);
     };
     for (const auto& [cellAndNormal, sideTriangles] : GroupBy(triangles, cellAndNormalOf)) {
         CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = StoreTriangles(sideTriangles)};
         group.normal = UnpackNormal(cellAndNormal.second);
         group.isDetailFront = key.detailPart == DetailFront;
-        // A front doesn't show how high it is, so it gets the greatest height, and isn't culled too early.
-        group.detailHeight = group.isDetailFront ? maxDetailHeight : HeightOfDetailSide(group.triangles);
+        // A front doesn't show how far it stands out, so it gets the greatest distance, and isn't culled too
+        // early.
+        group.detailProtrusion =
+            group.isDetailFront ? maxDetailProtrusion : ProtrusionOfDetailSide(group.triangles);
         group.detailCentre = BoundsOf(group.triangles).Centre();
         groups.withDecorations.push_back(group);
     }
@@ -315,7 +317,7 @@ void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingK
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
     CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = {}};
     if (key.boxSide != kNoBoxSide)
-        CullFromBehind(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
+        EnableBackfaceCulling(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
     const bool isDivided = std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
     if (isDivided) {
         AddGroupPerCell(group, triangles, groups);
@@ -348,8 +350,8 @@ void StaticGeometry::GroupLists::Add(CullingGroup group, std::size_t decorationI
 }
 
 // Lets a group of triangles with the same normal be culled while the camera is behind all of them.
-void StaticGeometry::CullFromBehind(const glm::vec3& normal, const Triangles& triangles,
-                                    CullingGroup& group) const {
+void StaticGeometry::EnableBackfaceCulling(const glm::vec3& normal, const Triangles& triangles,
+                                           CullingGroup& group) const {
     group.normal = normal;
     group.minEyePosition = InnermostPosition(normal, triangles);
 }
@@ -384,7 +386,7 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
 
 // Returns by how many metres a detail stands out from its surface. The sides of a detail are as wide as
 // that, so the result is the width of the widest triangle.
-float StaticGeometry::HeightOfDetailSide(const Range& triangles) const {
+float StaticGeometry::ProtrusionOfDetailSide(const Range& triangles) const {
     float widest = 0;
     for (std::uint32_t i = 0; i < triangles.count; i += 3) {
         const std::uint32_t* const triangle = &indices_[triangles.first + i];

@@ -48,8 +48,8 @@ std::size_t CornerAt(float u, float v) {
 
 // Transforms the vertices of the mesh into world space, and finds all point lights that reach the object.
 Subdivider::Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting,
-                       const Aabb& mainRegion, bool isLowLod)
-    : mainRegion_(mainRegion), maxLightError_(isLowLod ? 0.04f : 0.02f) {  // light goes from 0 to about 1
+                       const Aabb& mainRegion, bool isLowDetail)
+    : mainRegion_(mainRegion), maxLightError_(isLowDetail ? 0.04f : 0.02f) {  // light goes from 0 to about 1
     const Pose& pose = object.pose;
     points.reserve(object.mesh->vertices.size());
     for (const Mesh::Vertex& vertex : object.mesh->vertices) {
@@ -93,10 +93,11 @@ std::optional<std::size_t> Subdivider::FindEdgeToDivide(const Triangle& triangle
 // Returns the point in the middle of an edge. The triangles on both sides of the edge share this point, so
 // that no gap opens between them.
 std::uint32_t Subdivider::FindOrAddMidpoint(std::uint32_t from, std::uint32_t to) {
-    const auto [entry, isNew] = midpoints_.try_emplace(std::minmax(from, to));
+    const auto [edgeAndMidpoint, isNew] = midpoints_.try_emplace(std::minmax(from, to));
     if (isNew)
-        entry->second = AddPointWithAttributesOf(from, (points[from].position + points[to].position) / 2.0f);
-    return entry->second;
+        edgeAndMidpoint->second =
+            AddPointWithAttributesOf(from, (points[from].position + points[to].position) / 2.0f);
+    return edgeAndMidpoint->second;
 }
 
 // Adds a triangle to `parts`. If light or haze change too unevenly along an edge, the triangle is first
@@ -163,36 +164,37 @@ bool Subdivider::MustDivide(const glm::vec3& a, const glm::vec3& b) const {
 }
 
 // Returns how bright the light is at a position on a surface, by the same calculation as
-// PointLight::LightAt(). `lampHeight` is the lamp's distance from the plane of the surface, and 0 if the
+// PointLight::LightAt(). `lightHeight` is the light's distance from the plane of the surface, and 0 if the
 // surface faces away.
-float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition, float lampHeight) const {
+float Subdivider::NearbyLight::BrightnessAt(const glm::vec3& surfacePosition, float lightHeight) const {
     const float distance = std::max(glm::distance(surfacePosition, position), 1e-3f);
     const float attenuation = std::max(1 - distance / range, 0.0f);
-    const float diffuse = Lighting::kMinPointLight + Lighting::kFacingPointLight * lampHeight / distance;
+    const float diffuse = Lighting::kMinPointLight + Lighting::kFacingPointLight * lightHeight / distance;
     return brightness * attenuation * attenuation * diffuse;
 }
 
 // Returns by how much the light at a point of an edge differs from what is interpolated between the ends of
 // the edge. `positionOnEdge` is 0 at `a` and 1 at `b`.
 float Subdivider::NearbyLight::InterpolationError(const glm::vec3& a, const glm::vec3& b,
-                                                  float positionOnEdge, float lampHeight) const {
-    const float start = BrightnessAt(a, lampHeight), end = BrightnessAt(b, lampHeight);
-    const float actual = BrightnessAt(glm::mix(a, b, positionOnEdge), lampHeight);
+                                                  float positionOnEdge, float lightHeight) const {
+    const float start = BrightnessAt(a, lightHeight), end = BrightnessAt(b, lightHeight);
+    const float actual = BrightnessAt(glm::mix(a, b, positionOnEdge), lightHeight);
     return std::abs(actual - glm::mix(start, end, positionOnEdge));
 }
 
-// Whether the light of a lamp along an edge differs visibly from what is interpolated between its ends.
+// Whether a point light's brightness along an edge differs visibly from what is interpolated between the
+// ends.
 bool Subdivider::IsUnevenlyLit(const glm::vec3& a, const glm::vec3& b, const NearbyLight& light) const {
     const float nearestPositionOnEdge = NearestFraction(a, b, light.position);
     const float nearestDistance = glm::distance(glm::mix(a, b, nearestPositionOnEdge), light.position);
     if (nearestDistance >= light.range) return false;
-    const auto isErrorVisible = [&](float lampHeight) {
-        return light.InterpolationError(a, b, nearestPositionOnEdge, lampHeight) > maxLightError_ ||
-               light.InterpolationError(a, b, 0.5f, lampHeight) > maxLightError_;
+    const auto isErrorVisible = [&](float lightHeight) {
+        return light.InterpolationError(a, b, nearestPositionOnEdge, lightHeight) > maxLightError_ ||
+               light.InterpolationError(a, b, 0.5f, lightHeight) > maxLightError_;
     };
-    // The surface's angle to the lamp isn't known here, so both extremes are checked.
-    const float lampHeightIfGrazing = 0, lampHeightIfFacing = nearestDistance;
-    return isErrorVisible(lampHeightIfGrazing) || isErrorVisible(lampHeightIfFacing);
+    // The surface's angle to the light isn't known here, so both extremes are checked.
+    const float lightHeightIfGrazing = 0, lightHeightIfFacing = nearestDistance;
+    return isErrorVisible(lightHeightIfGrazing) || isErrorVisible(lightHeightIfFacing);
 }
 
 }  // namespace engine

@@ -27,7 +27,7 @@ public:
 
     // `mainRegion` is where most objects of the world are.
     Subdivider(const StaticGeometry::StaticObject& object, const Lighting& lighting, const Aabb& mainRegion,
-               bool isLowLod);
+               bool isLowDetail);
 
     // Returns all parts of the triangles. Whether an edge is divided depends on that edge alone, so triangles
     // on both sides of it are divided at the same point, and no gap opens between them.
@@ -44,9 +44,9 @@ private:
         glm::vec3 position;
         float range, brightness;
 
-        float BrightnessAt(const glm::vec3& surfacePosition, float lampHeight) const;
+        float BrightnessAt(const glm::vec3& surfacePosition, float lightHeight) const;
         float InterpolationError(const glm::vec3& a, const glm::vec3& b, float positionOnEdge,
-                                 float lampHeight) const;
+                                 float lightHeight) const;
     };
 
     std::optional<std::size_t> FindEdgeToDivide(const Triangle& triangle) const;

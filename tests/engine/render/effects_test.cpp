@@ -162,7 +162,7 @@ TEST_F(RenderTest, SmokeBehindThickSmokeIsNotDrawn) {
         DrawList drawList;
         drawList.Collect(*camera);
         std::size_t vertices = 0;
-        for (const auto& draw : drawList.transparentDraws) vertices += draw.vertexCount;
+        for (const auto& draw : drawList.transparentDrawCalls) vertices += draw.vertexCount;
         EXPECT_EQ(vertices / 4, drawnParticles) << thickDistance << " " << singleDistance;
     }
 }
@@ -184,7 +184,7 @@ TEST_F(RenderTest, NeighbouringSmokeWithTheSameMaterialIsOneDrawCall) {
         drawList.Collect(*camera);
         EXPECT_EQ(drawList.transparentVertices.size(), 12u);
         std::vector<float> distances;  // to the first particle in each draw call
-        for (const auto& draw : drawList.transparentDraws)
+        for (const auto& draw : drawList.transparentDrawCalls)
             distances.push_back(std::round(drawList.transparentVertices[draw.firstVertex].position.z));
         return distances;
     };

@@ -6,7 +6,7 @@
 namespace engine {
 
 template <class T>
-class ActiveList {
+class ActiveComponents {
 public:
     static const std::vector<T*>& All() { return all_; }
     static void Add(T* component) { all_.push_back(component); }
