@@ -16,15 +16,15 @@
 #include "app/desktop.h"
 #include "app/game_session.h"
 #include "app/loading_window.h"
+#include "app/playthrough_session.h"
 #include "app/servers.h"
 #include "app/shader_warmup.h"
-#include "app/tour_session.h"
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "host/host.h"
 #include "tools/other_player.h"
 #include "tools/pack.h"
-#include "tools/tour.h"
+#include "tools/playthrough.h"
 
 using namespace engine;
 namespace fs = std::filesystem;
@@ -43,13 +43,13 @@ std::string ProfileName(const CommandLine& options) {
 
 // Reads a phone's screen like "1280x720,40,20": the size in pixels, and how many of them a notch at the left
 // and a bar at the bottom hide.
-PhoneShape ParsePhoneShape(const std::string& text) {
-    PhoneShape shape;
-    if (text.empty()) return shape;
-    const int count = std::sscanf(text.c_str(), "%dx%d,%f,%f", &shape.size.x, &shape.size.y, &shape.hidden.x,
-                                  &shape.hidden.y);
+PhoneScreen ParsePhoneScreen(const std::string& text) {
+    PhoneScreen screen;
+    if (text.empty()) return screen;
+    const int count = std::sscanf(text.c_str(), "%dx%d,%f,%f", &screen.size.x, &screen.size.y,
+                                  &screen.hidden.x, &screen.hidden.y);
     if (count < 2) throw std::runtime_error(CommandLine::kHelp);
-    return shape;
+    return screen;
 }
 
 // ---- preparation ----
@@ -111,16 +111,16 @@ bool PackContent(const fs::path& content, const fs::path& packedContent, bool ha
     return report.errors.empty();
 }
 
-// ---- tours: scripted playthroughs, in which the game plays by itself and takes screenshots ----
+// ---- scripted playthroughs, in which the game plays by itself and takes screenshots ----
 
-// Creates an empty folder for a tour's screenshots. Deletes the files in it only if an earlier tour has left
-// its mark there, because the user may have named a folder with other files by mistake.
-void CreateEmptyTourFolder(const fs::path& folder) {
+// Creates an empty folder for a playthrough's screenshots. Deletes the files in it only if an earlier
+// playthrough has left its mark there, because the user may have named a folder with other files by mistake.
+void CreateEmptyPlaythroughFolder(const fs::path& folder) {
     constexpr const char* kMark = "This folder is emptied when the next tour begins.\n";
     const fs::path markFile = folder / "tour";
-    const bool isFromTour = fs::is_regular_file(markFile) && ReadFile(markFile) == kMark;
+    const bool isFromPlaythrough = fs::is_regular_file(markFile) && ReadFile(markFile) == kMark;
     const bool isFree = !fs::exists(folder) || (fs::is_directory(folder) && fs::is_empty(folder));
-    if (!isFromTour && !isFree)
+    if (!isFromPlaythrough && !isFree)
         throw std::runtime_error(folder.string() + " has other files than a tour's. Choose a new folder.");
     fs::remove_all(folder);
     WriteFile(markFile, kMark);
@@ -130,15 +130,15 @@ unsigned short PortOf(const std::string& serverUrl) {
     return static_cast<unsigned short>(std::stoi(serverUrl.substr(serverUrl.rfind(':') + 1)));
 }
 
-// The other players of a tour. Each has a process of its own, because the client's objects are global and a
-// process can only contain one client. The process starts with the player's first step.
+// The other players of a playthrough. Each has a process of its own, because the client's objects are global
+// and a process can only contain one client. The process starts with the player's first step.
 class OtherPlayers {
 public:
-    // From now on, the tour's steps can let other players do something. `command` starts the process of such
-    // a player.
-    OtherPlayers(tools::Tour& tour, std::vector<std::string> command)
-        : tour_(tour), command_(std::move(command)) {
-        tour_.playAsOtherPlayer = [this](const std::string& player, const std::string& step) {
+    // From now on, the playthrough's steps can let other players do something. `command` starts the process
+    // of such a player.
+    OtherPlayers(tools::ScriptedPlaythrough& playthrough, std::vector<std::string> command)
+        : playthrough_(playthrough), command_(std::move(command)) {
+        playthrough_.playAsOtherPlayer = [this](const std::string& player, const std::string& step) {
             return Play(player, step);
         };
     }
@@ -150,7 +150,7 @@ public:
         for (const auto& [name, player] : players_) {
             if (player->Stop()) continue;
             isGood = false;
-            tour_.print("The game of player " + name + " has failed.");
+            playthrough_.print("The game of player " + name + " has failed.");
         }
         return isGood;
     }
@@ -163,127 +163,134 @@ private:
             command.insert(command.end(), {"--profile", name});
             player = std::make_unique<tools::OtherPlayerProcess>(std::move(command));
         }
-        return player->PlayStep(step, [this] { tour_.RunFrame(); }, tour_.print);
+        return player->PlayStep(step, [this] { playthrough_.RunFrame(); }, playthrough_.print);
     }
 
-    tools::Tour& tour_;
+    tools::ScriptedPlaythrough& playthrough_;
     const std::vector<std::string> command_;
     std::map<std::string, std::unique_ptr<tools::OtherPlayerProcess>> players_;
 };
 
-// The servers of a tour. Its steps can stop, freeze or close them, to test what players see then.
-class TourServers {
+// The servers of a playthrough. Its steps can stop, freeze or close them, to test what players see then.
+class PlaythroughServers {
 public:
-    TourServers(tools::Tour& tour, fs::path packedContent, fs::path dataFolder)
-        : tour_(tour), packedContent_(std::move(packedContent)), dataFolder_(std::move(dataFolder)) {
+    PlaythroughServers(tools::ScriptedPlaythrough& playthrough, fs::path packedContent, fs::path dataFolder)
+        : playthrough_(playthrough),
+          packedContent_(std::move(packedContent)),
+          dataFolder_(std::move(dataFolder)) {
         constexpr unsigned short kAnyPort = 0;
         Start(kAnyPort);
         url = host_->Address();
         AddActions();
     }
-    TourServers(const TourServers&) = delete;
+    PlaythroughServers(const PlaythroughServers&) = delete;
 
     std::string url;  // stays the same when a step starts the servers again
 
 private:
     void Start(unsigned short port) {
-        host_ = StartServers(packedContent_, dataFolder_, port,
-                             [&tour = tour_](const std::string& line) { tour.Log("host: " + line); });
+        host_ = StartServers(
+            packedContent_, dataFolder_, port,
+            [&playthrough = playthrough_](const std::string& line) { playthrough.Log("host: " + line); });
     }
 
     void AddActions() {
-        tour_.actions["stop the servers"] = [this] { host_.reset(); };
-        tour_.actions["start the servers"] = [this] { Start(PortOf(url)); };
-        tour_.actions["freeze the servers"] = [this] { host_->SetFrozen(true); };
-        tour_.actions["thaw the servers"] = [this] { host_->SetFrozen(false); };
-        tour_.actions["start maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/true); };
-        tour_.actions["announce maintenance"] = [this] {
+        playthrough_.actions["stop the servers"] = [this] { host_.reset(); };
+        playthrough_.actions["start the servers"] = [this] { Start(PortOf(url)); };
+        playthrough_.actions["freeze the servers"] = [this] { host_->SetFrozen(true); };
+        playthrough_.actions["thaw the servers"] = [this] { host_->SetFrozen(false); };
+        playthrough_.actions["start maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/true); };
+        playthrough_.actions["announce maintenance"] = [this] {
             constexpr int kNoticeSeconds = 60;
             host_->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
         };
-        tour_.actions["end maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/false); };
+        playthrough_.actions["end maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/false); };
     }
 
-    tools::Tour& tour_;
+    tools::ScriptedPlaythrough& playthrough_;
     const fs::path packedContent_, dataFolder_;
     std::unique_ptr<host::Host> host_;
 };
 
-// Returns the file with the tour's steps, or a folder with several such files.
+// Returns the file with the playthrough's steps, or a folder with several such files.
 fs::path FindStepsPath(const CommandLine& options) {
     const fs::path defaultSteps = options.Path("content").parent_path() / "app/tour";
     return options.Has("steps") ? options.Path("steps") : defaultSteps;
 }
 
-// Returns the command that starts this program as another player of the tour, see RunOtherPlayer(). The name
-// of the player's profile is appended later.
+// Returns the command that starts this program as another player of the playthrough, see RunOtherPlayer().
+// The name of the player's profile is appended later.
 std::vector<std::string> OtherPlayerCommand(const CommandLine& options, const std::string& serverUrl,
-                                            const fs::path& tourFolder) {
+                                            const fs::path& playthroughFolder) {
     const fs::path program = fs::read_symlink("/proc/self/exe");
-    return {program,    "--content", options["content"], "--data",  options["data"],
-            "--server", serverUrl,   "--follow",         tourFolder};
+    return {program,    "--content", options["content"], "--data",         options["data"],
+            "--server", serverUrl,   "--follow",         playthroughFolder};
 }
 
 // Plays the steps that the options name. Returns whether all have passed.
-bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
+bool RunPlaythroughSteps(tools::ScriptedPlaythrough& playthrough, const CommandLine& options) {
     const fs::path stepsPath = FindStepsPath(options);
-    return fs::is_directory(stepsPath) ? tour.PlayAll(stepsPath) : tour.Play(stepsPath);
+    return fs::is_directory(stepsPath) ? playthrough.PlayAll(stepsPath) : playthrough.Play(stepsPath);
 }
 
-// Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
+// Runs a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
 // screenshots. Other players can take part, each in a process of its own. Returns the exit code.
-int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
+int RunScriptedPlaythrough(const CommandLine& options, const fs::path& packedContent,
+                           const fs::path& playthroughFolder) {
     const fs::path sourceContent = options.Path("content");
-    const fs::path dataFolder = tourFolder / "data";
-    CreateEmptyTourFolder(tourFolder);
-    Date::UseTimeZoneWhereItIsNoon();  // keeps the date from changing during the tour
-    tools::Tour tour(tourFolder);
+    const fs::path dataFolder = playthroughFolder / "data";
+    CreateEmptyPlaythroughFolder(playthroughFolder);
+    Date::UseTimeZoneWhereItIsNoon();  // keeps the date from changing during the playthrough
+    tools::ScriptedPlaythrough playthrough(playthroughFolder);
     // The servers and the games run as long as these objects exist. All games end before their servers.
-    TourServers servers(tour, packedContent, dataFolder);
-    const TourSession runningGame(tour, sourceContent, packedContent, dataFolder / "player", servers.url,
-                                  ParsePhoneShape(options["phone"]));
-    OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, servers.url, tourFolder));
-    const bool haveAllStepsPassed = PlayTourSteps(tour, options);
+    PlaythroughServers servers(playthrough, packedContent, dataFolder);
+    const PlaythroughSession runningGame(playthrough, sourceContent, packedContent, dataFolder / "player",
+                                         servers.url, ParsePhoneScreen(options["phone"]));
+    OtherPlayers otherPlayers(playthrough, OtherPlayerCommand(options, servers.url, playthroughFolder));
+    const bool haveAllStepsPassed = RunPlaythroughSteps(playthrough, options);
     const bool haveOtherPlayersPassed = otherPlayers.End();
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
 
-// The action "stall" of a tour, which freezes the game for some seconds, like on a slow machine. With it,
-// tours test what happens if a match ends while a player still loads it.
+// The action "stall" of a playthrough, which freezes the game for some seconds, like on a slow machine. With
+// it, playthroughs test what happens if a match ends while a player still loads it.
 class FreezeAction {
 public:
-    explicit FreezeAction(tools::Tour& tour) {
-        tour.actions["stall"] = [this] { isRequested_ = true; };
+    explicit FreezeAction(tools::ScriptedPlaythrough& playthrough) {
+        playthrough.actions["stall"] = [this] { isRequested_ = true; };
     }
     FreezeAction(const FreezeAction&) = delete;
 
     // Call this before each frame. The action itself only requests the freeze, because the main process waits
-    // for the end of each action. So the tour goes on in the main process while this game is frozen.
+    // for the end of each action. So the playthrough goes on in the main process while this game is frozen.
     void FreezeIfRequested() {
         if (!isRequested_) return;
         isRequested_ = false;
-        constexpr Uint32 kFreezeTime = 10'000;  // ms
-        SDL_Delay(kFreezeTime);
+        constexpr Uint32 kFreezeMs = 10'000;
+        SDL_Delay(kFreezeMs);
     }
 
 private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a tour, which is a scripted playthrough. Each player has a process of its
-// own. The main process has started this one, and sends it the player's steps over standard input.
+// Plays one of the other players in a scripted playthrough. Each player has a process of its own. The main
+// process has started this one, and sends it the player's steps over standard input.
 void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
-    const fs::path tourFolder = options.Path("follow");
-    tools::Tour tour(tourFolder);
+    const fs::path playthroughFolder = options.Path("follow");
+    tools::ScriptedPlaythrough playthrough(playthroughFolder);
     const fs::path sourceContent = options.Path("content");
-    const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
+    const fs::path playerFolder = playthroughFolder / "data" / ProfileName(options);
     // The game runs as long as this object exists.
-    const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
-    FreezeAction freezeAction(tour);
-    const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
+    const PlaythroughSession runningGame(playthrough, sourceContent, packedContent, playerFolder,
+                                         options["server"]);
+    FreezeAction freezeAction(playthrough);
+    const auto playStep = [&](const std::string& step) {
+        return playthrough.Play(FromJson<tools::PlaythroughStep>(step));
+    };
     const auto runFrameWhileWaiting = [&] {
         freezeAction.FreezeIfRequested();
-        tour.RunFrame();
+        playthrough.RunFrame();
     };
     tools::OtherPlayerProcess::PlayStepsFromInput(playStep, runFrameWhileWaiting);
 }
@@ -311,7 +318,7 @@ sigset_t BlockTerminationSignals() {
 }
 
 // Tells the players that the servers close soon, and waits for that time or for another signal.
-void AnnounceAndAwaitClosing(host::Host& servers, sigset_t terminationSignals) {
+void WarnPlayersAndAwaitShutdown(host::Host& servers, sigset_t terminationSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
@@ -342,7 +349,7 @@ void RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     int signal = 0;
     sigwait(&terminationSignals, &signal);
     if (servers->localServers->PlayerCount() > 0)
-        AnnounceAndAwaitClosing(*servers->localServers, terminationSignals);
+        WarnPlayersAndAwaitShutdown(*servers->localServers, terminationSignals);
 }
 
 // ---- the game in a window ----
@@ -361,16 +368,16 @@ void HandleTerminationSignals() {
 void KeepServingOtherGames(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
-    constexpr int kInterval = 50;       // ms
-    // Milliseconds after which the servers have surely noticed that this player has left. Before, they may
-    // count this player as another game.
-    constexpr int kMessageDelay = 2000;
-    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
-        if (waited == kMessageDelay)
+    constexpr int kPollIntervalMs = 50;
+    // After this time, the servers have surely noticed that this player has left. Before, they may count this
+    // player as another game.
+    constexpr int kDisconnectNoticedMs = 2000;
+    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kPollIntervalMs) {
+        if (waited == kDisconnectNoticedMs)
             std::fprintf(stderr,
                          "Others still play on this program's servers. It ends with the last of them, "
                          "or at once with Ctrl+C.\n");
-        SDL_Delay(kInterval);
+        SDL_Delay(kPollIntervalMs);
     }
 }
 
@@ -398,18 +405,19 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
     }
 }
 
-// Plays a tour, because the game can't open a window. Ends `servers`, because the tour starts its own.
-int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder,
-                    std::optional<Servers>& servers) {
+// Runs a scripted playthrough, because the game can't open a window. Ends `servers`, because the playthrough
+// starts its own.
+int RunScriptedPlaythroughInstead(const CommandLine& options, const fs::path& packedContent,
+                                  const fs::path& dataFolder, std::optional<Servers>& servers) {
     const fs::path screenshots = dataFolder / "tour";
     std::fprintf(stderr, "The game plays by itself instead, and saves screenshots in %s.\n",
                  screenshots.c_str());
     servers.reset();
-    return PlayTour(options, packedContent, screenshots);
+    return RunScriptedPlaythrough(options, packedContent, screenshots);
 }
 
-// Plays in a window until the player closes it. If no window can be opened, plays a tour, a scripted
-// playthrough, instead.
+// Plays in a window until the player closes it. If no window can be opened, runs a scripted playthrough
+// instead.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them until the last game has ended.
@@ -419,7 +427,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     if (!options.Has("server")) servers.emplace(packedContent, dataFolder, Servers::UntilLastGameEnds);
     const std::string serverUrl = servers ? servers->address : options["server"];
     std::unique_ptr<GameSession> game = StartGameInWindow(packedContent, profileFolder, serverUrl);
-    if (!game) return PlayTourInstead(options, packedContent, dataFolder, servers);
+    if (!game) return RunScriptedPlaythroughInstead(options, packedContent, dataFolder, servers);
 
     RunGameLoop(*game, servers);  // also takes over the servers if the game that runs them is killed
     game.reset();                 // closes the window, and disconnects the player
@@ -429,18 +437,18 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 
 // Creates the data folder. If an administrator has started the game, the process changes to the player's user
 // first, so that all new files belong to the player.
-void PrepareProcess(const fs::path& dataFolder) {
+void PrepareUserAndDataFolder(const fs::path& dataFolder) {
     DropRootToFolderOwner(dataFolder);
     IgnoreForeignRuntimeFolder();  // the line above may have changed the user
     CreateDataFolder(dataFolder);
 }
 
-// Whether this process plays one of the other players in a tour, see RunOtherPlayer().
-bool IsOtherPlayerOfTour(const CommandLine& options) { return options.Has("follow"); }
+// Whether this process plays one of the other players in a playthrough, see RunOtherPlayer().
+bool IsOtherPlayerOfPlaythrough(const CommandLine& options) { return options.Has("follow"); }
 
-// Whether the player sees the game in a window. Tours and servers need none.
+// Whether the player sees the game in a window. Playthroughs and servers need none.
 bool HasWindow(const CommandLine& options) {
-    return !options.Has("host") && !options.Has("tour") && !IsOtherPlayerOfTour(options);
+    return !options.Has("host") && !options.Has("tour") && !IsOtherPlayerOfPlaythrough(options);
 }
 
 // Has to be called before the first window opens. Without a window, only the handling of signals matters.
@@ -450,15 +458,16 @@ void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFold
     if (hasWindow) SetDesktopNameAndIcon(sourceContent, dataFolder);
 }
 
-// Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
-// other players in a tour.
+// Runs what the options ask for: the game, only its servers, a scripted playthrough, or one of the other
+// players in it.
 int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
-    if (IsOtherPlayerOfTour(options)) {
+    if (IsOtherPlayerOfPlaythrough(options)) {
         RunOtherPlayer(options, packedContent);
         return 0;
     }
-    if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
-    // Only tours read the original content again, which may need an administrator's right to read all files.
+    if (options.Has("tour")) return RunScriptedPlaythrough(options, packedContent, options.Path("tour"));
+    // Only playthroughs read the original content again, which may need an administrator's right to read all
+    // files.
     DropReadPrivilege();
     if (options.Has("host")) {
         RunServers(packedContent, dataFolder);
@@ -471,7 +480,7 @@ int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, c
 int Run(const CommandLine& options) {
     const fs::path dataFolder = options.Path("data");
     const fs::path packedContent = dataFolder / "packed";
-    PrepareProcess(dataFolder);
+    PrepareUserAndDataFolder(dataFolder);
     const bool isFirstStart = IsFirstStart(packedContent);
     const bool hasWindow = HasWindow(options);
     CheckDiskSpace(dataFolder, isFirstStart);
