@@ -1,5 +1,5 @@
-// Plays a match by itself, with the same keys and mouse movements as a person. Tests use it, and
-// playthroughs, in which the game plays by itself and takes screenshots.
+// Plays a match by itself, with the same keys and mouse movements as a person. Tests use it, and tours, in
+// which the game plays by itself and takes screenshots.
 //
 //     AutoPlayer::StartActivity(AutoPlayer::Activity::Fight);
 #pragma once
@@ -79,7 +79,7 @@ public:
         });
     }
 
-    // Puts a weapon into the player's hands for screenshots of a scripted playthrough. A team mate in front
+    // Puts a weapon into the player's hands for screenshots of a tour. A team mate in front
     // of the player holds the same weapon, to show it from outside, and an enemy waits at a distance that
     // suits the weapon.
     static void PresentWeapon(int item) {

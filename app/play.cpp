@@ -16,15 +16,15 @@
 #include "app/desktop.h"
 #include "app/game_session.h"
 #include "app/loading_window.h"
-#include "app/playthrough_session.h"
 #include "app/servers.h"
 #include "app/shader_warmup.h"
+#include "app/tour_session.h"
 #include "engine/core/date.h"
 #include "engine/core/files.h"
 #include "host/host.h"
 #include "tools/other_player.h"
 #include "tools/pack.h"
-#include "tools/playthrough.h"
+#include "tools/tour.h"
 
 using namespace engine;
 namespace fs = std::filesystem;
@@ -111,16 +111,16 @@ bool PackContent(const fs::path& content, const fs::path& packedContent, bool ha
     return report.errors.empty();
 }
 
-// ---- scripted playthroughs, in which the game plays by itself and takes screenshots ----
+// ---- tours, in which the game plays by itself and takes screenshots ----
 
-// Creates an empty folder for a playthrough's screenshots. Deletes the files in it only if an earlier
-// playthrough has left its mark there, because the user may have named a folder with other files by mistake.
-void CreateEmptyPlaythroughFolder(const fs::path& folder) {
+// Creates an empty folder for a tour's screenshots. Deletes the files in it only if an earlier tour has left
+// its mark there, because the user may have named a folder with other files by mistake.
+void CreateEmptyTourFolder(const fs::path& folder) {
     constexpr const char* kMark = "This folder is emptied when the next tour begins.\n";
     const fs::path markFile = folder / "tour";
-    const bool isFromPlaythrough = fs::is_regular_file(markFile) && ReadFile(markFile) == kMark;
+    const bool isFromTour = fs::is_regular_file(markFile) && ReadFile(markFile) == kMark;
     const bool isFree = !fs::exists(folder) || (fs::is_directory(folder) && fs::is_empty(folder));
-    if (!isFromPlaythrough && !isFree)
+    if (!isFromTour && !isFree)
         throw std::runtime_error(folder.string() + " has other files than a tour's. Choose a new folder.");
     fs::remove_all(folder);
     WriteFile(markFile, kMark);
@@ -130,15 +130,15 @@ unsigned short PortOf(const std::string& serverUrl) {
     return static_cast<unsigned short>(std::stoi(serverUrl.substr(serverUrl.rfind(':') + 1)));
 }
 
-// The other players of a playthrough. Each has a process of its own, because the client's objects are global
-// and a process can only contain one client. The process starts with the player's first step.
+// The other players of a tour. Each has a process of its own, because the client's objects are global and a
+// process can only contain one client. The process starts with the player's first step.
 class OtherPlayers {
 public:
-    // From now on, the playthrough's steps can let other players do something. `command` starts the process
-    // of such a player.
-    OtherPlayers(tools::ScriptedPlaythrough& playthrough, std::vector<std::string> command)
-        : playthrough_(playthrough), command_(std::move(command)) {
-        playthrough_.playAsOtherPlayer = [this](const std::string& player, const std::string& step) {
+    // From now on, the tour's steps can let other players do something. `command` starts the process of such
+    // a player.
+    OtherPlayers(tools::Tour& tour, std::vector<std::string> command)
+        : tour_(tour), command_(std::move(command)) {
+        tour_.playAsOtherPlayer = [this](const std::string& player, const std::string& step) {
             return Play(player, step);
         };
     }
@@ -150,7 +150,7 @@ public:
         for (const auto& [name, player] : players_) {
             if (player->Stop()) continue;
             isGood = false;
-            playthrough_.print("The game of player " + name + " has failed.");
+            tour_.print("The game of player " + name + " has failed.");
         }
         return isGood;
     }
@@ -163,106 +163,102 @@ private:
             command.insert(command.end(), {"--profile", name});
             player = std::make_unique<tools::OtherPlayerProcess>(std::move(command));
         }
-        return player->PlayStep(step, [this] { playthrough_.RunFrame(); }, playthrough_.print);
+        return player->PlayStep(step, [this] { tour_.RunFrame(); }, tour_.print);
     }
 
-    tools::ScriptedPlaythrough& playthrough_;
+    tools::Tour& tour_;
     const std::vector<std::string> command_;
     std::map<std::string, std::unique_ptr<tools::OtherPlayerProcess>> players_;
 };
 
-// The servers of a playthrough. Its steps can stop, freeze or close them, to test what players see then.
-class PlaythroughServers {
+// The servers of a tour. Its steps can stop, freeze or close them, to test what players see then.
+class TourServers {
 public:
-    PlaythroughServers(tools::ScriptedPlaythrough& playthrough, fs::path packedContent, fs::path dataFolder)
-        : playthrough_(playthrough),
-          packedContent_(std::move(packedContent)),
-          dataFolder_(std::move(dataFolder)) {
+    TourServers(tools::Tour& tour, fs::path packedContent, fs::path dataFolder)
+        : tour_(tour), packedContent_(std::move(packedContent)), dataFolder_(std::move(dataFolder)) {
         constexpr unsigned short kAnyPort = 0;
         Start(kAnyPort);
         url = host_->Address();
         AddActions();
     }
-    PlaythroughServers(const PlaythroughServers&) = delete;
+    TourServers(const TourServers&) = delete;
 
     std::string url;  // stays the same when a step starts the servers again
 
 private:
     void Start(unsigned short port) {
-        host_ = StartServers(
-            packedContent_, dataFolder_, port,
-            [&playthrough = playthrough_](const std::string& line) { playthrough.Log("host: " + line); });
+        host_ = StartServers(packedContent_, dataFolder_, port,
+                             [&tour = tour_](const std::string& line) { tour.Log("host: " + line); });
     }
 
     void AddActions() {
-        playthrough_.actions["stop the servers"] = [this] { host_.reset(); };
-        playthrough_.actions["start the servers"] = [this] { Start(PortOf(url)); };
-        playthrough_.actions["freeze the servers"] = [this] { host_->SetFrozen(true); };
-        playthrough_.actions["thaw the servers"] = [this] { host_->SetFrozen(false); };
-        playthrough_.actions["start maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/true); };
-        playthrough_.actions["announce maintenance"] = [this] {
+        tour_.actions["stop the servers"] = [this] { host_.reset(); };
+        tour_.actions["start the servers"] = [this] { Start(PortOf(url)); };
+        tour_.actions["freeze the servers"] = [this] { host_->SetFrozen(true); };
+        tour_.actions["thaw the servers"] = [this] { host_->SetFrozen(false); };
+        tour_.actions["start maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/true); };
+        tour_.actions["announce maintenance"] = [this] {
             constexpr int kNoticeSeconds = 60;
             host_->SetMaintenance(/*isClosed=*/true, kNoticeSeconds);
         };
-        playthrough_.actions["end maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/false); };
+        tour_.actions["end maintenance"] = [this] { host_->SetMaintenance(/*isClosed=*/false); };
     }
 
-    tools::ScriptedPlaythrough& playthrough_;
+    tools::Tour& tour_;
     const fs::path packedContent_, dataFolder_;
     std::unique_ptr<host::Host> host_;
 };
 
-// Returns the file with the playthrough's steps, or a folder with several such files.
+// Returns the file with the tour's steps, or a folder with several such files.
 fs::path FindStepsPath(const CommandLine& options) {
     const fs::path defaultSteps = options.Path("content").parent_path() / "app/tour";
     return options.Has("steps") ? options.Path("steps") : defaultSteps;
 }
 
-// Returns the command that starts this program as another player of the playthrough, see RunOtherPlayer().
-// The name of the player's profile is appended later.
+// Returns the command that starts this program as another player of the tour, see RunOtherPlayer(). The name
+// of the player's profile is appended later.
 std::vector<std::string> OtherPlayerCommand(const CommandLine& options, const std::string& serverUrl,
-                                            const fs::path& playthroughFolder) {
+                                            const fs::path& tourFolder) {
     const fs::path program = fs::read_symlink("/proc/self/exe");
-    return {program,    "--content", options["content"], "--data",         options["data"],
-            "--server", serverUrl,   "--follow",         playthroughFolder};
+    return {program,    "--content", options["content"], "--data",  options["data"],
+            "--server", serverUrl,   "--follow",         tourFolder};
 }
 
 // Plays the steps that the options name. Returns whether all have passed.
-bool RunPlaythroughSteps(tools::ScriptedPlaythrough& playthrough, const CommandLine& options) {
+bool PlayTourSteps(tools::Tour& tour, const CommandLine& options) {
     const fs::path stepsPath = FindStepsPath(options);
-    return fs::is_directory(stepsPath) ? playthrough.PlayAll(stepsPath) : playthrough.Play(stepsPath);
+    return fs::is_directory(stepsPath) ? tour.PlayAll(stepsPath) : tour.Play(stepsPath);
 }
 
-// Runs a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
+// Plays a tour, a scripted playthrough: the game plays by itself, as a new player on new servers, and takes
 // screenshots. Other players can take part, each in a process of its own. Returns the exit code.
-int RunScriptedPlaythrough(const CommandLine& options, const fs::path& packedContent,
-                           const fs::path& playthroughFolder) {
+int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs::path& tourFolder) {
     const fs::path sourceContent = options.Path("content");
-    const fs::path dataFolder = playthroughFolder / "data";
-    CreateEmptyPlaythroughFolder(playthroughFolder);
-    Date::UseTimeZoneWhereItIsNoon();  // keeps the date from changing during the playthrough
-    tools::ScriptedPlaythrough playthrough(playthroughFolder);
+    const fs::path dataFolder = tourFolder / "data";
+    CreateEmptyTourFolder(tourFolder);
+    Date::UseTimeZoneWhereItIsNoon();  // keeps the date from changing during the tour
+    tools::Tour tour(tourFolder);
     // The servers and the games run as long as these objects exist. All games end before their servers.
-    PlaythroughServers servers(playthrough, packedContent, dataFolder);
-    const PlaythroughSession runningGame(playthrough, sourceContent, packedContent, dataFolder / "player",
-                                         servers.url, ParsePhoneScreen(options["phone"]));
-    OtherPlayers otherPlayers(playthrough, OtherPlayerCommand(options, servers.url, playthroughFolder));
-    const bool haveAllStepsPassed = RunPlaythroughSteps(playthrough, options);
+    TourServers servers(tour, packedContent, dataFolder);
+    const TourSession runningGame(tour, sourceContent, packedContent, dataFolder / "player", servers.url,
+                                  ParsePhoneScreen(options["phone"]));
+    OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, servers.url, tourFolder));
+    const bool haveAllStepsPassed = PlayTourSteps(tour, options);
     const bool haveOtherPlayersPassed = otherPlayers.End();
     return haveAllStepsPassed && haveOtherPlayersPassed ? 0 : 1;
 }
 
-// The action "stall" of a playthrough, which freezes the game for some seconds, like on a slow machine. With
-// it, playthroughs test what happens if a match ends while a player still loads it.
+// The action "stall" of a tour, which freezes the game for some seconds, like on a slow machine. With it,
+// tours test what happens if a match ends while a player still loads it.
 class FreezeAction {
 public:
-    explicit FreezeAction(tools::ScriptedPlaythrough& playthrough) {
-        playthrough.actions["stall"] = [this] { isRequested_ = true; };
+    explicit FreezeAction(tools::Tour& tour) {
+        tour.actions["stall"] = [this] { isRequested_ = true; };
     }
     FreezeAction(const FreezeAction&) = delete;
 
     // Call this before each frame. The action itself only requests the freeze, because the main process waits
-    // for the end of each action. So the playthrough goes on in the main process while this game is frozen.
+    // for the end of each action. So the tour goes on in the main process while this game is frozen.
     void FreezeIfRequested() {
         if (!isRequested_) return;
         isRequested_ = false;
@@ -274,23 +270,20 @@ private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a scripted playthrough. Each player has a process of its own. The main
+// Plays one of the other players in a tour. Each player has a process of its own. The main
 // process has started this one, and sends it the player's steps over standard input.
 void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
-    const fs::path playthroughFolder = options.Path("follow");
-    tools::ScriptedPlaythrough playthrough(playthroughFolder);
+    const fs::path tourFolder = options.Path("follow");
+    tools::Tour tour(tourFolder);
     const fs::path sourceContent = options.Path("content");
-    const fs::path playerFolder = playthroughFolder / "data" / ProfileName(options);
+    const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
     // The game runs as long as this object exists.
-    const PlaythroughSession runningGame(playthrough, sourceContent, packedContent, playerFolder,
-                                         options["server"]);
-    FreezeAction freezeAction(playthrough);
-    const auto playStep = [&](const std::string& step) {
-        return playthrough.Play(FromJson<tools::PlaythroughStep>(step));
-    };
+    const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
+    FreezeAction freezeAction(tour);
+    const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrameWhileWaiting = [&] {
         freezeAction.FreezeIfRequested();
-        playthrough.RunFrame();
+        tour.RunFrame();
     };
     tools::OtherPlayerProcess::PlayStepsFromInput(playStep, runFrameWhileWaiting);
 }
@@ -405,18 +398,17 @@ void RunGameLoop(GameSession& game, std::optional<Servers>& servers) {
     }
 }
 
-// Runs a scripted playthrough, because the game can't open a window. Ends `servers`, because the playthrough
-// starts its own.
-int RunScriptedPlaythroughInstead(const CommandLine& options, const fs::path& packedContent,
-                                  const fs::path& dataFolder, std::optional<Servers>& servers) {
+// Plays a tour, because the game can't open a window. Ends `servers`, because the tour starts its own.
+int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder,
+                    std::optional<Servers>& servers) {
     const fs::path screenshots = dataFolder / "tour";
     std::fprintf(stderr, "The game plays by itself instead, and saves screenshots in %s.\n",
                  screenshots.c_str());
     servers.reset();
-    return RunScriptedPlaythrough(options, packedContent, screenshots);
+    return PlayTour(options, packedContent, screenshots);
 }
 
-// Plays in a window until the player closes it. If no window can be opened, runs a scripted playthrough
+// Plays in a window until the player closes it. If no window can be opened, plays a tour
 // instead.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
@@ -427,7 +419,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
     if (!options.Has("server")) servers.emplace(packedContent, dataFolder, Servers::UntilLastGameEnds);
     const std::string serverUrl = servers ? servers->address : options["server"];
     std::unique_ptr<GameSession> game = StartGameInWindow(packedContent, profileFolder, serverUrl);
-    if (!game) return RunScriptedPlaythroughInstead(options, packedContent, dataFolder, servers);
+    if (!game) return PlayTourInstead(options, packedContent, dataFolder, servers);
 
     RunGameLoop(*game, servers);  // also takes over the servers if the game that runs them is killed
     game.reset();                 // closes the window, and disconnects the player
@@ -443,12 +435,12 @@ void PrepareUserAndDataFolder(const fs::path& dataFolder) {
     CreateDataFolder(dataFolder);
 }
 
-// Whether this process plays one of the other players in a playthrough, see RunOtherPlayer().
-bool IsOtherPlayerOfPlaythrough(const CommandLine& options) { return options.Has("follow"); }
+// Whether this process plays one of the other players in a tour, see RunOtherPlayer().
+bool IsOtherPlayerOfTour(const CommandLine& options) { return options.Has("follow"); }
 
-// Whether the player sees the game in a window. Playthroughs and servers need none.
+// Whether the player sees the game in a window. Tours and servers need none.
 bool HasWindow(const CommandLine& options) {
-    return !options.Has("host") && !options.Has("tour") && !IsOtherPlayerOfPlaythrough(options);
+    return !options.Has("host") && !options.Has("tour") && !IsOtherPlayerOfTour(options);
 }
 
 // Has to be called before the first window opens. Without a window, only the handling of signals matters.
@@ -458,16 +450,15 @@ void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFold
     if (hasWindow) SetDesktopNameAndIcon(sourceContent, dataFolder);
 }
 
-// Runs what the options ask for: the game, only its servers, a scripted playthrough, or one of the other
+// Runs what the options ask for: the game, only its servers, a tour, or one of the other
 // players in it.
 int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
-    if (IsOtherPlayerOfPlaythrough(options)) {
+    if (IsOtherPlayerOfTour(options)) {
         RunOtherPlayer(options, packedContent);
         return 0;
     }
-    if (options.Has("tour")) return RunScriptedPlaythrough(options, packedContent, options.Path("tour"));
-    // Only playthroughs read the original content again, which may need an administrator's right to read all
-    // files.
+    if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
+    // Only tours read the original content again, which may need an administrator's right to read all files.
     DropReadPrivilege();
     if (options.Has("host")) {
         RunServers(packedContent, dataFolder);

@@ -15,7 +15,7 @@ namespace tools {
 
 namespace {
 
-// What the other player's process prints after each step of the playthrough, to tell this process the result.
+// What the other player's process prints after each step of the tour, to tell this process the result.
 constexpr const char *kSucceeded = "#succeeded", *kFailed = "#failed";
 
 // Removes the first line from a text and returns it, or returns null if the text has no whole line.
@@ -110,9 +110,9 @@ bool OtherPlayerProcess::Stop() {
     return false;
 }
 
-// Lets the other player's process play a step of the playthrough, which is a PlaythroughStep as JSON. Returns
-// whether the step has succeeded. Until the process answers, calls `runFrame` again and again, because both
-// players are in the same match. `print` gets everything else that the process prints.
+// Lets the other player's process play a step of the tour, which is a TourStep as JSON. Returns whether the
+// step has succeeded. Until the process answers, calls `runFrame` again and again, because both players are
+// in the same match. `print` gets everything else that the process prints.
 bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<void()>& runFrame,
                                   const std::function<void(const std::string& line)>& print) {
     const std::string request = step + "\n";
@@ -132,8 +132,8 @@ bool OtherPlayerProcess::PlayStep(const std::string& step, const std::function<v
     return false;
 }
 
-// Runs in the other player's process, and plays the steps of the playthrough that are for this player.
-// Answers each step with its result, because PlayStep() waits for that.
+// Runs in the other player's process, and plays the steps of the tour that are for this player. Answers each
+// step with its result, because PlayStep() waits for that.
 void OtherPlayerProcess::PlayStepsFromInput(const std::function<bool(const std::string& step)>& play,
                                             const std::function<void()>& runFrame) {
     std::string buffer;

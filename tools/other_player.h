@@ -1,5 +1,5 @@
-// Another player of a playthrough, in which the game plays by itself. The other player's game runs in a
-// second process, and gets the steps to play as lines of text.
+// Another player of a tour, in which the game plays by itself. The other player's game runs in a second
+// process, and gets the steps to play as lines of text.
 #pragma once
 
 #include <functional>
@@ -14,9 +14,9 @@ public:
     ~OtherPlayerProcess();
     OtherPlayerProcess(const OtherPlayerProcess&) = delete;
 
-    // Sends a step of the playthrough to the other player's process, and prints what the process prints until
-    // the step is finished. Returns whether the step has succeeded. Meanwhile, `runFrame` runs this player's
-    // game frame by frame.
+    // Sends a step of the tour to the other player's process, and prints what the process prints until the
+    // step is finished. Returns whether the step has succeeded. Meanwhile, `runFrame` runs this player's game
+    // frame by frame.
     bool PlayStep(const std::string& step, const std::function<void()>& runFrame,
                   const std::function<void(const std::string& line)>& print);
 

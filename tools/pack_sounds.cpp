@@ -93,8 +93,8 @@ JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
     return list ? *list : JsonNode::MakeList({});
 }
 
-// Appends one definition for each name of each sound in a file. The name is the seed of the random details,
-// so a sound with several names, like footsteps, gets several variants.
+// Appends one definition for each name of each sound in a file. The name is the seed of the random details, so
+// a sound with several names, like footsteps, gets several variants.
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& fileContent,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
     std::vector<JsonNode> sounds = FindListOrEmpty(fileContent, "sounds").items;

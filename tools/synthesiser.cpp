@@ -388,8 +388,7 @@ private:
         // A higher pitch than kMaxPhaseStep allows would be heard as a wrong, lower one.
         const float phaseStep = std::min(currentHertz_ * kSampleDuration, kMaxPhaseStep);
         phase_ = FractionalPart(phase_ + phaseStep);
-        // Waves that jump use the step to smooth their jumps. Strings and sine waves advance other phases by
-        // it.
+        // Waves that jump use the step to smooth their jumps. Strings and sine waves advance other phases by it.
         switch (layer_.wave) {
             case Layer::Wave::Noise:
                 return random_.Between(-1, 1);

@@ -10,7 +10,7 @@
 #include "tests/journeys/client_state.h"
 #include "tests/journeys/game_clock.h"
 #include "tests/packed_content.h"
-#include "tools/playthrough.h"
+#include "tools/tour.h"
 #include "tools/visible_widgets.h"
 
 using namespace engine;
@@ -115,8 +115,7 @@ void MonkeyPlayer::CheckForFaults() {
     constexpr double kLongestBlock = 15;  // seconds
     for (const std::string& line : std::exchange(stage_->log, {})) {
         Log("   log:", line);
-        if (!IsRefusal(line) && tools::ScriptedPlaythrough::IsError(line))
-            throw JourneyError("in the log: " + line);
+        if (!IsRefusal(line) && tools::Tour::IsError(line)) throw JourneyError("in the log: " + line);
     }
     if (!stage_->ui.isInputBlocked) unblockedTime_ = connectedTime_;
     if (connectedTime_ - unblockedTime_ > kLongestBlock) throw JourneyError("touches stay blocked");

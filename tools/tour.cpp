@@ -1,4 +1,4 @@
-#include "tools/playthrough.h"
+#include "tools/tour.h"
 
 #include <SDL.h>
 #include <unistd.h>
@@ -25,19 +25,19 @@ using namespace engine;
 
 namespace tools {
 
-FIELDS(PlaythroughFinger, void, object, drag)
-FIELDS(PlaythroughStep, void, description, player, number, skipUnlessVisible, action, textInput, clearOldText,
+FIELDS(TourFinger, void, object, drag)
+FIELDS(TourStep, void, description, player, number, skipUnlessVisible, action, textInput, clearOldText,
        textToType, tap, drag, key, holdKey, frameRate, mouseMovement, fingers, cameraTurn, closeButtons,
        objectToAppear, objectToDisappear, textToAppear, textObject, labelToChange, conditionToMeet,
        soundToHear, expectedErrors, timeout, pause, screenshot)
 
 namespace {
 
-struct PlaythroughFile {
-    std::vector<PlaythroughStep> steps;
-    HAS_FIELDS(PlaythroughFile)
+struct TourFile {
+    std::vector<TourStep> steps;
+    HAS_FIELDS(TourFile)
 };
-FIELDS(PlaythroughFile, void, steps)
+FIELDS(TourFile, void, steps)
 
 constexpr double kTapSeconds = 0.08;  // how long a finger or key stays down
 constexpr glm::vec2 kNoDrag{0, 0};    // for a touch that is only a tap
@@ -181,15 +181,15 @@ std::string Quote(const std::string& text) { return '"' + text + '"'; }
 
 bool IsVisible(const std::string& objectName) { return bool(FindVisible(objectName)); }
 
-// Reads the steps of a playthrough, which is a scripted test of the game. Throws if a step has an unknown
-// key, because a step with a misspelt key for the expected result would always succeed.
-std::vector<PlaythroughStep> ReadPlaythroughSteps(const std::filesystem::path& file) {
+// Reads the steps of a tour, which is a scripted test of the game. Throws if a step has an unknown key,
+// because a step with a misspelt key for the expected result would always succeed.
+std::vector<TourStep> ReadTourSteps(const std::filesystem::path& file) {
     const auto json = ReadFile(file);
     if (!json) throw std::runtime_error("can't read the tour " + file.string());
     const auto reportUnknownKey = [&](std::string_view key) {
         throw std::runtime_error(file.string() + ": unknown key " + Quote(std::string(key)) + " in a step");
     };
-    return FromJsonStrictly<PlaythroughFile>(*json, reportUnknownKey).steps;
+    return FromJsonStrictly<TourFile>(*json, reportUnknownKey).steps;
 }
 
 }  // namespace
@@ -198,7 +198,7 @@ std::vector<PlaythroughStep> ReadPlaythroughSteps(const std::filesystem::path& f
 
 // Runs a frame of the game, and records the game's sounds. Measures how long the main thread works, because
 // the log reports slow frames.
-void ScriptedPlaythrough::RunFrame() {
+void Tour::RunFrame() {
     Program& current = program();
     const double begin = ReadClock(CLOCK_MONOTONIC), busyBefore = ReadClock(CLOCK_THREAD_CPUTIME_ID);
     current.RunFrame();
@@ -208,9 +208,9 @@ void ScriptedPlaythrough::RunFrame() {
     RecordSounds(current);
 }
 
-// Records the sounds that the game has played since the last call, because a step of the playthrough can wait
-// until a certain sound is heard.
-void ScriptedPlaythrough::RecordSounds(Program& current) {
+// Records the sounds that the game has played since the last call, because a step of the tour can wait until
+// a certain sound is heard.
+void Tour::RecordSounds(Program& current) {
     // The game's clock can jump, because a restart sets it to 0.
     constexpr double kMaxSeconds = 1;
     const double time = current.world.clock.realTime;
@@ -222,7 +222,7 @@ void ScriptedPlaythrough::RecordSounds(Program& current) {
 }
 
 // Adds a line to the list from which tools/slow_frames.py finds out what the program did in a slow frame.
-void ScriptedPlaythrough::LogSlowFrame(double begin, double end, double busySeconds) const {
+void Tour::LogSlowFrame(double begin, double end, double busySeconds) const {
     std::FILE* const file = std::fopen((folder_ / "frames.txt").c_str(), "a");
     if (!file) return;
     std::fprintf(file, "%.6f %.6f %d %.0f %s\n", begin, end, gettid(), busySeconds * 1000,
@@ -231,7 +231,7 @@ void ScriptedPlaythrough::LogSlowFrame(double begin, double end, double busySeco
 }
 
 // Lets the game go on for so many seconds, without any input.
-void ScriptedPlaythrough::RunForSeconds(double seconds) {
+void Tour::RunForSeconds(double seconds) {
     const double end = World::current->clock.realTime + seconds;
     do RunFrame();
     while (World::current->clock.realTime < end);
@@ -239,7 +239,7 @@ void ScriptedPlaythrough::RunForSeconds(double seconds) {
 
 // Returns whether a sound has started in this step, or in another player's steps right before it. `sound` is
 // its name or the beginning of the name. If the recording is silent, the sound hasn't been heard.
-bool ScriptedPlaythrough::HasHeard(const std::string& sound) const {
+bool Tour::HasHeard(const std::string& sound) const {
     constexpr int kMaxSilentSample = 30;  // the loudest possible sample is 32767
     const bool hasStarted =
         std::ranges::any_of(startedSounds_, [&](const auto& name) { return name.starts_with(sound); });
@@ -247,13 +247,13 @@ bool ScriptedPlaythrough::HasHeard(const std::string& sound) const {
                                              [](int sample) { return std::abs(sample) > kMaxSilentSample; });
 }
 
-std::string ScriptedPlaythrough::DescribeStartedSounds() const {
+std::string Tour::DescribeStartedSounds() const {
     std::string list;
     for (const std::string& name : std::set(startedSounds_.begin(), startedSounds_.end())) list += " " + name;
     return list;
 }
 
-void ScriptedPlaythrough::RestartSoundRecording() {
+void Tour::RestartSoundRecording() {
     recordedSound_.clear();
     startedSounds_.clear();
 }
@@ -262,8 +262,8 @@ void ScriptedPlaythrough::RestartSoundRecording() {
 
 // Runs frames until the function returns true. Throws a StepFailure after the timeout, which is in seconds.
 // The description says in the log what was waited for.
-void ScriptedPlaythrough::WaitUntil(double timeout, const std::string& description,
-                                    const std::function<bool()>& isFinished) {
+void Tour::WaitUntil(double timeout, const std::string& description,
+                     const std::function<bool()>& isFinished) {
     const double end = World::current->clock.realTime + timeout;
     while (!isFinished()) {
         if (World::current->clock.realTime >= end) throw StepFailure{"waited in vain for " + description};
@@ -274,7 +274,7 @@ void ScriptedPlaythrough::WaitUntil(double timeout, const std::string& descripti
 // Waits for everything that a step of the test script expects, one after the other. `oldText` is the text
 // that `labelToChange` had before the step. Throws a StepFailure if one of the results doesn't come before
 // the step's timeout.
-void ScriptedPlaythrough::WaitForResults(const PlaythroughStep& step, const std::string& oldText) {
+void Tour::WaitForResults(const TourStep& step, const std::string& oldText) {
     // Closing comes first, because the buttons that close the object may cause the other results.
     const bool hasToClose = !step.closeButtons.empty();
     if (hasToClose) CloseObject(step);
@@ -284,7 +284,7 @@ void ScriptedPlaythrough::WaitForResults(const PlaythroughStep& step, const std:
 }
 
 // Waits until one object has appeared and another one has disappeared. A step can expect both, one or none.
-void ScriptedPlaythrough::WaitForObjects(const PlaythroughStep& step) {
+void Tour::WaitForObjects(const TourStep& step) {
     const std::string &newObject = step.objectToAppear, &oldObject = step.objectToDisappear;
     if (!newObject.empty()) {
         const auto hasAppeared = [&] { return IsVisible(newObject); };
@@ -298,7 +298,7 @@ void ScriptedPlaythrough::WaitForObjects(const PlaythroughStep& step) {
 
 // Waits until a text has appeared, and the text of a label isn't `oldText` any more. A step can expect both,
 // one or none.
-void ScriptedPlaythrough::WaitForTexts(const PlaythroughStep& step, const std::string& oldText) {
+void Tour::WaitForTexts(const TourStep& step, const std::string& oldText) {
     const std::string &newText = step.textToAppear, &label = step.labelToChange;
     if (!newText.empty()) {
         const auto hasAppeared = [&] { return IsTextVisible(newText, step.textObject); };
@@ -312,7 +312,7 @@ void ScriptedPlaythrough::WaitForTexts(const PlaythroughStep& step, const std::s
 }
 
 // Waits until the program meets a condition, and a sound is heard. A step can expect both, one or none.
-void ScriptedPlaythrough::WaitForConditionAndSound(const PlaythroughStep& step) {
+void Tour::WaitForConditionAndSound(const TourStep& step) {
     const std::string &condition = step.conditionToMeet, &sound = step.soundToHear;
     if (!condition.empty()) WaitUntil(step.timeout, condition, conditions.at(condition));
     if (!sound.empty()) WaitUntil(step.timeout, "the sound " + Quote(sound), [&] { return HasHeard(sound); });
@@ -320,7 +320,7 @@ void ScriptedPlaythrough::WaitForConditionAndSound(const PlaythroughStep& step) 
 
 // Closes `objectToDisappear`, like a popup or a cut scene, by touching the step's close buttons until the
 // object has disappeared. Throws a StepFailure after the step's timeout.
-void ScriptedPlaythrough::CloseObject(const PlaythroughStep& step) {
+void Tour::CloseObject(const TourStep& step) {
     const auto tryToClose = [&] {
         if (IsVisible(step.objectToDisappear)) {
             TouchCloseButtonOrPressKey(step);
@@ -335,7 +335,7 @@ void ScriptedPlaythrough::CloseObject(const PlaythroughStep& step) {
 
 // Touches the first of the step's close buttons that is visible, or presses the step's key if none is. Then
 // gives the game some time to react.
-void ScriptedPlaythrough::TouchCloseButtonOrPressKey(const PlaythroughStep& step) {
+void Tour::TouchCloseButtonOrPressKey(const TourStep& step) {
     constexpr double kReactionSeconds = 0.5;
     constexpr double kTouchTimeout = 1;  // seconds
     const auto button = std::ranges::find_if(step.closeButtons, IsVisible);
@@ -349,7 +349,7 @@ void ScriptedPlaythrough::TouchCloseButtonOrPressKey(const PlaythroughStep& step
 // ---- actions ----
 
 // Throws a StepFailure if a step names an action or a condition that the program doesn't offer.
-void ScriptedPlaythrough::CheckActionAndConditionNames(const PlaythroughStep& step) const {
+void Tour::CheckActionAndConditionNames(const TourStep& step) const {
     const std::string &action = step.action, &condition = step.conditionToMeet;
     if (!condition.empty() && !conditions.contains(condition))
         throw StepFailure{"the program has no condition " + Quote(condition)};
@@ -359,7 +359,7 @@ void ScriptedPlaythrough::CheckActionAndConditionNames(const PlaythroughStep& st
 
 // Performs the actions of a step of the test script, like touches and typed texts, in the order of the step's
 // fields. Throws a StepFailure if an action isn't possible.
-void ScriptedPlaythrough::PerformActions(const PlaythroughStep& step) {
+void Tour::PerformActions(const TourStep& step) {
     LiftFingers();  // the previous step may have left fingers on the screen
     CheckActionAndConditionNames(step);
     if (!step.action.empty()) actions.at(step.action)();
@@ -374,7 +374,7 @@ void ScriptedPlaythrough::PerformActions(const PlaythroughStep& step) {
 
 // Selects a text input and types the step's text. Then clicks an object, which can be the button that
 // confirms the text.
-void ScriptedPlaythrough::EnterTextAndClick(const PlaythroughStep& step) {
+void Tour::EnterTextAndClick(const TourStep& step) {
     const std::string &inputToSelect = step.textInput, &objectToClick = step.tap;
     if (!inputToSelect.empty()) ClickOrDrag(inputToSelect, kNoDrag, step.timeout);
     TypeText(step);
@@ -383,7 +383,7 @@ void ScriptedPlaythrough::EnterTextAndClick(const PlaythroughStep& step) {
 
 // Moves the step's fingers and the mouse. If the step expects that this turns the camera, waits until the
 // camera has turned.
-void ScriptedPlaythrough::WalkAndLookAround(const PlaythroughStep& step) {
+void Tour::WalkAndLookAround(const TourStep& step) {
     const glm::vec2 oldDirection = CameraDirection();  // before the fingers and the mouse turn the camera
     MoveFingersAndMouse(step);
     const bool hasToTurn = step.cameraTurn != glm::vec2(0);
@@ -391,7 +391,7 @@ void ScriptedPlaythrough::WalkAndLookAround(const PlaythroughStep& step) {
 }
 
 // Moves the step's fingers and the mouse, with which players walk and look around in a match.
-void ScriptedPlaythrough::MoveFingersAndMouse(const PlaythroughStep& step) {
+void Tour::MoveFingersAndMouse(const TourStep& step) {
     if (!step.fingers.empty()) {
         PutFingersDown(step);
         DragFingers(step);
@@ -401,7 +401,7 @@ void ScriptedPlaythrough::MoveFingersAndMouse(const PlaythroughStep& step) {
 
 // Waits until the camera has turned from its old direction by the expected angles, in degrees to the right
 // and up.
-void ScriptedPlaythrough::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn) {
+void Tour::WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn) {
     constexpr double kTurnTimeout = 1;  // seconds
     const auto hasTurned = [&] {
         constexpr float kTolerance = 1;  // degrees
@@ -413,7 +413,7 @@ void ScriptedPlaythrough::WaitForCameraTurn(const glm::vec2& oldDirection, const
 }
 
 // Waits until an object can be touched, even if it is still moving. Returns the point to touch in pixels.
-glm::vec2 ScriptedPlaythrough::WaitForTouchPoint(const std::string& objectName, double timeout) {
+glm::vec2 Tour::WaitForTouchPoint(const std::string& objectName, double timeout) {
     std::optional<glm::vec2> point;
     const auto canBeTouched = [&] {
         point = FindTouchPoint(objectName);
@@ -424,7 +424,7 @@ glm::vec2 ScriptedPlaythrough::WaitForTouchPoint(const std::string& objectName, 
 }
 
 // Like WaitForTouchPoint(), but also waits until the object has stopped moving, as a player would.
-glm::vec2 ScriptedPlaythrough::WaitForSteadyTouchPoint(const std::string& objectName, double timeout) {
+glm::vec2 Tour::WaitForSteadyTouchPoint(const std::string& objectName, double timeout) {
     constexpr float kTolerance = 0.5f;  // pixels
     std::optional<glm::vec2> point, previousPoint;
     const auto hasStopped = [&] {  // compares the object's points in two successive frames
@@ -439,8 +439,7 @@ glm::vec2 ScriptedPlaythrough::WaitForSteadyTouchPoint(const std::string& object
 // Presses the mouse button on an object, drags the object by a distance in units of the layout, and releases
 // the button. With a distance of 0, this is a click. Throws a StepFailure if the object can't be clicked
 // before the timeout.
-void ScriptedPlaythrough::ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance,
-                                      double timeout) {
+void Tour::ClickOrDrag(const std::string& objectName, const glm::vec2& dragDistance, double timeout) {
     const glm::vec2 start = WaitForSteadyTouchPoint(objectName, timeout);
     PushMousePosition(program(), start);
     RunFrame();  // a player's mouse also is at the object before the button is pressed
@@ -453,7 +452,7 @@ void ScriptedPlaythrough::ClickOrDrag(const std::string& objectName, const glm::
 }
 
 // Clicks an object, unless it can't be clicked before the timeout.
-void ScriptedPlaythrough::ClickIfPossible(const std::string& objectName, double timeout) {
+void Tour::ClickIfPossible(const std::string& objectName, double timeout) {
     try {
         ClickOrDrag(objectName, kNoDrag, timeout);
     } catch (const StepFailure&) {
@@ -462,7 +461,7 @@ void ScriptedPlaythrough::ClickIfPossible(const std::string& objectName, double 
 }
 
 // Moves the pressed mouse in short steps, one in each frame, as a hand does. All lengths are in pixels.
-void ScriptedPlaythrough::DragMouse(const glm::vec2& from, const glm::vec2& distance) {
+void Tour::DragMouse(const glm::vec2& from, const glm::vec2& distance) {
     constexpr float kPixelsPerMove = 15;
     const int moveCount = static_cast<int>(glm::length(distance) / kPixelsPerMove);
     for (int i = 1; i <= moveCount; ++i) {
@@ -472,7 +471,7 @@ void ScriptedPlaythrough::DragMouse(const glm::vec2& from, const glm::vec2& dist
     }
 }
 
-void ScriptedPlaythrough::PutFingerDown(const glm::vec2& position) {
+void Tour::PutFingerDown(const glm::vec2& position) {
     const std::size_t fingerIndex = fingerPositions_.size();
     PushFingerEvent(program(), SDL_FINGERDOWN, fingerIndex, position);
     fingerPositions_.push_back(position);
@@ -480,16 +479,16 @@ void ScriptedPlaythrough::PutFingerDown(const glm::vec2& position) {
 
 // Puts a step's fingers on the screen, one after another, because a button may only appear when the finger
 // before is down.
-void ScriptedPlaythrough::PutFingersDown(const PlaythroughStep& step) {
+void Tour::PutFingersDown(const TourStep& step) {
     constexpr int kFramesBetweenFingers = 2;  // in which the game shows the next finger's button
-    for (const PlaythroughFinger& finger : step.fingers) {
+    for (const TourFinger& finger : step.fingers) {
         PutFingerDown(WaitForTouchPoint(finger.object, step.timeout));
         for (int frame = 0; frame < kFramesBetweenFingers; ++frame) RunFrame();
     }
 }
 
 // Drags all fingers at once, each by its own distance.
-void ScriptedPlaythrough::DragFingers(const PlaythroughStep& step) {
+void Tour::DragFingers(const TourStep& step) {
     constexpr int kMoveCount = 10;
     const float pixelsPerUnit = Screen::Instance().PixelsPerUnit();
     for (int move = 0; move < kMoveCount; ++move) {
@@ -501,7 +500,7 @@ void ScriptedPlaythrough::DragFingers(const PlaythroughStep& step) {
     }
 }
 
-void ScriptedPlaythrough::LiftFingers() {
+void Tour::LiftFingers() {
     for (std::size_t i = 0; i < fingerPositions_.size(); ++i)
         PushFingerEvent(program(), SDL_FINGERUP, i, fingerPositions_[i]);
     fingerPositions_.clear();
@@ -509,7 +508,7 @@ void ScriptedPlaythrough::LiftFingers() {
 
 // Moves the mouse by a distance in pixels within a tenth of a second, with an event in each frame, as when a
 // hand moves the mouse.
-void ScriptedPlaythrough::MoveMouse(const glm::vec2& distance) {
+void Tour::MoveMouse(const glm::vec2& distance) {
     const int eventCount = Application::Instance().frameRate / 10;
     // Events have whole pixels. So this rounds the mouse's offset from the start, and not each movement,
     // because the rounding errors of the movements would add up.
@@ -525,7 +524,7 @@ void ScriptedPlaythrough::MoveMouse(const glm::vec2& distance) {
 
 // Presses and releases a key. With `holdKey`, the key stays down until a later step names the key again,
 // which then only releases it.
-void ScriptedPlaythrough::PressKey(const PlaythroughStep& step) {
+void Tour::PressKey(const TourStep& step) {
     const bool wasHeld = heldKeys_.erase(step.key) > 0;
     if (!wasHeld) {
         PushKeyEvent(step.key, true);
@@ -538,7 +537,7 @@ void ScriptedPlaythrough::PressKey(const PlaythroughStep& step) {
 }
 
 // Types the step's text into the selected text input. Before that, removes the old text if the step says so.
-void ScriptedPlaythrough::TypeText(const PlaythroughStep& step) {
+void Tour::TypeText(const TourStep& step) {
     const bool hasNothingToDo = !step.clearOldText && step.textToType.empty();
     if (hasNothingToDo) return;
     if (step.clearOldText) DeleteOldText();
@@ -548,9 +547,9 @@ void ScriptedPlaythrough::TypeText(const PlaythroughStep& step) {
 
 // ---- the log ----
 
-// Returns whether a line of the log reports an error, which makes a playthrough's step fail. A harmless line
-// has to match from its beginning to its end, because an error may quote a harmless line.
-bool ScriptedPlaythrough::IsError(const std::string& line) {
+// Returns whether a line of the log reports an error, which makes a tour's step fail. A harmless line has to
+// match from its beginning to its end, because an error may quote a harmless line.
+bool Tour::IsError(const std::string& line) {
     static const std::regex harmless(
         R"(\[Info\] .*)"
         R"(|connection to http\S+ ended: .*)"
@@ -561,7 +560,7 @@ bool ScriptedPlaythrough::IsError(const std::string& line) {
     return !std::regex_match(line, harmless);
 }
 
-void ScriptedPlaythrough::Log(const std::string& line) {
+void Tour::Log(const std::string& line) {
     LogToStderr(line);
     const std::scoped_lock lock(logMutex_);
     if (IsError(line)) errors_.push_back(line);
@@ -569,7 +568,7 @@ void ScriptedPlaythrough::Log(const std::string& line) {
 
 // Returns the errors in the log since the last step, without those that contain one of the expected texts. A
 // callback may throw the same exception in every frame, so equal lines are listed once.
-std::string ScriptedPlaythrough::DescribeUnexpectedErrors(const std::vector<std::string>& expected) {
+std::string Tour::DescribeUnexpectedErrors(const std::vector<std::string>& expected) {
     const std::scoped_lock lock(logMutex_);
     std::string list;
     for (const std::string& line : errors_) {
@@ -586,16 +585,14 @@ std::string ScriptedPlaythrough::DescribeUnexpectedErrors(const std::vector<std:
 
 // Returns a step's number in the log: one more than that of the previous step, if the step itself has no
 // number.
-int ScriptedPlaythrough::NumberOf(const PlaythroughStep& step) const {
-    return step.number ? step.number : stepNumber_ + 1;
-}
+int Tour::NumberOf(const TourStep& step) const { return step.number ? step.number : stepNumber_ + 1; }
 
 namespace {
 
 // Returns a step as the other player's process needs it. Removes the player's name, because each process
 // regards its own player as the first one, whose steps have no name. Sets the number, so that the steps of
 // all players are counted together.
-PlaythroughStep StepForOtherPlayer(PlaythroughStep step, int number) {
+TourStep StepForOtherPlayer(TourStep step, int number) {
     step.player.clear();
     step.number = number;
     return step;
@@ -604,7 +601,7 @@ PlaythroughStep StepForOtherPlayer(PlaythroughStep step, int number) {
 }  // namespace
 
 // Lets another player's game, which runs in a process of its own, play the step.
-bool ScriptedPlaythrough::SendStepToOtherPlayer(const PlaythroughStep& step) {
+bool Tour::SendStepToOtherPlayer(const TourStep& step) {
     otherPlayers_.insert(step.player);
     // The next step may wait for a sound that the other player causes now. So the recording begins here, and
     // the flag lets BeginStep() keep it.
@@ -615,7 +612,7 @@ bool ScriptedPlaythrough::SendStepToOtherPlayer(const PlaythroughStep& step) {
 }
 
 // Plays a step of the test script, and reports its result. Returns whether the step has succeeded.
-bool ScriptedPlaythrough::Play(const PlaythroughStep& step) {
+bool Tour::Play(const TourStep& step) {
     const bool isOtherPlayersStep = !step.player.empty();
     if (isOtherPlayersStep) return SendStepToOtherPlayer(step);
     const bool isSkipped = !step.skipUnlessVisible.empty() && !IsVisible(step.skipUnlessVisible);
@@ -629,7 +626,7 @@ bool ScriptedPlaythrough::Play(const PlaythroughStep& step) {
 }
 
 // Gives a new step its number, and forgets what was measured and recorded in the step before.
-void ScriptedPlaythrough::BeginStep(const PlaythroughStep& step) {
+void Tour::BeginStep(const TourStep& step) {
     stepNumber_ = NumberOf(step);
     currentStep_ = Format("{0:00}", stepNumber_) + " " + step.description;
     longestFrame_ = 0;
@@ -641,7 +638,7 @@ void ScriptedPlaythrough::BeginStep(const PlaythroughStep& step) {
 // Performs the step's actions and waits for the results. Returns a text with a line for everything that has
 // gone wrong, also for errors in the log, and for widgets that a phone's notch would hide. The text is empty
 // if the step has succeeded.
-std::string ScriptedPlaythrough::PlayAndDescribeProblems(const PlaythroughStep& step) {
+std::string Tour::PlayAndDescribeProblems(const TourStep& step) {
     const std::string oldLabelText = TextOf(step.labelToChange);  // the step may wait until this changes
     std::string problems;
     try {
@@ -660,7 +657,7 @@ std::string ScriptedPlaythrough::PlayAndDescribeProblems(const PlaythroughStep& 
 
 // Prints the result of a step, and saves a screenshot if the step asks for one or has failed. `problems` is
 // empty if the step has succeeded.
-void ScriptedPlaythrough::Report(const PlaythroughStep& step, const std::string& problems, double seconds) {
+void Tour::Report(const TourStep& step, const std::string& problems, double seconds) {
     const std::string number = Format("{0:00}", stepNumber_);
     const std::string fileStem = number + "-" + ToFileName(step.description);
     if (!problems.empty()) return ReportFailure(step, problems, fileStem + "-failed");
@@ -674,8 +671,7 @@ void ScriptedPlaythrough::Report(const PlaythroughStep& step, const std::string&
 }
 
 // Prints what has gone wrong in a step, and what could be seen and heard.
-void ScriptedPlaythrough::ReportFailure(const PlaythroughStep& step, const std::string& problems,
-                                        const std::string& fileStem) {
+void Tour::ReportFailure(const TourStep& step, const std::string& problems, const std::string& fileStem) {
     SaveScreenshotAndSound(step, fileStem);
     print(Format("{0:00}", stepNumber_) + "  FAILED: " + step.description + problems + "\n    screenshot: " +
           fileStem + ".png" + DescribeVisibleWidgets() + "\n    sounds:" + DescribeStartedSounds());
@@ -683,7 +679,7 @@ void ScriptedPlaythrough::ReportFailure(const PlaythroughStep& step, const std::
 
 // Saves a screenshot. If the step waited for a sound, also saves what could be heard during the step, so that
 // developers can listen to it.
-void ScriptedPlaythrough::SaveScreenshotAndSound(const PlaythroughStep& step, const std::string& fileStem) {
+void Tour::SaveScreenshotAndSound(const TourStep& step, const std::string& fileStem) {
     WriteFile(folder_ / (fileStem + ".png"), program().Screenshot()->ToPng());
     const bool waitedForSound = !step.soundToHear.empty();
     if (waitedForSound)
@@ -691,9 +687,9 @@ void ScriptedPlaythrough::SaveScreenshotAndSound(const PlaythroughStep& step, co
                   Sound("", AudioOutput::kSampleRate, 2, recordedSound_).ToWav());
 }
 
-// Plays a whole playthrough: all files of a folder, in the order of their names, until one of them fails.
-// Then finds the errors that were logged after each player's last step.
-bool ScriptedPlaythrough::PlayAll(const std::filesystem::path& folder) {
+// Plays a whole tour: all files of a folder, in the order of their names, until one of them fails. Then finds
+// the errors that were logged after each player's last step.
+bool Tour::PlayAll(const std::filesystem::path& folder) {
     std::vector<std::filesystem::path> files(std::filesystem::directory_iterator(folder), {});
     std::ranges::sort(files);
     if (!std::ranges::all_of(files, [this](const auto& file) { return Play(file); })) return false;
@@ -703,8 +699,8 @@ bool ScriptedPlaythrough::PlayAll(const std::filesystem::path& folder) {
 }
 
 // Plays a step without actions, which fails if the player's game has logged an error since the step before.
-bool ScriptedPlaythrough::PlayErrorCheck(const std::string& player) {
-    PlaythroughStep step;
+bool Tour::PlayErrorCheck(const std::string& player) {
+    TourStep step;
     step.description = "Nothing has gone wrong since";
     step.player = player;
     step.screenshot = false;
@@ -712,9 +708,8 @@ bool ScriptedPlaythrough::PlayErrorCheck(const std::string& player) {
 }
 
 // Plays the steps of a file, until one of them fails.
-bool ScriptedPlaythrough::Play(const std::filesystem::path& file) {
-    return std::ranges::all_of(ReadPlaythroughSteps(file),
-                               [this](const PlaythroughStep& step) { return Play(step); });
+bool Tour::Play(const std::filesystem::path& file) {
+    return std::ranges::all_of(ReadTourSteps(file), [this](const TourStep& step) { return Play(step); });
 }
 
 }  // namespace tools

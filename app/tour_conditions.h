@@ -1,5 +1,5 @@
-// Conditions that the steps of a playthrough can wait for in a match. In a playthrough, the game plays by
-// itself and takes screenshots. Widgets are checked elsewhere, in tools/playthrough.cpp.
+// Conditions that the steps of a tour can wait for in a match. In a tour, the game plays by itself and takes
+// screenshots. Widgets are checked elsewhere, in tools/tour.cpp.
 #pragma once
 
 #include <functional>
@@ -15,12 +15,12 @@
 #include "engine/render/renderer.h"
 #include "engine/scene/world.h"
 
-class PlaythroughConditions {
+class TourConditions {
 public:
     using Screenshot = std::shared_ptr<engine::Texture>;
 
     // `takeScreenshot` runs the next frame and returns its screenshot.
-    explicit PlaythroughConditions(std::function<Screenshot()> takeScreenshot)
+    explicit TourConditions(std::function<Screenshot()> takeScreenshot)
         : takeScreenshot_(std::move(takeScreenshot)) {}
 
     // Whether the player sees an enemy on the screen.

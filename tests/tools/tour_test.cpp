@@ -1,4 +1,4 @@
-#include "tools/playthrough.h"
+#include "tools/tour.h"
 
 #include <gtest/gtest.h>
 
@@ -6,16 +6,16 @@
 #include "engine/application/program.h"
 #include "engine/core/process_state.h"
 
-using tools::PlaythroughStep;
+using tools::TourStep;
 
 // Steps of other players are sent to their processes as JSON.
-TEST(ScriptedPlaythrough, StepsAreTheSameAfterConversionToJson) {
-    PlaythroughStep step;
+TEST(Tour, StepsAreTheSameAfterConversionToJson) {
+    TourStep step;
     step.drag = {-40, 7.5f};
     step.mouseMovement = {300, 0};
     step.cameraTurn = {0, 90};
     step.fingers = {{"stick", {0, 60}}};
-    const auto received = engine::FromJson<PlaythroughStep>(engine::ToJson(step));
+    const auto received = engine::FromJson<TourStep>(engine::ToJson(step));
     EXPECT_TRUE(received.drag == step.drag && received.mouseMovement == step.mouseMovement &&
                 received.cameraTurn == step.cameraTurn);
     EXPECT_EQ(received.fingers.at(0).drag, step.fingers[0].drag);
@@ -23,7 +23,7 @@ TEST(ScriptedPlaythrough, StepsAreTheSameAfterConversionToJson) {
 
 // Slow machines and bad connections cause such log lines, which must not make a step fail. Errors that
 // contain the same words must.
-TEST(ScriptedPlaythrough, InformationAndLostConnectionsAreNoErrors) {
+TEST(Tour, InformationAndLostConnectionsAreNoErrors) {
     const struct {
         bool isFault;
         const char* line;
@@ -40,34 +40,32 @@ TEST(ScriptedPlaythrough, InformationAndLostConnectionsAreNoErrors) {
          "NHUDMinimap on ingamehud/map: threw: the connection to http://127.0.0.1:8400/hub ended: why?"},
         {true, "host: something that was due failed: http://127.0.0.1:8400 didn't answer: it"},
     };
-    for (const auto& [isFault, line] : cases)
-        EXPECT_EQ(tools::ScriptedPlaythrough::IsError(line), isFault) << line;
+    for (const auto& [isFault, line] : cases) EXPECT_EQ(tools::Tour::IsError(line), isFault) << line;
 }
 
-TEST(ScriptedPlaythrough, StepsFailWithoutTheirResultAndAfterErrors) {
+TEST(Tour, StepsFailWithoutTheirResultAndAfterErrors) {
     const auto screenshots = std::filesystem::path(testing::TempDir()) / "tour";
     std::filesystem::create_directories(screenshots);
     engine::Application::Instance().frameRate = 1000;
     {
         engine::Program program(
             {.size = {640, 360}, .kind = engine::Window::Headless, .log = [](const std::string&) {}});
-        tools::ScriptedPlaythrough playthrough(screenshots);
-        playthrough.program = [&]() -> engine::Program& { return program; };
-        playthrough.print = [](const std::string&) {};
-        PlaythroughStep emptyStep;
+        tools::Tour tour(screenshots);
+        tour.program = [&]() -> engine::Program& { return program; };
+        tour.print = [](const std::string&) {};
+        TourStep emptyStep;
         emptyStep.timeout = 0.05f;
         emptyStep.pause = 0;
         emptyStep.screenshot = false;
-        EXPECT_TRUE(playthrough.Play(emptyStep));
-        for (const auto field :
-             {&PlaythroughStep::objectToAppear, &PlaythroughStep::textToAppear, &PlaythroughStep::soundToHear,
-              &PlaythroughStep::tap, &PlaythroughStep::action, &PlaythroughStep::conditionToMeet}) {
-            PlaythroughStep step = emptyStep;
+        EXPECT_TRUE(tour.Play(emptyStep));
+        for (const auto field : {&TourStep::objectToAppear, &TourStep::textToAppear, &TourStep::soundToHear,
+                                 &TourStep::tap, &TourStep::action, &TourStep::conditionToMeet}) {
+            TourStep step = emptyStep;
             step.*field = "something that doesn't exist";
-            EXPECT_FALSE(playthrough.Play(step)) << engine::ToJson(step);
+            EXPECT_FALSE(tour.Play(step)) << engine::ToJson(step);
         }
-        playthrough.Log("NHUDMinimap on ingamehud/map: threw: why?");
-        EXPECT_FALSE(playthrough.Play(emptyStep)) << "the error in the log was ignored";
+        tour.Log("NHUDMinimap on ingamehud/map: threw: why?");
+        EXPECT_FALSE(tour.Play(emptyStep)) << "the error in the log was ignored";
     }
     engine::ProcessState::ResetAll();
     std::filesystem::remove_all(screenshots);

@@ -1,5 +1,5 @@
-// A playthrough is a scripted test of the whole game, which shows that all screens work. A script says what
-// to do. The playthrough then causes the same window events as a player, and takes screenshots.
+// A tour is a scripted test of the whole game, which shows that all screens work. A script says what to do.
+// The tour then causes the same window events as a player, and takes screenshots.
 //
 //     {"steps": [
 //         {"description": "A new player takes a name", "textInput": "nickname", "textToType": "Heron_7"},
@@ -22,14 +22,14 @@
 namespace tools {
 
 // A finger that a step puts on the screen.
-struct PlaythroughFinger {
-    std::string object;    // the object that the finger touches, named as in PlaythroughStep::tap
+struct TourFinger {
+    std::string object;    // the object that the finger touches, named as in TourStep::tap
     glm::vec2 drag{0, 0};  // how far the finger then moves, in units of the layout
-    HAS_FIELDS(PlaythroughFinger)
+    HAS_FIELDS(TourFinger)
 };
 
 // A step of the script. Objects are named by their name, or by the end of their path like "mail/close".
-struct PlaythroughStep {
+struct TourStep {
     std::string description;  // for the log
     std::string player;  // name of the player on this machine who performs the step; empty: the first player
     int number = 0;      // the step's number in the log; 0: one more than that of the previous step
@@ -46,9 +46,9 @@ struct PlaythroughStep {
     int key = 0;           // a key by SDL's number, or a mouse button of engine/input/keys.h
     bool holdKey = false;  // the key stays down until a later step has the same `key`, which releases it
 
-    int frameRate = 0;              // sets the frames per second, also for the following steps
-    glm::vec2 mouseMovement{0, 0};  // pixels by which a captured mouse moves, within a tenth of a second
-    std::vector<PlaythroughFinger> fingers;  // stay on the screen until the next step
+    int frameRate = 0;                // sets the frames per second, also for the following steps
+    glm::vec2 mouseMovement{0, 0};    // pixels by which a captured mouse moves, within a tenth of a second
+    std::vector<TourFinger> fingers;  // stay on the screen until the next step
     glm::vec2 cameraTurn{0, 0};  // degrees right and up by which mouse or fingers have to turn the camera
 
     // Buttons that may close `objectToDisappear`. As long as that object is visible, the step touches the
@@ -62,7 +62,7 @@ struct PlaythroughStep {
     std::string textToAppear;
     std::string textObject;       // the object that has to show `textToAppear`; empty: any
     std::string labelToChange;    // an object whose text has to change
-    std::string conditionToMeet;  // a condition that the program offers, see ScriptedPlaythrough::conditions
+    std::string conditionToMeet;  // a condition that the program offers, see Tour::conditions
     // A sound that has to start, or the beginning of its name. A recording of all sounds in this step is then
     // saved beside the screenshot.
     std::string soundToHear;
@@ -70,25 +70,24 @@ struct PlaythroughStep {
     float timeout = 20;      // the most seconds that the step waits for each of the results above
     float pause = 0.5f;      // seconds from the results to the screenshot
     bool screenshot = true;  // whether to take a screenshot at the end
-    HAS_FIELDS(PlaythroughStep)
+    HAS_FIELDS(TourStep)
 };
 
-class ScriptedPlaythrough {
+class Tour {
 public:
-    std::map<std::string, std::function<void()>> actions;     // for PlaythroughStep::action
-    std::map<std::string, std::function<bool()>> conditions;  // for PlaythroughStep::conditionToMeet
+    std::map<std::string, std::function<void()>> actions;     // for TourStep::action
+    std::map<std::string, std::function<bool()>> conditions;  // for TourStep::conditionToMeet
     std::function<engine::Program&()> program;                // returns the program, which a restart replaces
     std::function<void(const std::string& line)> print;
     // Plays a step as another player, and returns whether it has succeeded.
     std::function<bool(const std::string& player, const std::string& step)> playAsOtherPlayer;
 
-    explicit ScriptedPlaythrough(std::filesystem::path folder)
-        : folder_(std::move(folder)) {}  // for screenshots
+    explicit Tour(std::filesystem::path folder) : folder_(std::move(folder)) {}  // for screenshots
 
-    // Plays steps, and returns whether all of them have succeeded. The first step that fails ends the
-    // playthrough, and the log says what was on the screen.
+    // Plays steps, and returns whether all of them have succeeded. The first step that fails ends the tour,
+    // and the log says what was on the screen.
     bool Play(const std::filesystem::path& file);
-    bool Play(const PlaythroughStep& step);
+    bool Play(const TourStep& step);
     bool PlayAll(const std::filesystem::path& folder);  // all files, in the order of their names
 
     // Runs a frame of the program, and records its sounds.
@@ -105,26 +104,26 @@ private:
         std::string reason;
     };
 
-    bool SendStepToOtherPlayer(const PlaythroughStep& step);
-    void CheckActionAndConditionNames(const PlaythroughStep& step) const;
-    void PerformActions(const PlaythroughStep& step);
-    void EnterTextAndClick(const PlaythroughStep& step);
-    void WalkAndLookAround(const PlaythroughStep& step);
-    void MoveFingersAndMouse(const PlaythroughStep& step);
+    bool SendStepToOtherPlayer(const TourStep& step);
+    void CheckActionAndConditionNames(const TourStep& step) const;
+    void PerformActions(const TourStep& step);
+    void EnterTextAndClick(const TourStep& step);
+    void WalkAndLookAround(const TourStep& step);
+    void MoveFingersAndMouse(const TourStep& step);
     void WaitForCameraTurn(const glm::vec2& oldDirection, const glm::vec2& turn);
-    void WaitForResults(const PlaythroughStep& step, const std::string& oldText);
-    void WaitForObjects(const PlaythroughStep& step);
-    void WaitForTexts(const PlaythroughStep& step, const std::string& oldText);
-    void WaitForConditionAndSound(const PlaythroughStep& step);
-    void CloseObject(const PlaythroughStep& step);
-    void TouchCloseButtonOrPressKey(const PlaythroughStep& step);
-    int NumberOf(const PlaythroughStep& step) const;
-    void BeginStep(const PlaythroughStep& step);
-    std::string PlayAndDescribeProblems(const PlaythroughStep& step);
+    void WaitForResults(const TourStep& step, const std::string& oldText);
+    void WaitForObjects(const TourStep& step);
+    void WaitForTexts(const TourStep& step, const std::string& oldText);
+    void WaitForConditionAndSound(const TourStep& step);
+    void CloseObject(const TourStep& step);
+    void TouchCloseButtonOrPressKey(const TourStep& step);
+    int NumberOf(const TourStep& step) const;
+    void BeginStep(const TourStep& step);
+    std::string PlayAndDescribeProblems(const TourStep& step);
     std::string DescribeUnexpectedErrors(const std::vector<std::string>& expected);
-    void Report(const PlaythroughStep& step, const std::string& problems, double seconds);
-    void ReportFailure(const PlaythroughStep& step, const std::string& problems, const std::string& fileStem);
-    void SaveScreenshotAndSound(const PlaythroughStep& step, const std::string& fileStem);
+    void Report(const TourStep& step, const std::string& problems, double seconds);
+    void ReportFailure(const TourStep& step, const std::string& problems, const std::string& fileStem);
+    void SaveScreenshotAndSound(const TourStep& step, const std::string& fileStem);
     bool PlayErrorCheck(const std::string& player);
 
     void RunForSeconds(double seconds);
@@ -136,12 +135,12 @@ private:
     void ClickIfPossible(const std::string& objectName, double timeout);
     void DragMouse(const glm::vec2& from, const glm::vec2& distance);
     void PutFingerDown(const glm::vec2& position);
-    void PutFingersDown(const PlaythroughStep& step);
-    void DragFingers(const PlaythroughStep& step);
+    void PutFingersDown(const TourStep& step);
+    void DragFingers(const TourStep& step);
     void LiftFingers();
     void MoveMouse(const glm::vec2& distance);
-    void PressKey(const PlaythroughStep& step);
-    void TypeText(const PlaythroughStep& step);
+    void PressKey(const TourStep& step);
+    void TypeText(const TourStep& step);
 
     bool HasHeard(const std::string& sound) const;
     std::string DescribeStartedSounds() const;
