@@ -22,7 +22,7 @@ void PrintIncome(const BalanceAnalyser& analyser) {
     }
 }
 
-void PrintLevels(const BalanceAnalyser& analyser) {
+void PrintPlayerLevels(const BalanceAnalyser& analyser) {
     std::printf("\n%-8s %6s %6s\n", "level", "hours", "gold");
     for (const auto& level : analyser.tables.levels.Infos.Info)
         if (level.Level > 1)
@@ -97,11 +97,11 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
         lastWeaponSlot = weaponSlot;
         std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
                     HoursToEarn(analyser, weapon).c_str());
-        for (const double seconds : weapon.killTimesByDistance) std::printf(" %6.2f", seconds);
+        for (const double seconds : weapon.timeToKillByDistance) std::printf(" %6.2f", seconds);
         const float lostSpeedFraction = weapon.stats->MoveSpeedPenalty;
         const float remainingSpeedPercent = 100 * (1 - lostSpeedFraction);
         std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reloadTime, weapon.killsPerMagazine,
-                    weapon.effectiveRange, weapon.headDamage, remainingSpeedPercent);
+                    weapon.effectiveRange, weapon.headShotDamage, remainingSpeedPercent);
     }
 }
 
@@ -118,7 +118,7 @@ int main(int argc, char** argv) {
         const std::filesystem::path packedContent = PackContentForTools(argv[1]);
         const BalanceAnalyser analyser(packedContent);
         PrintIncome(analyser);
-        PrintLevels(analyser);
+        PrintPlayerLevels(analyser);
         PrintMissions(analyser);
         PrintShopOffers(analyser);
         PrintWeapons(analyser, BalanceAnalyser::Armour::NoVest);

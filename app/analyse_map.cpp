@@ -19,7 +19,7 @@ void PrintReport(const std::string& map, const maps::MapReport& report) {
     std::printf("  spawn points of both teams that see each other: %zu", report.visibleSpawnPairs.size());
     for (const auto& pair : report.visibleSpawnPairs)
         std::printf(" %s-%s (%.0f)", pair.first.c_str(), pair.second.c_str(), pair.distance);
-    std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.fractionOfPairsInSight);
+    std::printf("\n  positions that see each other: %.0f %%\n", 100 * report.visiblePositionPairFraction);
     std::printf("  half of all views end within %.0f units, 9 of 10 within %.0f\n",
                 report.medianSightDistance, report.sightDistance90thPercentile);
     for (const auto& route : report.bombSiteRoutes)

@@ -79,9 +79,9 @@ public:
         });
     }
 
-    // Puts a weapon into the player's hands for screenshots of a tour, which is a scripted playthrough. A
-    // team mate in front of the player holds the same weapon, to show it from outside, and an enemy waits at
-    // a distance that suits the weapon.
+    // Puts a weapon into the player's hands for screenshots of a tour. A team mate in front
+    // of the player holds the same weapon, to show it from outside, and an enemy waits at a distance that
+    // suits the weapon.
     static void PresentWeapon(int item) {
         StartActivity(Activity::Stand);
         GameMode* const mode = GameModeAdapter::Instance().GameMode();

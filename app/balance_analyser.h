@@ -66,17 +66,17 @@ struct Weapon {
     const QivData::ItemInfoTable::Info* item;
     const QivData::WeaponInfo::Info* stats;  // the weapon's row in the table of weapons
     bool isStarterWeapon;                    // all players have it from the beginning
-    KillTimes killTimesByDistance;
+    KillTimes timeToKillByDistance;
     double reloadTime;      // seconds
     int killsPerMagazine;   // at the shortest distance
     double effectiveRange;  // the distance at which half of the shots still hit a body
-    double headDamage;      // damage of a shot to the head
+    double headShotDamage;  // damage of a shot to the head
 
     // Whether this weapon is at least as good as the other one in everything.
     bool IsAsGoodAs(const Weapon& other) const {
-        return std::ranges::equal(killTimesByDistance, other.killTimesByDistance, std::less_equal()) &&
+        return std::ranges::equal(timeToKillByDistance, other.timeToKillByDistance, std::less_equal()) &&
                reloadTime <= other.reloadTime && killsPerMagazine >= other.killsPerMagazine &&
-               effectiveRange >= other.effectiveRange && headDamage >= other.headDamage &&
+               effectiveRange >= other.effectiveRange && headShotDamage >= other.headShotDamage &&
                stats->MoveSpeedPenalty <= other.stats->MoveSpeedPenalty;
     }
 };
@@ -307,20 +307,20 @@ private:
         Weapon weapon{.item = &item,
                       .stats = &row,
                       .isStarterWeapon = isStarter,
-                      .killTimesByDistance = {},
+                      .timeToKillByDistance = {},
                       .reloadTime = 0,
                       .killsPerMagazine = 0,
                       .effectiveRange = 0,
-                      .headDamage = 0};
+                      .headShotDamage = 0};
         for (std::size_t i = 0; i < kDistances.size(); ++i)
-            weapon.killTimesByDistance[i] = TimeToKill(item, row, kDistances[i], vest);
+            weapon.timeToKillByDistance[i] = TimeToKill(item, row, kDistances[i], vest);
         weapon.reloadTime = ReloadTime(item, row);
         weapon.killsPerMagazine =
             tables.StartingAmmo(item.ID).magazine / std::max(ShotsToKill(row, kDistances[0], vest), 1);
         weapon.effectiveRange =
             isMelee ? row.MeleeRange(kHeavyAttack) : kBodyRadius / std::max(Spread(row), 1e-4);
-        weapon.headDamage = isMelee ? BestMeleeDamage(row) * row.HitBoxDamageFactor(kHead)
-                                    : row.BulletDamage(0, kHead) * row.ShotsPerAmmo;
+        weapon.headShotDamage = isMelee ? BestMeleeDamage(row) * row.HitBoxDamageFactor(kHead)
+                                        : row.BulletDamage(0, kHead) * row.ShotsPerAmmo;
         return weapon;
     }
 

@@ -92,14 +92,14 @@ public:
     }
 
 private:
-    static constexpr int kBots = 10;
+    static constexpr int kBotCount = 10;
     static constexpr int kNewcomer = 2;       // the player index of the bot that plays like a beginner
     static constexpr int kNewcomerLevel = 9;  // a level that only exists here
 
     struct BotRecord {
-        bool wasDead = true;            // in the last frame; before the match, bots count as dead
-        double lifeStart = 0;           // when the present life began: the last time the bot was dead
-        glm::vec3 lastMovePosition{0};  // the position at which the bot stopped after its last movement
+        bool wasDead = true;                // in the last frame; before the match, bots count as dead
+        double lifeStart = 0;               // when the present life began: the last time the bot was dead
+        glm::vec3 positionAtTimerStart{0};  // the position at which the bot stopped after its last movement
         double stuckTimerStart = 0;  // if the bot doesn't move for some seconds after this time, it is stuck
     };
     struct Death {
@@ -162,7 +162,7 @@ private:
     }
 
     void AddBots() {
-        for (int botIndex = 0; botIndex < kBots; ++botIndex) AddBot(botIndex);
+        for (int botIndex = 0; botIndex < kBotCount; ++botIndex) AddBot(botIndex);
         for (const auto& bot : bots_)
             for (const auto& other : bots_)
                 if (bot->team != other->team) bot->AddEnemyPlayer(other);
@@ -170,8 +170,9 @@ private:
 
     // Adds a bot with a weapon. The bots join the two teams in turn, and both teams get the same weapons.
     void AddBot(int botIndex) {
-        constexpr int kRifle = 1110000005, kSmg = 1110000011, kSniperRifle = 1110000009;  // item ids
-        constexpr int kTeamWeapons[kBots / 2] = {kRifle, kSmg, kRifle, kSniperRifle, kSmg};
+        constexpr int kRifleItemId = 1110000005, kSmgItemId = 1110000011, kSniperRifleItemId = 1110000009;
+        constexpr int kTeamWeapons[kBotCount / 2] = {kRifleItemId, kSmgItemId, kRifleItemId,
+                                                     kSniperRifleItemId, kSmgItemId};
         constexpr int kFullHealth = 100;
         constexpr glm::quat kNoRotation{1, 0, 0, 0};
         const int playerIndex = botIndex + 1;  // player 0 is the user
@@ -245,18 +246,19 @@ private:
     // anywhere. Adds the position again in each second in which the bot is still stuck.
     void RecordIfStuck(const Bot& bot, double now) {
         constexpr float kMinMovement = 1.5f;
-        constexpr double kStuckTime = 3, kRepeatTime = 1;  // seconds
+        constexpr double kSecondsUntilStuck = 3, kRepeatSeconds = 1;
         BotRecord& record = records_[bot.playerIndex];
         const bool triesToWalk = bot.AIController && bot.AIController->IsMoving();
-        const bool hasMoved = glm::distance(record.lastMovePosition, bot.GetPos()) > kMinMovement;
+        const bool hasMoved = glm::distance(record.positionAtTimerStart, bot.GetPos()) > kMinMovement;
         if (!triesToWalk || hasMoved) {
-            record.lastMovePosition = bot.GetPos();
+            record.positionAtTimerStart = bot.GetPos();
             record.stuckTimerStart = now;
             return;
         }
-        if (now - record.stuckTimerStart <= kStuckTime) return;
-        result_.stuckPositions.push_back(record.lastMovePosition);
-        record.stuckTimerStart = now - (kStuckTime - kRepeatTime);  // the next time is after kRepeatTime
+        if (now - record.stuckTimerStart <= kSecondsUntilStuck) return;
+        result_.stuckPositions.push_back(record.positionAtTimerStart);
+        // The position is added again after kRepeatSeconds.
+        record.stuckTimerStart = now - (kSecondsUntilStuck - kRepeatSeconds);
     }
 
     // Drops the log, because it would list all models and sounds that are missing here.

@@ -119,7 +119,7 @@ public:
         DefineShapesAndLayers();  // first, because the other functions look them up by name
         AddLights();
         AddStaticObjects();
-        const auto particleTexture = CreateSoftDisc();
+        const auto particleTexture = CreateSoftDiscTexture();
         AddSmoke(particleTexture);
         AddSparks(particleTexture);
         AddCirclingBall();
@@ -167,7 +167,7 @@ private:
     }
 
     // Returns the texture of the smoke and the sparks: a white disc with soft edges.
-    static std::shared_ptr<Texture> CreateSoftDisc() {
+    static std::shared_ptr<Texture> CreateSoftDiscTexture() {
         constexpr int kSize = 64;
         constexpr float kRadius = kSize / 2.0f;
         auto texture = std::make_shared<Texture>(glm::ivec2(kSize));
@@ -175,8 +175,8 @@ private:
         for (int y = 0; y < kSize; ++y)
             for (int x = 0; x < kSize; ++x) {
                 const glm::vec2 pixelCentre = glm::vec2(x, y) + 0.5f;
-                const float distanceFromCentre = glm::distance(pixelCentre, glm::vec2(kRadius)) / kRadius;
-                const float alpha = glm::smoothstep(0.0f, 1.0f, 1 - distanceFromCentre);
+                const float normalisedDistance = glm::distance(pixelCentre, glm::vec2(kRadius)) / kRadius;
+                const float alpha = glm::smoothstep(0.0f, 1.0f, 1 - normalisedDistance);
                 pixels.insert(pixels.end(), {255, 255, 255, static_cast<std::uint8_t>(255 * alpha)});
             }
         texture->WritePixels({0, 0}, glm::ivec2(kSize), pixels);
@@ -375,7 +375,7 @@ void RunDemoFor(Program& program, double seconds) {
     while (program.world.clock.gameTime < end) program.RunFrame();
 }
 
-void LookFromTo(Camera& camera, const glm::vec3& position, const glm::vec3& target) {
+void MoveCameraAndLookAt(Camera& camera, const glm::vec3& position, const glm::vec3& target) {
     camera.Owner().SetPosition(position);
     camera.LookAt(target);
 }
@@ -387,11 +387,11 @@ void SaveScreenshots(Program& program, DemoScene& scene, const std::filesystem::
     RunDemoFor(program, 3);  // until the smoke and the trail have appeared
     Save(screenshotFolder / "yard.png", *program.Screenshot());
 
-    LookFromTo(*scene.camera, {-11, 5.5f, -2}, {2, 0.5f, 9});
+    MoveCameraAndLookAt(*scene.camera, {-11, 5.5f, -2}, {2, 0.5f, 9});
     RunDemoFor(program, 0.5);  // draws frames with the moved camera: Screenshot() returns the last one
     Save(screenshotFolder / "above.png", *program.Screenshot());
 
-    LookFromTo(*scene.camera, {0.2f, 1.5f, 2.6f}, {1.7f, 1.15f, 5.2f});
+    MoveCameraAndLookAt(*scene.camera, {0.2f, 1.5f, 2.6f}, {1.7f, 1.15f, 5.2f});
     // Draws a new picture with this camera only, so that it lacks the weapon and the texts.
     const auto characterPicture = scene.camera->RenderToTexture();
     Save(screenshotFolder / "captured.png", *characterPicture);

@@ -41,7 +41,7 @@ inline void LoadFirstScene(engine::World& world) {
 }
 
 // The screen of a phone, in pixels.
-struct PhoneShape {
+struct PhoneScreen {
     glm::ivec2 size{1280, 720};
     glm::vec2 hidden{0, 0};  // x: by a notch at the left; y: by the phone's own bar at the bottom
 };
@@ -51,11 +51,11 @@ public:
     GameSession(const std::filesystem::path& packedContent, const std::filesystem::path& profile,
                 const std::string& serverUrl, engine::Window::Kind kind,
                 std::function<void(const std::string& line)> log = nullptr,  // null: log to standard error
-                const PhoneShape& shape = {}) {
+                const PhoneScreen& phoneScreen = {}) {
         ConfigureGame(packedContent, profile, serverUrl);
-        engine::Application::Instance().safeInsetBottomLeft = shape.hidden;
+        engine::Application::Instance().safeInsetBottomLeft = phoneScreen.hidden;
         program_.emplace(engine::Program::Options{
-            .title = "Qiv", .size = shape.size, .kind = kind, .log = std::move(log)});
+            .title = "Qiv", .size = phoneScreen.size, .kind = kind, .log = std::move(log)});
         LoadFirstScene(program_->world);
     }
     ~GameSession() {

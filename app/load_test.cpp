@@ -300,15 +300,15 @@ private:
 // Lets all clients send and receive positions. Prints how much memory the servers use meanwhile.
 void ExchangePositionsAndPrintMemory(LoadTest& test, const Clients& clients, double playSeconds,
                                      pid_t serverProcess) {
-    constexpr double kPrintInterval = 10;  // seconds
+    constexpr double kPrintIntervalSeconds = 10;
     const double playStart = SecondsSinceStart();
-    double nextPrint = playStart + kPrintInterval;
+    double nextPrint = playStart + kPrintIntervalSeconds;
     UpdateSender sender(clients);
     while (SecondsSinceStart() < playStart + playSeconds) {
         sender.SendDueUpdates();
         test.world.RunFrame(SecondsSinceStart());  // in which the clients receive the positions of the others
         if (SecondsSinceStart() < nextPrint) continue;
-        nextPrint += kPrintInterval;
+        nextPrint += kPrintIntervalSeconds;
         std::printf("  %3.0f s: %ld MB\n", SecondsSinceStart() - playStart,
                     MeasureProcess(serverProcess).memoryInKilobytes / 1024);
     }

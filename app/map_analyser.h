@@ -40,7 +40,7 @@ struct MapReport {
     };
     std::vector<SiteRoute> bombSiteRoutes;
 
-    float fractionOfPairsInSight = 0;       // how many of all pairs of positions see each other, from 0 to 1
+    float visiblePositionPairFraction = 0;  // how many of all pairs of positions see each other, from 0 to 1
     float medianSightDistance = 0;          // half of all views end at a wall within this distance
     float sightDistance90thPercentile = 0;  // nine of ten views end within this distance
     // The names of spawn points, bomb sites, weapons and bots' waypoints to which nobody can walk.
@@ -331,7 +331,7 @@ private:
                 positions[j].visibility += 1 / otherCount;
             }
         for (const auto& position : positions)
-            report_.fractionOfPairsInSight += position.visibility / static_cast<float>(positions.size());
+            report_.visiblePositionPairFraction += position.visibility / static_cast<float>(positions.size());
         MeasureSightDistances();
     }
 

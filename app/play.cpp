@@ -43,13 +43,13 @@ std::string ProfileName(const CommandLine& options) {
 
 // Reads a phone's screen like "1280x720,40,20": the size in pixels, and how many of them a notch at the left
 // and a bar at the bottom hide.
-PhoneShape ParsePhoneShape(const std::string& text) {
-    PhoneShape shape;
-    if (text.empty()) return shape;
-    const int count = std::sscanf(text.c_str(), "%dx%d,%f,%f", &shape.size.x, &shape.size.y, &shape.hidden.x,
-                                  &shape.hidden.y);
+PhoneScreen ParsePhoneScreen(const std::string& text) {
+    PhoneScreen screen;
+    if (text.empty()) return screen;
+    const int count = std::sscanf(text.c_str(), "%dx%d,%f,%f", &screen.size.x, &screen.size.y,
+                                  &screen.hidden.x, &screen.hidden.y);
     if (count < 2) throw std::runtime_error(CommandLine::kHelp);
-    return shape;
+    return screen;
 }
 
 // ---- preparation ----
@@ -111,7 +111,7 @@ bool PackContent(const fs::path& content, const fs::path& packedContent, bool ha
     return report.errors.empty();
 }
 
-// ---- tours: scripted playthroughs, in which the game plays by itself and takes screenshots ----
+// ---- tours, in which the game plays by itself and takes screenshots ----
 
 // Creates an empty folder for a tour's screenshots. Deletes the files in it only if an earlier tour has left
 // its mark there, because the user may have named a folder with other files by mistake.
@@ -241,7 +241,7 @@ int PlayTour(const CommandLine& options, const fs::path& packedContent, const fs
     // The servers and the games run as long as these objects exist. All games end before their servers.
     TourServers servers(tour, packedContent, dataFolder);
     const TourSession runningGame(tour, sourceContent, packedContent, dataFolder / "player", servers.url,
-                                  ParsePhoneShape(options["phone"]));
+                                  ParsePhoneScreen(options["phone"]));
     OtherPlayers otherPlayers(tour, OtherPlayerCommand(options, servers.url, tourFolder));
     const bool haveAllStepsPassed = PlayTourSteps(tour, options);
     const bool haveOtherPlayersPassed = otherPlayers.End();
@@ -262,16 +262,16 @@ public:
     void FreezeIfRequested() {
         if (!isRequested_) return;
         isRequested_ = false;
-        constexpr Uint32 kFreezeTime = 10'000;  // ms
-        SDL_Delay(kFreezeTime);
+        constexpr Uint32 kFreezeMs = 10'000;
+        SDL_Delay(kFreezeMs);
     }
 
 private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a tour, which is a scripted playthrough. Each player has a process of its
-// own. The main process has started this one, and sends it the player's steps over standard input.
+// Plays one of the other players in a tour. Each player has a process of its own. The main
+// process has started this one, and sends it the player's steps over standard input.
 void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path tourFolder = options.Path("follow");
     tools::Tour tour(tourFolder);
@@ -311,7 +311,7 @@ sigset_t BlockTerminationSignals() {
 }
 
 // Tells the players that the servers close soon, and waits for that time or for another signal.
-void AnnounceAndAwaitClosing(host::Host& servers, sigset_t terminationSignals) {
+void WarnPlayersAndAwaitShutdown(host::Host& servers, sigset_t terminationSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
@@ -342,7 +342,7 @@ void RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     int signal = 0;
     sigwait(&terminationSignals, &signal);
     if (servers->localServers->PlayerCount() > 0)
-        AnnounceAndAwaitClosing(*servers->localServers, terminationSignals);
+        WarnPlayersAndAwaitShutdown(*servers->localServers, terminationSignals);
 }
 
 // ---- the game in a window ----
@@ -361,16 +361,16 @@ void HandleTerminationSignals() {
 void KeepServingOtherGames(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
-    constexpr int kInterval = 50;       // ms
-    // Milliseconds after which the servers have surely noticed that this player has left. Before, they may
-    // count this player as another game.
-    constexpr int kMessageDelay = 2000;
-    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kInterval) {
-        if (waited == kMessageDelay)
+    constexpr int kPollIntervalMs = 50;
+    // After this time, the servers have surely noticed that this player has left. Before, they may count this
+    // player as another game.
+    constexpr int kDisconnectNoticedMs = 2000;
+    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kPollIntervalMs) {
+        if (waited == kDisconnectNoticedMs)
             std::fprintf(stderr,
                          "Others still play on this program's servers. It ends with the last of them, "
                          "or at once with Ctrl+C.\n");
-        SDL_Delay(kInterval);
+        SDL_Delay(kPollIntervalMs);
     }
 }
 
@@ -408,8 +408,8 @@ int PlayTourInstead(const CommandLine& options, const fs::path& packedContent, c
     return PlayTour(options, packedContent, screenshots);
 }
 
-// Plays in a window until the player closes it. If no window can be opened, plays a tour, a scripted
-// playthrough, instead.
+// Plays in a window until the player closes it. If no window can be opened, plays a tour
+// instead.
 //
 // Without the option "server", all games that use the same data folder share their servers. The first game
 // runs them until the last game has ended.
@@ -429,7 +429,7 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 
 // Creates the data folder. If an administrator has started the game, the process changes to the player's user
 // first, so that all new files belong to the player.
-void PrepareProcess(const fs::path& dataFolder) {
+void PrepareUserAndDataFolder(const fs::path& dataFolder) {
     DropRootToFolderOwner(dataFolder);
     IgnoreForeignRuntimeFolder();  // the line above may have changed the user
     CreateDataFolder(dataFolder);
@@ -450,8 +450,8 @@ void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFold
     if (hasWindow) SetDesktopNameAndIcon(sourceContent, dataFolder);
 }
 
-// Runs what the options ask for: the game, only its servers, a tour (a scripted playthrough), or one of the
-// other players in a tour.
+// Runs what the options ask for: the game, only its servers, a tour, or one of the other
+// players in it.
 int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
     if (IsOtherPlayerOfTour(options)) {
         RunOtherPlayer(options, packedContent);
@@ -471,7 +471,7 @@ int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, c
 int Run(const CommandLine& options) {
     const fs::path dataFolder = options.Path("data");
     const fs::path packedContent = dataFolder / "packed";
-    PrepareProcess(dataFolder);
+    PrepareUserAndDataFolder(dataFolder);
     const bool isFirstStart = IsFirstStart(packedContent);
     const bool hasWindow = HasWindow(options);
     CheckDiskSpace(dataFolder, isFirstStart);

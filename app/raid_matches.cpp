@@ -139,7 +139,7 @@ struct SimulatedPlayer {
     glm::vec3 position{};
     int health = 0, deaths = 0;
     int weaponItem = 0;  // the item id of the weapon in hand
-    int roundsInMagazine = 0, spareAmmo = 0;
+    int roundsInMagazine = 0, reserveAmmo = 0;
     int target = 0;           // the id of the monster that the player aims at
     double targetTime = 0;    // when the player has chosen that monster
     double nextShotTime = 0;  // the time from which the player can fire again
@@ -623,10 +623,10 @@ private:
             const int userIndex = user.CI;
             if (userIndex != index || user.equipWeaponInfos.empty()) continue;
             const auto& weapon = user.equipWeaponInfos.front();
-            const int itemId = weapon.WID, magazineSize = weapon.MG, spareAmmo = weapon.CMA;
+            const int itemId = weapon.WID, magazineSize = weapon.MG, reserveAmmo = weapon.CMA;
             player.weaponItem = itemId;
             player.roundsInMagazine = magazineSize;
-            player.spareAmmo = spareAmmo;
+            player.reserveAmmo = reserveAmmo;
         }
     }
 
@@ -660,10 +660,10 @@ private:
     MonsterRef FindNearestVisibleMonster(const glm::vec3& playerPosition) const {
         // In units of the map: a player is about 4 units tall.
         constexpr glm::vec3 kEyeOffset{0, 3.5f, 0}, kChestOffset{0, 2.5f, 0};
-        constexpr float kRange = 55;
+        constexpr float kMaxHitDistance = 55;
         const LayerMask wallLayer = world_.layers.Mask({"WorldModel"});
         MonsterRef nearest;
-        float nearestDistance = kRange;
+        float nearestDistance = kMaxHitDistance;
         const auto& monsters = Monsters().GetLiveNpcList();  // also has dead ones that still fall
         for (const MonsterRef& monster : monsters) {
             const float distance = glm::distance(monster->GetPos(), playerPosition);
@@ -704,7 +704,7 @@ private:
     static Movement Retreat(const SimulatedPlayer& player, const MonsterRef& monster) {
         constexpr float kBackwardSpeed = 5.3f;
         const bool isVeryNear = Distance(player, monster) < kRetreatDistance / 2;
-        return {.goal = FindRetreat(player.position, monster->GetPos()),
+        return {.goal = FindRetreatPosition(player.position, monster->GetPos()),
                 .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
     }
 
@@ -729,7 +729,7 @@ private:
         constexpr int kLowHealth = 60, kLowAmmo = 40;
         constexpr float kMaxPickupDistance = 90;
         const bool needsHealthPack = player.health < kLowHealth;
-        const bool needsAmmo = player.roundsInMagazine + player.spareAmmo < kLowAmmo;
+        const bool needsAmmo = player.roundsInMagazine + player.reserveAmmo < kLowAmmo;
         std::optional<glm::vec3> nearest;
         float nearestDistance = kMaxPickupDistance;
         for (const auto& [pickupId, pickup] : pickups_) {
@@ -746,10 +746,10 @@ private:
     // nearly full health, and no ammunition with enough of it. Also removes expired pickups.
     void TakePickups(SimulatedPlayer& player) {
         constexpr float kReach = 3;
-        constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughSpareAmmo = 60;
+        constexpr int kNearlyFullHealth = kFullHealth - 20, kEnoughReserveAmmo = 60;
         for (const auto& [pickupId, pickup] : pickups_) {
-            const bool isUseful =
-                pickup.isHealthPack ? player.health < kNearlyFullHealth : player.spareAmmo < kEnoughSpareAmmo;
+            const bool isUseful = pickup.isHealthPack ? player.health < kNearlyFullHealth
+                                                      : player.reserveAmmo < kEnoughReserveAmmo;
             if (isUseful && glm::distance(pickup.position, player.position) < kReach)
                 player.CallGameHub("UPDATE_STAGE_GET_ITEM", "\"UID\":" + std::to_string(pickupId));
         }
@@ -788,15 +788,15 @@ private:
 
     // Returns the position on a circle around the player whose nearest monster is farthest away. Returns null
     // if none of them is farther from the monsters than the player is from `threatPosition`.
-    static std::optional<glm::vec3> FindRetreat(const glm::vec3& playerPosition,
-                                                const glm::vec3& threatPosition) {
+    static std::optional<glm::vec3> FindRetreatPosition(const glm::vec3& playerPosition,
+                                                        const glm::vec3& threatPosition) {
         constexpr int kDirectionCount = 12;
         constexpr float kTwoPi = 6.2832f;
         std::optional<glm::vec3> best;
         float bestMonsterDistance = glm::distance(playerPosition, threatPosition);
         for (int i = 0; i < kDirectionCount; ++i) {
             const float angle = kTwoPi * static_cast<float>(i) / kDirectionCount;
-            const std::optional<glm::vec3> candidate = FindRetreatInDirection(playerPosition, angle);
+            const std::optional<glm::vec3> candidate = FindRetreatPositionInDirection(playerPosition, angle);
             if (!candidate) continue;  // the player can't walk there
             // FindNearestMonster() never returns null here, because the player flees from a monster.
             const MonsterRef monster = FindNearestMonster(*candidate);
@@ -810,7 +810,8 @@ private:
 
     // Returns the position to which a player can retreat in this direction. Returns null if there is no
     // ground, or if only a long detour leads there.
-    static std::optional<glm::vec3> FindRetreatInDirection(const glm::vec3& playerPosition, float angle) {
+    static std::optional<glm::vec3> FindRetreatPositionInDirection(const glm::vec3& playerPosition,
+                                                                   float angle) {
         constexpr float kDistance = 10, kMaxPathLength = 1.4f * kDistance, kMaxGroundDistance = 2;
         const glm::vec3 direction(std::sin(angle), 0, std::cos(angle));
         const auto position = NearestGround(playerPosition + kDistance * direction, kMaxGroundDistance);
@@ -849,11 +850,11 @@ private:
         return raidTime_ - player.targetTime >= kAimTime;
     }
 
-    // Fills the magazine from the spare ammunition. The player can't fire until that is done.
+    // Fills the magazine from the reserve ammunition. The player can't fire until that is done.
     void Reload(SimulatedPlayer& player, const QivData::WeaponInfo::Info& weapon) const {
         constexpr double kSlowness = 1.6;  // people need longer than the reload itself takes
-        player.roundsInMagazine = std::min(player.spareAmmo, weapon.AmmoPerMagazine);
-        player.spareAmmo -= player.roundsInMagazine;
+        player.roundsInMagazine = std::min(player.reserveAmmo, weapon.AmmoPerMagazine);
+        player.reserveAmmo -= player.roundsInMagazine;
         player.nextShotTime = raidTime_ + kSlowness * host::MinReloadTime(weapon);
     }
 
@@ -904,7 +905,7 @@ private:
 };
 
 // Plays raids with the same number of players and the same difficulty, and prints how many were won.
-void PlayRaids(const fs::path& packedContent, int raidCount, int playerCount, int difficulty) {
+void SimulateRaids(const fs::path& packedContent, int raidCount, int playerCount, int difficulty) {
     int wonRaidCount = 0, deathCount = 0;
     double totalSeconds = 0;
     std::string lostStages;
@@ -925,7 +926,7 @@ void PlayRaids(const fs::path& packedContent, int raidCount, int playerCount, in
 }
 
 // Returns an argument of the command line as a number, or null if it is missing.
-std::optional<int> OptionalNumber(int argc, char** argv, int index) {
+std::optional<int> ReadOptionalNumber(int argc, char** argv, int index) {
     return argc > index ? std::optional(std::atoi(argv[index])) : std::nullopt;
 }
 
@@ -941,14 +942,14 @@ int main(int argc, char** argv) {
     try {
         const fs::path packedContent = PackContentForTools(argv[1]);
         const int raidCount = std::atoi(argv[2]);
-        const std::optional<int> onlyPlayerCount = OptionalNumber(argc, argv, 3);
-        const std::optional<int> onlyDifficulty = OptionalNumber(argc, argv, 4);
+        const std::optional<int> onlyPlayerCount = ReadOptionalNumber(argc, argv, 3);
+        const std::optional<int> onlyDifficulty = ReadOptionalNumber(argc, argv, 4);
         constexpr int kDifficultyCount = 3;
         for (int difficulty = 0; difficulty < kDifficultyCount; ++difficulty) {
             if (onlyDifficulty && difficulty != onlyDifficulty) continue;
             for (int playerCount = 1; playerCount <= kMaxPlayers; ++playerCount) {
                 if (onlyPlayerCount && playerCount != onlyPlayerCount) continue;
-                PlayRaids(packedContent, raidCount, playerCount, difficulty);
+                SimulateRaids(packedContent, raidCount, playerCount, difficulty);
             }
         }
     } catch (const std::exception& error) {

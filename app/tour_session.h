@@ -17,12 +17,12 @@
 
 class TourSession {
 public:
-    // Starts the game. `profile` is the folder of the player's files, and `shape` the screen of the phone
-    // that the tour imitates.
+    // Starts the game. `profile` is the folder of the player's files, and `phoneScreen` the screen of the
+    // phone that the tour imitates.
     TourSession(tools::Tour& tour, const std::filesystem::path& content, std::filesystem::path packedContent,
-                std::filesystem::path profile, std::string serverUrl, const PhoneShape& shape = {})
+                std::filesystem::path profile, std::string serverUrl, const PhoneScreen& phoneScreen = {})
         : tour_(tour),
-          shape_(shape),
+          phoneScreen_(phoneScreen),
           packedContent_(std::move(packedContent)),
           profile_(std::move(profile)),
           serverUrl_(std::move(serverUrl)) {
@@ -44,7 +44,7 @@ private:
         game_.reset();
         game_.emplace(
             packedContent_, profile_, serverUrl_, engine::Window::Headless,
-            [this](const std::string& line) { tour_.Log(line); }, shape_);
+            [this](const std::string& line) { tour_.Log(line); }, phoneScreen_);
     }
 
     // Adds the actions that start an activity of the player in a match. The activity lasts until the next one
@@ -102,7 +102,7 @@ private:
     }
 
     tools::Tour& tour_;
-    const PhoneShape shape_;
+    const PhoneScreen phoneScreen_;
     const std::filesystem::path packedContent_, profile_;
     const std::string serverUrl_;
     std::optional<GameSession> game_;

@@ -14,7 +14,7 @@ namespace {
 void WriteSoundAndPrintDuration(const std::filesystem::path& outputFolder,
                                 const tools::SoundDefinition& definition) {
     const auto original =
-        tools::MakeSounds(definition.synthesiserInput).at(0);  // a definition makes one sound
+        tools::SynthesiseSounds(definition.synthesiserInput).at(0);  // a definition makes one sound
     // The file gets the compressed sound, so that it sounds as in the game.
     const std::string compressed = original->Write();
     const auto sound = engine::Sound::Read(compressed);

@@ -40,15 +40,15 @@ struct DecryptedTable {
 // Packs the content, and returns all tables as clients have them after decryption. Clients download the
 // tables at their start, with other files that aren't encrypted.
 std::vector<DecryptedTable> PackAndDecryptTables() {
-    const fs::path packed = fs::temp_directory_path() / "packed-for-measurements";
-    tools::Pack("content", packed);
+    const fs::path packedFolder = fs::temp_directory_path() / "packed-for-measurements";
+    tools::Pack("content", packedFolder);
     // StartupFiles() contains the texts of this language.
     ServiceManager::Instance().localizing.SetLocalizingType(eLocalizing::en);
     std::vector<DecryptedTable> tables;
     for (const auto& file : BundlePatcher::StartupFiles()) {
         const bool isTable = file.IsEncrypt;  // only tables are encrypted
         if (!isTable) continue;
-        std::string text = engine::ReadFile(packed / "files" / file.FileName).value();
+        std::string text = engine::ReadFile(packedFolder / "files" / file.FileName).value();
         Utils::AES::Decrypt(text);
         tables.push_back({file, std::move(text)});
     }
@@ -84,7 +84,7 @@ constexpr int kRowCount = 10'000, kLookups = 1000;
 // The ids of successive lookups are this far apart. So the lookups reach all parts of the table, as in the
 // game, and not only rows that are in the processor's cache already. This number and kRowCount must have no
 // common factor, because otherwise some rows would never be looked up.
-constexpr int kIdStep = 7;
+constexpr int kIdStride = 7;
 
 // Returns a table in JSON.
 std::string JoinRows(const std::vector<std::string>& rows) {
@@ -105,7 +105,7 @@ void LookUpItems(benchmark::State& state) {
         for (int i = 0; i < kLookups; ++i) {
             benchmark::DoNotOptimize(items->GetItem(id));
             // Not the next row, which may be in the processor's cache already.
-            id = (id + kIdStep) % kRowCount;
+            id = (id + kIdStride) % kRowCount;
         }
 }
 BENCHMARK(LookUpItems)->Name("1,000 lookups in a table");
@@ -118,7 +118,7 @@ void LookUpInMap(benchmark::State& state) {
     for (auto _ : state)
         for (int i = 0; i < kLookups; ++i) {
             benchmark::DoNotOptimize(rows.find(id));
-            id = (id + kIdStep) % kRowCount;
+            id = (id + kIdStride) % kRowCount;
         }
 }
 BENCHMARK(LookUpInMap)->Name("1,000 lookups in a table/baseline");

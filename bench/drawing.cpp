@@ -16,8 +16,8 @@ using namespace engine;
 
 namespace {
 
-constexpr int kBoxCount = 500, kCharacterCount = 16, kPartsPerBody = 25;
-constexpr int kBodyPartCount = kCharacterCount * kPartsPerBody;
+constexpr int kBoxCount = 500, kCharacterCount = 16, kPartsPerCharacter = 25;
+constexpr int kBodyPartCount = kCharacterCount * kPartsPerCharacter;
 
 struct GridPosition {
     float x;    // from the centre of the row
@@ -85,7 +85,7 @@ std::vector<Ref<SceneObject>> AddCharacter(const glm::vec3& position, const std:
     character->SetLocalPosition(position);
     const auto renderer = character->Add<SkinnedRenderer>();
     std::vector<Ref<SceneObject>> bones;
-    for (int i = 0; i < kPartsPerBody; ++i) {
+    for (int i = 0; i < kPartsPerCharacter; ++i) {
         const auto bone = Create("bone", character);
         bone->SetLocalPosition(PartPosition(i));
         renderer->parts.push_back({.mesh = partMesh, .bone = bone});
@@ -141,7 +141,8 @@ void PlaceInstances(const glm::quat& bodyPartRotation, std::vector<DrawList::Ins
     for (int i = 0; i < kBoxCount; ++i)
         instances[static_cast<std::size_t>(i)].meshToWorld = TransformRows(BoxPosition(i), kNoRotation);
     for (int i = 0; i < kBodyPartCount; ++i) {
-        const glm::vec3 position = CharacterPosition(i / kPartsPerBody) + PartPosition(i % kPartsPerBody);
+        const glm::vec3 position =
+            CharacterPosition(i / kPartsPerCharacter) + PartPosition(i % kPartsPerCharacter);
         instances[static_cast<std::size_t>(kBoxCount + i)].meshToWorld =
             TransformRows(position, bodyPartRotation);
     }

@@ -137,8 +137,8 @@ void CastRaysInBulletPhysics(benchmark::State& state) {
 BENCHMARK(CastRaysInBulletPhysics)->Name("ray cast/baseline");
 
 constexpr float kCapsuleRadius = 0.8f;
-constexpr float kCylinderHeight = 2;   // height of the capsule without its round ends
-constexpr float kCapsuleDistance = 5;  // how far each capsule is moved
+constexpr float kCylinderHeight = 2;       // height of the capsule without its round ends
+constexpr float kCapsuleCastDistance = 5;  // how far each capsule is moved
 
 // Measures how long the engine needs to find out how far a body can move.
 void CastCapsules(benchmark::State& state) {
@@ -149,7 +149,7 @@ void CastCapsules(benchmark::State& state) {
         const auto& [lowerSphereCentre, direction] = rays[rayIndex++ % kRayCount];
         const glm::vec3 upperSphereCentre = lowerSphereCentre + glm::vec3(0, kCylinderHeight, 0);
         benchmark::DoNotOptimize(CastCapsule(lowerSphereCentre, upperSphereCentre, kCapsuleRadius, direction,
-                                             kCapsuleDistance, kLayerMask));
+                                             kCapsuleCastDistance, kLayerMask));
     }
 }
 BENCHMARK(CastCapsules)->Name("capsule cast");
@@ -165,7 +165,7 @@ void CastCapsulesInBulletPhysics(benchmark::State& state) {
         const auto& [lowerSphereCentre, direction] = rays[rayIndex++ % kRayCount];
         const glm::vec3 capsuleCentre = lowerSphereCentre + glm::vec3(0, kCylinderHeight / 2, 0);
         const btVector3 start = ToBulletPhysics(capsuleCentre),
-                        end = ToBulletPhysics(capsuleCentre + direction * kCapsuleDistance);
+                        end = ToBulletPhysics(capsuleCentre + direction * kCapsuleCastDistance);
         btCollisionWorld::ClosestConvexResultCallback hit(start, end);
         map.world.convexSweepTest(&capsule, btTransform(noRotation, start), btTransform(noRotation, end),
                                   hit);
@@ -177,24 +177,25 @@ BENCHMARK(CastCapsulesInBulletPhysics)->Name("capsule cast/baseline");
 // The capsule of a standing player, in the units of maps. The game's players have the same size.
 constexpr float kPlayerCentreHeight = 1.73f, kPlayerHeight = 3.83f, kPlayerRadius = 0.8f;
 
-struct Walk {
+struct WalkRoute {
     glm::vec3 start, direction;
 };
 
-// Returns a walk along each ray of the other measurements, because these rays begin at random positions all
+// Returns a route along each ray of the other measurements, because these rays begin at random positions all
 // over the map.
-std::vector<Walk> MakeWalks() {
-    std::vector<Walk> walks;
-    for (const auto& [origin, direction] : MakeRays()) walks.push_back({origin, direction});
-    return walks;
+std::vector<WalkRoute> MakeWalkRoutes() {
+    std::vector<WalkRoute> routes;
+    for (const auto& [origin, direction] : MakeRays()) routes.push_back({origin, direction});
+    return routes;
 }
 
-// Adds players to the current world, each at the start of a different walk. They are as large as in the game.
-std::vector<Ref<CharacterController>> AddPlayersToWorld(const std::vector<Walk>& walks) {
+// Adds players to the current world, each at the start of a different route. They are as large as in the
+// game.
+std::vector<Ref<CharacterController>> AddPlayersToWorld(const std::vector<WalkRoute>& routes) {
     std::vector<Ref<CharacterController>> players;
-    for (const Walk& walk : std::span(walks).first(kPlayerCount)) {
+    for (const WalkRoute& route : std::span(routes).first(kPlayerCount)) {
         const auto object = Create("player");
-        object->SetPosition(walk.start);
+        object->SetPosition(route.start);
         const auto player = object->Add<CharacterController>();
         player->centre = {0, kPlayerCentreHeight, 0};
         player->height = kPlayerHeight;
@@ -204,11 +205,11 @@ std::vector<Ref<CharacterController>> AddPlayersToWorld(const std::vector<Walk>&
     return players;
 }
 
-// Returns in which direction a player walks in a frame. Players take the direction of another walk again and
+// Returns in which direction a player walks in a frame. Players take the direction of another route again and
 // again, because otherwise all of them would soon have left the map or stand at a box.
-glm::vec3 WalkDirection(const std::vector<Walk>& walks, std::size_t player, std::size_t frame) {
+glm::vec3 WalkDirection(const std::vector<WalkRoute>& routes, std::size_t player, std::size_t frame) {
     constexpr std::size_t kFramesPerDirection = 50;
-    const glm::vec3& direction = walks[(player + frame / kFramesPerDirection) % walks.size()].direction;
+    const glm::vec3& direction = routes[(player + frame / kFramesPerDirection) % routes.size()].direction;
     return {direction.x, 0, direction.z};
 }
 
@@ -218,13 +219,13 @@ void MovePlayers(benchmark::State& state) {
     constexpr float kStepLength = 0.2f;
     constexpr glm::vec3 kGravityStep{0, -0.5f, 0};  // keeps the players on the ground
     TestMap map;
-    const std::vector<Walk> walks = MakeWalks();
-    const auto players = AddPlayersToWorld(walks);
+    const std::vector<WalkRoute> routes = MakeWalkRoutes();
+    const auto players = AddPlayersToWorld(routes);
     std::size_t frame = 0;
     for (auto _ : state) {
         ++frame;
         for (std::size_t i = 0; i < players.size(); ++i) {
-            players[i]->Move(WalkDirection(walks, i, frame) * kStepLength);
+            players[i]->Move(WalkDirection(routes, i, frame) * kStepLength);
             players[i]->Move(kGravityStep);
         }
         map.RunFrame();

@@ -75,14 +75,14 @@ std::vector<ContentBuilder::SourceFile> FindSourceFiles(const fs::path& contentF
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::recursive_directory_iterator(contentFolder / folder, ignored))
         if (entry.is_regular_file() && entry.path().extension() == extension) {
-            const std::string contentPath = entry.path().lexically_relative(contentFolder);
-            files.push_back({.nameInErrors = contentPath,
-                             .contentPath = contentPath,
+            const std::string pathInContent = entry.path().lexically_relative(contentFolder);
+            files.push_back({.nameInErrors = pathInContent,
+                             .pathInContent = pathInContent,
                              .stem = entry.path().stem(),
                              .path = entry.path()});
         }
     // The order in a folder is arbitrary, but a table's rows can refer to rows of earlier files.
-    std::ranges::sort(files, {}, &ContentBuilder::SourceFile::contentPath);
+    std::ranges::sort(files, {}, &ContentBuilder::SourceFile::pathInContent);
     return files;
 }
 
@@ -92,12 +92,12 @@ std::vector<ContentBuilder::SourceFile> SelectGeneratedSources(const std::vector
                                                                const std::string& folder,
                                                                const std::string& extension) {
     std::vector<ContentBuilder::SourceFile> selected;
-    for (const auto& [weaponFile, contentPath, json] : sources) {
-        const bool isInFolder = contentPath.starts_with(folder + "/");
-        if (isInFolder && contentPath.ends_with(extension))
+    for (const auto& [weaponFile, pathInContent, json] : sources) {
+        const bool isInFolder = pathInContent.starts_with(folder + "/");
+        if (isInFolder && pathInContent.ends_with(extension))
             selected.push_back({.nameInErrors = weaponFile,  // the file that people can edit
-                                .contentPath = contentPath,
-                                .stem = fs::path(contentPath).stem(),
+                                .pathInContent = pathInContent,
+                                .stem = fs::path(pathInContent).stem(),
                                 .path = {},
                                 .generatedJson = &json});
     }
@@ -111,7 +111,7 @@ std::vector<Bundle::AssetToPack> ToStoredAssets(const std::vector<ContentBuilder
 }
 
 std::string LayoutName(const ContentBuilder::SourceFile& file) {
-    return fs::path(file.contentPath).lexically_relative("layouts").replace_extension("");
+    return fs::path(file.pathInContent).lexically_relative("layouts").replace_extension("");
 }
 
 JsonNode ContentBuilder::SourceFile::Read() const {
@@ -129,10 +129,10 @@ std::vector<ContentBuilder::SourceFile> ContentBuilder::FindSources(const std::s
 
 void ContentBuilder::GenerateWeaponSources() {
     const auto onError = [this](const std::string& message) { report.errors.push_back(message); };
-    const auto onMissing = [this](const std::string& file, int line, const std::string& text) {
+    const auto onMissingKey = [this](const std::string& file, int line, const std::string& text) {
         ReportMissing(file, line, text);
     };
-    weaponSources_ = tools::GenerateWeaponFiles(contentFolder, {onError, onMissing});
+    weaponSources_ = tools::GenerateWeaponFiles(contentFolder, {onError, onMissingKey});
 }
 
 void ContentBuilder::RunAndCollectErrors(const std::string& file, const std::function<void()>& function) {
@@ -231,8 +231,8 @@ const ContentBuilder::Asset& ContentBuilder::FindAsset(const std::string& lowerC
 }
 
 // Returns copies of the assets with these names, and of all assets that they need, directly or through
-// others. Skips names without an asset, because `Asset::mentionedNames` also has texts that name no asset.
-// Upper and lower case don't matter in the names of assets.
+// others. Skips names without an asset, because `Asset::possibleDependencies` also has texts that name no
+// asset. Upper and lower case don't matter in the names of assets.
 std::vector<ContentBuilder::Asset> ContentBuilder::CopyWithDependencies(std::set<std::string> names) const {
     std::vector<Asset> result;
     std::set<std::string> pending = std::move(names), visited;
@@ -243,7 +243,7 @@ std::vector<ContentBuilder::Asset> ContentBuilder::CopyWithDependencies(std::set
         const bool isNew = visited.insert(name).second;
         if (!isNew) continue;
         const Asset& asset = FindAsset(name);
-        pending.insert(asset.mentionedNames.begin(), asset.mentionedNames.end());
+        pending.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
         result.push_back(asset);
     }
     return result;
@@ -262,7 +262,7 @@ void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
     std::set<std::string> builtInNames;  // in lower case
     for (const Asset& asset : builtIn) {
         builtInNames.insert(ToLower(asset.name));
-        neededNames.insert(asset.mentionedNames.begin(), asset.mentionedNames.end());
+        neededNames.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
     }
     for (Asset& asset : CopyWithDependencies(std::move(neededNames)))
         if (!builtInNames.contains(ToLower(asset.name))) builtIn.push_back(std::move(asset));
@@ -273,7 +273,7 @@ void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
 std::vector<std::string> ContentBuilder::RequiredBundles(const std::string& bundleName) const {
     std::set<std::string> required;
     for (const Asset& asset : bundles_.at(bundleName))
-        for (const std::string& name : asset.mentionedNames) {
+        for (const std::string& name : asset.possibleDependencies) {
             const auto found = bundleOfAsset_.find(ToLower(name));
             if (found != bundleOfAsset_.end()) required.insert(found->second);
         }
@@ -407,14 +407,14 @@ void ContentBuilder::RemoveOldFiles() const {
 
 // Collects all texts in a source that may be names of other assets. The packer uses these texts to find the
 // assets that the source's asset needs. The keys "name", "tag" and "text" never hold the name of an asset.
-void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names) {
+void CollectPossibleDependencies(const JsonNode& source, std::set<std::string>& names) {
     if (source.kind == JsonNode::Kind::Text) {
         const bool hasPrefix = source.text.starts_with('@');  // "@name" is a reference to a layout
         names.insert(hasPrefix ? source.text.substr(1) : source.text);
     }
-    for (const JsonNode& item : source.items) CollectMentionedNames(item, names);
+    for (const JsonNode& item : source.items) CollectPossibleDependencies(item, names);
     for (const auto& [key, value] : source.members)
-        if (key != "name" && key != "tag" && key != "text") CollectMentionedNames(value, names);
+        if (key != "name" && key != "tag" && key != "text") CollectPossibleDependencies(value, names);
 }
 
 }  // namespace tools

@@ -31,8 +31,8 @@ public:
         // file.
         std::string nameInErrors;
         // The path in content/. A generated source has such a path, too, but no file there.
-        std::string contentPath;
-        std::string stem;  // the file name in `contentPath` without its extension
+        std::string pathInContent;
+        std::string stem;  // the file name in `pathInContent` without its extension
         std::filesystem::path path;
         const JsonNode* generatedJson = nullptr;  // null for files
 
@@ -69,7 +69,7 @@ public:
         std::string file;  // the source, for error messages
         // Names of the assets that have to be loaded with this one. Any text in the source may be such a
         // name, so there are also texts to which no asset belongs.
-        std::set<std::string> mentionedNames = {};
+        std::set<std::string> possibleDependencies = {};
         bool isInAssetTable = true;  // clients can load the asset by its name alone
     };
     void Add(const std::string& bundle, Asset asset);
@@ -137,7 +137,7 @@ std::string LayoutName(const ContentBuilder::SourceFile& file);
 
 // Adds all texts in a source that may be names of assets or layouts to `names`. The asset that is made from
 // the source may need these assets.
-void CollectMentionedNames(const JsonNode& source, std::set<std::string>& names);
+void CollectPossibleDependencies(const JsonNode& source, std::set<std::string>& names);
 
 // Returns a table as clients download it: encrypted, and encoded as text.
 std::string EncryptTable(const std::string& json);

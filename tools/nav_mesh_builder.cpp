@@ -18,7 +18,7 @@ namespace {
 // The size of a player, in the map's units, and the steepest slope that players can walk up, in degrees.
 constexpr NavMesh::AgentSettings kPlayer{.radius = 1, .height = 3.9f, .stepHeight = 0.8f, .slopeLimit = 46};
 
-struct Triangles {
+struct TriangleMesh {
     std::vector<glm::vec3> vertices;
     std::vector<std::uint32_t> indices;
 };
@@ -29,42 +29,43 @@ glm::vec3 PositionInBox(const BoxCollider& box, const glm::vec3& point) {
 }
 
 // Adds a quadrilateral as two triangles. The corners are indices of vertices, in their order around it.
-void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, Triangles& triangles) {
-    triangles.indices.insert(triangles.indices.end(), {a, c, d, a, b, c});
+void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, TriangleMesh& mesh) {
+    mesh.indices.insert(mesh.indices.end(), {a, c, d, a, b, c});
 }
 
 // Adds the six faces of a horizontal slice of a box, see AddBox(). The slice's bottom and top are heights in
 // the box, from -1 to 1.
-void AddBoxSlice(const BoxCollider& box, float bottom, float top, Triangles& triangles) {
+void AddBoxSlice(const BoxCollider& box, float bottom, float top, TriangleMesh& mesh) {
     // The bits of a corner's number. Corner 0 is at the left, at the bottom and at the back.
-    constexpr std::uint32_t kRight = 1, kTop = 2, kFront = 4;
+    constexpr std::uint32_t kRightBit = 1, kTopBit = 2, kFrontBit = 4;
     // Clockwise as seen from outside.
     static constexpr std::uint32_t kFaceCorners[6][4] = {
-        {0, kTop, kRight | kTop, kRight},                                  // back
-        {kFront, kRight | kFront, kRight | kTop | kFront, kTop | kFront},  // front
-        {0, kRight, kRight | kFront, kFront},                              // bottom
-        {kTop, kTop | kFront, kRight | kTop | kFront, kRight | kTop},      // top
-        {0, kFront, kTop | kFront, kTop},                                  // left
-        {kRight, kRight | kTop, kRight | kTop | kFront, kRight | kFront},  // right
+        {0, kTopBit, kRightBit | kTopBit, kRightBit},                                              // back
+        {kFrontBit, kRightBit | kFrontBit, kRightBit | kTopBit | kFrontBit, kTopBit | kFrontBit},  // front
+        {0, kRightBit, kRightBit | kFrontBit, kFrontBit},                                          // bottom
+        {kTopBit, kTopBit | kFrontBit, kRightBit | kTopBit | kFrontBit, kRightBit | kTopBit},      // top
+        {0, kFrontBit, kTopBit | kFrontBit, kTopBit},                                              // left
+        {kRightBit, kRightBit | kTopBit, kRightBit | kTopBit | kFrontBit, kRightBit | kFrontBit},  // right
     };
-    const auto firstVertex = static_cast<std::uint32_t>(triangles.vertices.size());
+    const auto firstVertex = static_cast<std::uint32_t>(mesh.vertices.size());
     for (std::uint32_t corner = 0; corner < 8; ++corner)
-        triangles.vertices.push_back(PositionInBox(
-            box, {corner & kRight ? 1 : -1, corner & kTop ? top : bottom, corner & kFront ? 1 : -1}));
+        mesh.vertices.push_back(PositionInBox(
+            box,
+            {corner & kRightBit ? 1 : -1, corner & kTopBit ? top : bottom, corner & kFrontBit ? 1 : -1}));
     for (const auto& [a, b, c, d] : kFaceCorners)
-        AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, triangles);
+        AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, mesh);
 }
 
 // Adds a box in slices that are too low for a player to stand in. Without the slices, the navigation mesh
 // would say that players can walk inside a high box, because they have room to stand there.
-void AddBox(const BoxCollider& box, Triangles& triangles) {
+void AddBox(const BoxCollider& box, TriangleMesh& mesh) {
     const float height = std::abs(box.size.y * box.Owner().WorldPose().scale.y);
     const float maxSliceHeight = 0.8f * kPlayer.height;  // too low for a player
     const int slices = 1 + static_cast<int>(height / maxSliceHeight);
     const auto sliceBoundary = [&](int slice) {  // from -1 at the bottom of the box to 1 at its top
         return 2 * (static_cast<float>(slice) / static_cast<float>(slices)) - 1;
     };
-    for (int i = 0; i < slices; ++i) AddBoxSlice(box, sliceBoundary(i), sliceBoundary(i + 1), triangles);
+    for (int i = 0; i < slices; ++i) AddBoxSlice(box, sliceBoundary(i), sliceBoundary(i + 1), mesh);
 }
 
 bool HasOnlyMeshes(const SceneObject& object) {
@@ -116,9 +117,9 @@ std::vector<Wall> FindWalls(std::string_view scene) {
 }
 
 std::string BuildNavMesh(std::string_view scene) {
-    Triangles triangles;
-    ForEachFixedBox(scene, "Character_Collider", [&](const BoxCollider& box) { AddBox(box, triangles); });
-    return NavMesh::Build(std::move(triangles.vertices), std::move(triangles.indices), kPlayer)->Write();
+    TriangleMesh mesh;
+    ForEachFixedBox(scene, "Character_Collider", [&](const BoxCollider& box) { AddBox(box, mesh); });
+    return NavMesh::Build(std::move(mesh.vertices), std::move(mesh.indices), kPlayer)->Write();
 }
 
 namespace {

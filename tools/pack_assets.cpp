@@ -24,7 +24,7 @@ namespace {
 // Returns the subfolder that a source is in, like "hud" for "pictures/hud/icon.png", or "" for a source that
 // isn't in a subfolder, like "pictures/icon.png".
 std::string SubfolderOf(const ContentBuilder::SourceFile& file) {
-    const fs::path path = file.contentPath;
+    const fs::path path = file.pathInContent;
     const fs::path folder = path.parent_path().lexically_relative(*path.begin());
     return folder == "." ? "" : folder.generic_string();
 }
@@ -105,8 +105,8 @@ public:
 private:
     struct Layout {
         std::string json;
-        std::set<std::string> mentionedNames;  // all texts that may be names of assets or layouts
-        std::vector<JsonNode> includes;        // names of the layouts that this one includes
+        std::set<std::string> possibleDependencies;  // all texts that may be names of assets or layouts
+        std::vector<JsonNode> includes;              // names of the layouts that this one includes
     };
     // Describes a screenshot that has to be rendered.
     struct ScreenshotSource {
@@ -151,7 +151,7 @@ private:
         CheckIcons(file.nameInErrors, source);
         CollectIncludesAndTextIds(file.nameInErrors, source, layout.includes);
         layout.json = source.ToJson();
-        CollectMentionedNames(source, layout.mentionedNames);
+        CollectPossibleDependencies(source, layout.possibleDependencies);
     }
 
     // Reports icons that a layout shows, but that are in no atlas.
@@ -230,7 +230,7 @@ private:
         // mesh removes the shapes.
         if (object.Find("solid")) AddColliders(file, object);
         if (object.Find("shapes")) ReplaceShapesByMesh(file, object);
-        if (object.Find("SkinnedRenderer")) ReplaceFigureByMeshes(file, object["SkinnedRenderer"]);
+        if (object.Find("SkinnedRenderer")) ReplaceFigureByBoneMeshes(file, object["SkinnedRenderer"]);
     }
 
     void ReplaceShapesByMesh(const std::string& file, JsonNode& object) {
@@ -244,7 +244,7 @@ private:
     // A SkinnedRenderer in a source can name a figure, which is a character's model made of shapes. The game
     // can't read shapes, so this function puts a mesh for each bone in the figure's place. Also adds the
     // default material if the source has none.
-    void ReplaceFigureByMeshes(const std::string& file, JsonNode& skinnedRenderer) {
+    void ReplaceFigureByBoneMeshes(const std::string& file, JsonNode& skinnedRenderer) {
         constexpr const char *kFigureKey = "figure", *kColoursKey = "colours", *kPartsKey = "parts";
         const JsonNode* figureName = skinnedRenderer.Find(kFigureKey);
         if (!figureName) return;  // this layout leaves the choice to the layouts that include it
@@ -350,7 +350,7 @@ private:
         ContentBuilder::Asset asset{
             {.name = assetName, .kind = kind, .bytes = SerialiseLayout(layoutName, layout)},
             file.nameInErrors};
-        CollectNamesWithIncludes(layout, asset.mentionedNames);
+        CollectNamesWithIncludes(layout, asset.possibleDependencies);
         return asset;
     }
 
@@ -365,7 +365,7 @@ private:
 
     // Adds the names of all assets that a layout and the layouts in it need.
     void CollectNamesWithIncludes(const Layout& layout, std::set<std::string>& names) const {
-        for (const std::string& name : layout.mentionedNames) {
+        for (const std::string& name : layout.possibleDependencies) {
             const bool isNew = names.insert(name).second;
             const auto included = layouts_.find(name);
             if (isNew && included != layouts_.end()) CollectNamesWithIncludes(included->second, names);
@@ -377,7 +377,7 @@ private:
     void PackNavMesh(const ContentBuilder::SourceFile& sceneFile, const ContentBuilder::Asset& scene) {
         const std::string& mapName = sceneFile.stem;
         const std::string navMeshName = mapName + "_ground";
-        const bool isMentionedInScene = scene.mentionedNames.contains(navMeshName);
+        const bool isMentionedInScene = scene.possibleDependencies.contains(navMeshName);
         if (!isMentionedInScene) return;
         constexpr const char* kNavMeshKind = "ground";  // what the game calls a navigation mesh
         ContentBuilder::Asset navMesh{
@@ -416,7 +416,7 @@ private:
         sceneJson["children"] = JsonNode::MakeList({shownObject});
         Layout scene;
         scene.json = sceneJson.ToJson();
-        CollectMentionedNames(sceneJson, scene.mentionedNames);
+        CollectPossibleDependencies(sceneJson, scene.possibleDependencies);
         return scene;
     }
 
@@ -565,7 +565,7 @@ void PackAtlas(ContentBuilder& builder, const fs::path& folder) {
     const AtlasFiles files = DrawAtlasCached(builder, name, sources);
     builder.Add(kUiBundle, {{.name = name + "_picture", .kind = "texture", .bytes = files.texture}, file});
     ContentBuilder::Asset layout{{.name = name, .kind = "template", .bytes = files.layout}, file};
-    layout.mentionedNames = {name + "_material"};  // draws the texture; see content/materials
+    layout.possibleDependencies = {name + "_material"};  // draws the texture; see content/materials
     builder.Add(kUiBundle, std::move(layout));
 }
 
@@ -602,7 +602,7 @@ void PackMaterialsOfFile(ContentBuilder& builder, const ContentBuilder::SourceFi
         CheckMaterial(file.nameInErrors, name, material);
         ContentBuilder::Asset asset{{.name = name, .kind = "material", .bytes = material.ToJson()},
                                     file.nameInErrors};
-        CollectMentionedNames(material, asset.mentionedNames);
+        CollectPossibleDependencies(material, asset.possibleDependencies);
         builder.Add(file.stem, std::move(asset));
     }
 }
@@ -679,7 +679,7 @@ void PackAnimation(ContentBuilder& builder, const ContentBuilder::SourceFile& fi
     ContentBuilder::Asset asset{{.name = file.stem, .kind = kind, .bytes = source.ToJson()},
                                 file.nameInErrors};
     CheckAnimation(file.nameInErrors, kind, asset.bytes);
-    CollectMentionedNames(source, asset.mentionedNames);
+    CollectPossibleDependencies(source, asset.possibleDependencies);
     builder.Add(BundleNameFor(file, kDefaultBundle), std::move(asset));
 }
 

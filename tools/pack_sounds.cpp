@@ -10,8 +10,8 @@ namespace tools {
 namespace {
 
 // Returns a sound in which a speaker says a text. For the synthesiser, a speaker is an instrument.
-JsonNode SpokenSound(const std::string& name, const std::string& speaker, const JsonNode& text,
-                     const JsonNode& settings) {
+JsonNode MakeVoiceLine(const std::string& name, const std::string& speaker, const JsonNode& text,
+                       const JsonNode& settings) {
     JsonNode part;
     part["instrument"] = JsonNode::MakeText(speaker, text.line);
     part["say"] = text;
@@ -29,7 +29,7 @@ JsonNode SpokenSound(const std::string& name, const std::string& speaker, const 
 // becomes the sound
 //
 //     { "level": -17, "names": ["voice_a_00"], "play": [{ "instrument": "soldier", "say": "Enemy down!" }] }
-std::vector<JsonNode> MakeSpokenSounds(const JsonNode& soundFile) {
+std::vector<JsonNode> MakeVoiceLines(const JsonNode& soundFile) {
     std::vector<JsonNode> sounds;
     const JsonNode* speakerGroups = soundFile.Find("lines");
     if (!speakerGroups) return sounds;
@@ -41,7 +41,7 @@ std::vector<JsonNode> MakeSpokenSounds(const JsonNode& soundFile) {
         settings.Remove("by");
         settings.Remove("say");
         for (const auto& [name, text] : textsByName->members)
-            sounds.push_back(SpokenSound(name, speaker, text, settings));
+            sounds.push_back(MakeVoiceLine(name, speaker, text, settings));
     }
     return sounds;
 }
@@ -71,7 +71,8 @@ JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& instrumentsO
         const std::string name = part.Text("instrument");
         if (FindByName(usedInstruments, name)) continue;
         const JsonNode* instrument = FindInstrument(name, instrumentsOfSameFile, instrumentsOfAllFiles);
-        if (instrument) usedInstruments.items.push_back(*instrument);  // else MakeSounds() reports the error
+        if (instrument)
+            usedInstruments.items.push_back(*instrument);  // else SynthesiseSounds() reports the error
     }
     return usedInstruments;
 }
@@ -97,7 +98,7 @@ JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& fileContent,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
     std::vector<JsonNode> sounds = FindListOrEmpty(fileContent, "sounds").items;
-    std::ranges::move(MakeSpokenSounds(fileContent), std::back_inserter(sounds));
+    std::ranges::move(MakeVoiceLines(fileContent), std::back_inserter(sounds));
     const JsonNode instrumentsOfSameFile = FindListOrEmpty(fileContent, "instruments");
     for (const JsonNode& sound : sounds) {
         const JsonNode usedInstruments =
@@ -120,7 +121,7 @@ struct SoundResult {
 // before. Several threads can call this at once for different definitions.
 std::string MakeSingleSound(ContentBuilder& builder, const SoundDefinition& definition) {
     return builder.BuildCached(definition.synthesiserInput,
-                               [&] { return MakeSounds(definition.synthesiserInput).at(0)->Write(); });
+                               [&] { return SynthesiseSounds(definition.synthesiserInput).at(0)->Write(); });
 }
 
 // Synthesises a sound from each definition, on several threads because that takes long. The results have the

@@ -578,26 +578,26 @@ ReferenceKind KindOfReference(const std::string& table, const std::string& colum
 void CheckReferences(ContentBuilder& builder, const std::string& table, const Row& row,
                      const TextPacker& textPacker, const std::set<std::string>& itemIds) {
     for (const auto& [column, value] : row.value.members) {
-        const std::string& reference = value.text;  // an id or a name
-        if (reference.empty()) continue;
+        const std::string& idOrName = value.text;
+        if (idOrName.empty()) continue;
         const auto reportUnless = [&](bool exists, const std::string& kind) {
-            if (!exists) builder.ReportMissing(row.file, value.line, "there is no " + kind + " " + reference);
+            if (!exists) builder.ReportMissing(row.file, value.line, "there is no " + kind + " " + idOrName);
         };
-        const bool isUnset = reference == "0";  // columns have 0 if they refer to no text or item
+        const bool isUnset = idOrName == "0";  // columns have 0 if they refer to no text or item
         switch (KindOfReference(table, column)) {
             case ReferenceKind::None:
                 break;
             case ReferenceKind::LocalisedText:
-                reportUnless(isUnset || textPacker.Has(reference), "text");
+                reportUnless(isUnset || textPacker.Has(idOrName), "text");
                 break;
             case ReferenceKind::Item:
-                reportUnless(isUnset || itemIds.contains(reference), "item");
+                reportUnless(isUnset || itemIds.contains(idOrName), "item");
                 break;
             case ReferenceKind::Bundle:
-                reportUnless(builder.HasBundle(reference), "bundle");
+                reportUnless(builder.HasBundle(idOrName), "bundle");
                 break;
             case ReferenceKind::Asset:
-                reportUnless(builder.HasAsset(reference), "asset");
+                reportUnless(builder.HasAsset(idOrName), "asset");
                 break;
         }
     }
@@ -1034,7 +1034,7 @@ void PackTables(ContentBuilder& builder) {
 // Packs the terms of service and the privacy policy, which clients download as they are.
 void PackLegalTexts(ContentBuilder& builder) {
     for (const auto& file : builder.FindSources("agreements", ".txt"))
-        builder.AddDownload(file.contentPath, ReadFile(file.path));
+        builder.AddDownload(file.pathInContent, ReadFile(file.path));
 }
 
 }  // namespace tools

@@ -25,8 +25,8 @@ struct ShapeGroups::InheritedSettings {
 
     // Returns what the shapes in a group inherit. `groupReference` is the description that refers to the
     // group, and gives it a colour and a pose.
-    InheritedSettings InsideGroup(const JsonNode& groupReference, const Colour& groupColour,
-                                  const Pose& groupPose) const {
+    InheritedSettings SettingsForCopy(const JsonNode& groupReference, const Colour& groupColour,
+                                      const Pose& groupPose) const {
         InheritedSettings inner = *this;
         ++inner.depth;
         inner.pose = pose.FromLocal(groupPose);
@@ -110,8 +110,8 @@ Shape ReadLimb(const std::string& file, const JsonNode& shapeSource, Shape shape
     shape.pose.position += (from + to) / 2.0f;  // the source can also move the limb, with "at"
     const glm::vec3 alongLimb = Normalised(to - from);
     // Not exactly (0, 0, 1), because a limb that points to the front would then have no defined rotation.
-    const glm::vec3 nearlyFront(0, 0.01f, 1);
-    shape.pose.rotation = RotationFromUpAndForward(alongLimb, nearlyFront);
+    const glm::vec3 forwardHint(0, 0.01f, 1);
+    shape.pose.rotation = RotationFromUpAndForward(alongLimb, forwardHint);
 
     constexpr float kDefaultLimbBevel = 0.25f;  // rounder than other boxes
     if (!shapeSource.Find("bevel")) shape.bevel = kDefaultLimbBevel;
@@ -276,7 +276,7 @@ void ShapeGroups::ExpandGroup(std::vector<Shape>& result, const std::string& fil
                           "the shape \"" + groupReference.Text("shape") + "\" has no \"shapes\"");
     for (const Pose& copyPose : copyPoses)
         AppendPrimitives(result, group.file, *shapes,
-                         inherited.InsideGroup(groupReference, colour, copyPose));
+                         inherited.SettingsForCopy(groupReference, colour, copyPose));
 }
 
 // Returns the shapes in a group that fit the usage. For collisions, these are the simpler shapes under the
@@ -602,12 +602,12 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
     // Returns the box's cross-section, made smaller by `inset` on each side.
-    const auto rectangleAt = [&](float y, float inset) {
+    const auto crossSectionAt = [&](float y, float inset) {
         const auto [halfX, halfZ] = HalfCrossSection(shape, y);
         const float minX = inset - halfX, maxX = halfX - inset, minZ = inset - halfZ, maxZ = halfZ - inset;
         return Polygon{{minX, y, minZ}, {maxX, y, minZ}, {maxX, y, maxZ}, {minX, y, maxZ}};
     };
-    const Polygon bottom = rectangleAt(-halfHeight, bevel), top = rectangleAt(halfHeight, bevel);
+    const Polygon bottom = crossSectionAt(-halfHeight, bevel), top = crossSectionAt(halfHeight, bevel);
     builder.AddFace(bottom);  // AddFace() itself turns each face outwards
     builder.AddFace(top);
     // An upright part that would take up less than this fraction of the box's height is left out, which saves
@@ -616,10 +616,10 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
     const bool omitsUprightPart = halfUprightHeight < halfHeight * kMinUprightFraction;
     if (omitsUprightPart)
-        builder.AddFacesBetween({bottom, rectangleAt(0, 0), top});
+        builder.AddFacesBetween({bottom, crossSectionAt(0, 0), top});
     else
         builder.AddFacesBetween(
-            {bottom, rectangleAt(-halfUprightHeight, 0), rectangleAt(halfUprightHeight, 0), top});
+            {bottom, crossSectionAt(-halfUprightHeight, 0), crossSectionAt(halfUprightHeight, 0), top});
 }
 
 // Adds a box as it is drawn from afar, with only those bevels that players notice from there.
@@ -727,8 +727,8 @@ MeshParts SplitOffDecorations(const std::vector<Shape>& shapes) {
 }
 
 // Returns the solid inside of each box: a slightly smaller box, without the corners that the bevels cut off.
-// Faces inside or behind a solid box can't be seen, so they don't have to be drawn.
-std::vector<Mesh::Occluder> FindSolidBoxes(const std::vector<Shape>& shapes) {
+// Faces inside or behind an opaque box can't be seen, so they don't have to be drawn.
+std::vector<Mesh::Occluder> FindOpaqueBoxes(const std::vector<Shape>& shapes) {
     std::vector<Mesh::Occluder> boxes;
     for (const Shape& shape : shapes) {
         if (shape.kind != Shape::Kind::Box || shape.bottomScale != 1) continue;
@@ -771,7 +771,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     const MeshParts parts = SplitOffDecorations(shapes);
     // Decorations don't hide faces of the body, because these faces would be missing when the decorations
     // aren't drawn.
-    const auto boxesHidingBodyFaces = FindSolidBoxes(parts.body), solidBoxes = FindSolidBoxes(shapes);
+    const auto boxesHidingBodyFaces = FindOpaqueBoxes(parts.body), opaqueBoxes = FindOpaqueBoxes(shapes);
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
@@ -779,7 +779,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
     const auto addBodyThenDecorations = [&](LevelOfDetail detail) {
         AddShapes(builder, parts.body, boxesHidingBodyFaces, detail);
         const auto bodyIndexCount = static_cast<std::uint32_t>(builder.IndicesOf(detail).size());
-        AddShapes(builder, parts.decorations, solidBoxes, detail);
+        AddShapes(builder, parts.decorations, opaqueBoxes, detail);
         return bodyIndexCount;
     };
     const std::uint32_t bodyIndexCount = addBodyThenDecorations(LevelOfDetail::Full);
@@ -788,7 +788,7 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
 
     // Occluders are boxes that hide other objects, which then needn't be drawn. They include decorations,
     // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.
-    mesh.occluders = SelectOccluders(solidBoxes);
+    mesh.occluders = SelectOccluders(opaqueBoxes);
     return std::move(mesh);
 }
 

@@ -48,8 +48,8 @@ struct OutputPipe {
 };
 
 // Creates a pipe for the output of a program. When the program starts, both ends are closed there, and only
-// the copy that StartProcess() makes stays open. Throws a JsonError, to which MakeSounds() adds the sound's
-// name.
+// the copy that StartProcess() makes stays open. Throws a JsonError, to which SynthesiseSounds() adds the
+// sound's name.
 OutputPipe CreateOutputPipe(const std::string& program) {
     int pipeEnds[2];
     if (pipe2(pipeEnds, O_CLOEXEC) != 0) throw engine::JsonError("can't create a pipe to " + program);

@@ -93,7 +93,7 @@ struct MusicPart {
 FIELDS(MusicPart, void, instrument, notes, say, startBeat, repetitions, volume)
 
 // A gunshot. It begins with a sharp crack, followed by the blast, and ends with an echo that rolls away.
-struct Shot {
+struct Gunshot {
     float weight = 0;            // the shot's power, see Power()
     float crackVolume = 0.5f;    // the louder the crack, the sharper the beginning
     float blastHertz = 700;      // pitch of the blast, by which players recognise a gun
@@ -108,15 +108,15 @@ struct Shot {
     float Power() const { return weight; }
     // Returns whether the sound has a shot at all. Without the key "shot", the power is 0.
     bool Exists() const { return Power() > 0; }
-    HAS_FIELDS(Shot)
+    HAS_FIELDS(Gunshot)
 };
-FIELDS(Shot, void, weight, crackVolume, blastHertz, blastSeconds, echoSeconds, actionHertz, actionVolume,
+FIELDS(Gunshot, void, weight, crackVolume, blastHertz, blastSeconds, echoSeconds, actionHertz, actionVolume,
        ringHertz, hollowVolume)
 
 struct SoundDescription {
     std::vector<std::string> names;
     std::vector<Layer> layers;
-    Shot shot;
+    Gunshot shot;
     std::vector<MusicPart> play;
     float tempo = 100;  // beats per minute
     float seconds = 0;  // length of the sound; 0: until everything has faded away
@@ -141,7 +141,7 @@ FIELDS(SoundFile, void, instruments, sounds)
 // ---- tools for signals ----
 
 // An xorshift generator. The standard library's numbers could differ from machine to machine.
-struct RandomNumbers {
+struct RandomGenerator {
     std::uint32_t state;  // must not be 0
 
     float Between(float min, float max) {
@@ -175,7 +175,7 @@ float SineOfPhase(float phase) {
 }
 
 // Returns the factor by which a tone's frequency grows when it rises by so many semitones.
-float SemitonesToRatio(float semitones) { return std::exp2(semitones / 12); }
+float SemitonesToFrequencyRatio(float semitones) { return std::exp2(semitones / 12); }
 
 struct StereoBuffer {
     std::vector<float> left, right;  // equally long
@@ -227,7 +227,7 @@ struct Filter {
 // ---- one layer ----
 
 // Returns the hertz of the three formants by which a vowel is recognised.
-constexpr std::array<float, 3> Formants(char vowel) {
+constexpr std::array<float, 3> FormantFrequencies(char vowel) {
     switch (vowel) {
         case 'e':
             return {400, 1800, 2600};
@@ -262,7 +262,7 @@ class Voice {
 public:
     // Prepares the voice for a note. A note without a length lasts until the layer has faded. A layer with a
     // sustain volume would never fade, so its note ends after the decay.
-    Voice(const Layer& layer, float hertz, float noteSeconds, RandomNumbers& random)
+    Voice(const Layer& layer, float hertz, float noteSeconds, RandomGenerator& random)
         : layer_(layer), hertz_(hertz), noteSeconds_(noteSeconds), random_(random) {
         if (!(noteSeconds > 0)) noteSeconds_ = layer.sustain > 0 ? layer.attack + layer.decay : kMaxSeconds;
         if (layer.unisonVoices > 1) phase_ = random.Between(0, 1);
@@ -354,7 +354,8 @@ private:
     float VibratoFactor(float time) const {
         if (!(layer_.vibratoDepth > 0)) return 1;
         const float strength = std::min(time * 4, 1.0f);  // grows during the first quarter of a second
-        return SemitonesToRatio(layer_.vibratoDepth * SineOfPhase(layer_.vibratoRate * time) * strength);
+        return SemitonesToFrequencyRatio(layer_.vibratoDepth * SineOfPhase(layer_.vibratoRate * time) *
+                                         strength);
     }
 
     // Moves the formants from one vowel to the next, evenly over the length of the note.
@@ -365,8 +366,8 @@ private:
         const float position =
             std::min(time / std::max(noteSeconds_, 0.01f), 0.999f) * static_cast<float>(last);
         const auto index = static_cast<std::size_t>(position);
-        const auto current = Formants(layer_.vowels[index]);
-        const auto next = Formants(layer_.vowels[std::min(index + 1, last)]);
+        const auto current = FormantFrequencies(layer_.vowels[index]);
+        const auto next = FormantFrequencies(layer_.vowels[std::min(index + 1, last)]);
         for (std::size_t i = 0; i < formants_.size(); ++i)
             formants_[i].Set(std::lerp(current[i], next[i], FractionalPart(position)), kResonance);
     }
@@ -469,7 +470,7 @@ private:
     const Layer& layer_;
     const float hertz_;  // the pitch at the beginning
     float noteSeconds_;
-    RandomNumbers& random_;
+    RandomGenerator& random_;
     int sampleIndex_ = 0;                                    // index of the sample to compute next
     float intervalStartVolume_ = 0, intervalEndVolume_ = 0;  // volumes in this control interval
     float currentHertz_ = 0;                                 // the pitch with glide and vibrato
@@ -554,7 +555,7 @@ float SpreadPosition(int voice, int voiceCount) {
 
 // Adds a note to the mix, played by all unison voices of a layer at once. The voices sound like several
 // instruments, because they are slightly out of tune, and spread from left to right.
-void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+void RenderUnisonVoices(const Layer& layer, const Note& note, RandomGenerator& random, StereoBuffer& mix) {
     constexpr float kPanSpread = 0.6f;
     constexpr int kMaxVoices = 9;
     const int voiceCount = std::clamp(layer.unisonVoices, 1, kMaxVoices);
@@ -568,14 +569,14 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomNumbers& ran
         const float leftVolume = volume * std::min(1 - pan, 1.0f);
         const float rightVolume = volume * std::min(1 + pan, 1.0f);
         // `detune` is the distance between the lowest and the highest voice.
-        const float hertz = note.hertz * SemitonesToRatio(layer.detune / 2 * spreadPosition);
+        const float hertz = note.hertz * SemitonesToFrequencyRatio(layer.detune / 2 * spreadPosition);
         MixVoice(Voice(layer, hertz, note.seconds, random), note.start, leftVolume, rightVolume, mix);
     }
 }
 
 // A layer can play each note several times. Returns what it plays the first time, if `repetition` is 0, or
 // later. Start, pitch and volume vary a little, so that the repetitions sound natural.
-Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomNumbers& random) {
+Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomGenerator& random) {
     // Calls in another order would change all sounds, because each call takes the next random number.
     const auto nextRandomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
     const float undelayedStart = note.start + (layer.startsAtNoteEnd ? note.seconds : 0);
@@ -594,7 +595,7 @@ Note MakeRepetition(const Layer& layer, const Note& note, int repetition, Random
 
 // Adds a note to the mix, played by one layer of an instrument. The layer can repeat the note, for sounds
 // like rattling.
-void RenderLayer(const Layer& unclampedLayer, const Note& note, RandomNumbers& random, StereoBuffer& mix) {
+void RenderLayer(const Layer& unclampedLayer, const Note& note, RandomGenerator& random, StereoBuffer& mix) {
     const Layer layer = ClampValues(unclampedLayer);
     const int repetitions = std::clamp(layer.repetitions, 1, 200);
     for (int repetition = 0; repetition < repetitions; ++repetition)
@@ -644,7 +645,7 @@ int SemitonesAboveA4(std::string_view note) {
 float PitchToHertz(std::string_view pitch) {
     constexpr float kHertzOfA4 = 440;
     if (pitch == "x") return kDefaultHertz;
-    return kHertzOfA4 * SemitonesToRatio(static_cast<float>(SemitonesAboveA4(pitch)));
+    return kHertzOfA4 * SemitonesToFrequencyRatio(static_cast<float>(SemitonesAboveA4(pitch)));
 }
 
 // Returns the parts of a text between the separators, without empty parts.
@@ -660,7 +661,7 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
 
 // Adds a spoken text to the mix. Those layers of the instrument that are voices read the text aloud. The
 // other layers, like the noise of a radio, play a note that is as long as the text.
-void RenderSpeech(const MusicPart& part, std::vector<Layer> layers, float start, RandomNumbers& random,
+void RenderSpeech(const MusicPart& part, std::vector<Layer> layers, float start, RandomGenerator& random,
                   StereoBuffer& mix) {
     float seconds = 0;
     for (Layer& layer : layers) {
@@ -687,7 +688,7 @@ ParsedNote ParseNote(std::string_view text) {
 // the colon replace the vowels of layers that sing. `noteWithoutPitch` has the start, length and volume of
 // all notes.
 void RenderChord(std::string_view chord, const Instrument& instrument, const Note& noteWithoutPitch,
-                 RandomNumbers& random, StereoBuffer& mix) {
+                 RandomGenerator& random, StereoBuffer& mix) {
     for (const std::string_view noteText : Split(chord, '+')) {
         const bool isRest = noteText == "-";
         if (isRest) continue;
@@ -732,7 +733,7 @@ std::vector<std::string_view> SplitIntoChords(const MusicPart& part) {
 // and E4 together for two beats, and then G4 for two beats as well, because a chord without a length is as
 // long as the chord before.
 void RenderNotes(const MusicPart& part, const Instrument& instrument, float secondsPerBeat,
-                 RandomNumbers& random, StereoBuffer& mix) {
+                 RandomGenerator& random, StereoBuffer& mix) {
     constexpr int kMaxRepetitions = 1000;
     const std::vector<std::string_view> chordTexts = SplitIntoChords(part);
     const int repetitions = std::clamp(part.repetitions, 1, kMaxRepetitions);
@@ -752,7 +753,7 @@ void RenderNotes(const MusicPart& part, const Instrument& instrument, float seco
 
 // Adds what one instrument plays or says to the mix.
 void RenderMusicPart(const MusicPart& part, const std::vector<Instrument>& instruments, float secondsPerBeat,
-                     RandomNumbers& random, StereoBuffer& mix) {
+                     RandomGenerator& random, StereoBuffer& mix) {
     const auto instrument = std::ranges::find(instruments, part.instrument, &Instrument::name);
     if (instrument == instruments.end()) throw JsonError("there is no instrument \"" + part.instrument + '"');
     if (part.say.empty())
@@ -764,7 +765,7 @@ void RenderMusicPart(const MusicPart& part, const std::vector<Instrument>& instr
 // ---- gunshots ----
 
 // The sharp beginning of a shot: a very short noise of high frequencies.
-Layer CrackLayer(const Shot& shot) {
+Layer CrackLayer(const Gunshot& shot) {
     return {.wave = Layer::Wave::Noise,
             .volume = 2 * shot.crackVolume,
             .attack = 0.0002f,
@@ -774,7 +775,7 @@ Layer CrackLayer(const Shot& shot) {
 }
 
 // The blast after the crack: a noise that begins bright and quickly becomes dull.
-Layer BlastLayer(const Shot& shot) {
+Layer BlastLayer(const Gunshot& shot) {
     return {.wave = Layer::Wave::Noise,
             .volume = 0.8f,
             .attack = 0.0008f,
@@ -792,7 +793,7 @@ struct BlastTone {
 
 // A narrow band of noise within the blast, which sounds like a tone. Players tell guns apart by its pitch.
 // Higher tones are shorter.
-Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
+Layer BlastToneLayer(const Gunshot& shot, const BlastTone& tone) {
     const float hertz = shot.blastHertz * tone.pitchRatio;
     return {.wave = Layer::Wave::Noise,
             .volume = tone.volume,
@@ -806,7 +807,7 @@ Layer BlastToneLayer(const Shot& shot, const BlastTone& tone) {
 
 // The thump of a shot, which is felt more than heard: a falling deep tone. Powerful shots have a louder,
 // deeper and longer thump.
-Layer ThumpLayer(const Shot& shot) {
+Layer ThumpLayer(const Gunshot& shot) {
     const float power = shot.Power();
     return {.wave = Layer::Wave::Sine,
             .volume = 0.3f + 1.7f * power,
@@ -818,7 +819,7 @@ Layer ThumpLayer(const Shot& shot) {
 }
 
 // The echo that rolls away after a shot: a soft noise that begins a moment later and slowly becomes dull.
-Layer RollingEchoLayer(const Shot& shot) {
+Layer RollingEchoLayer(const Gunshot& shot) {
     const float power = shot.Power();
     return {.wave = Layer::Wave::Noise,
             .delay = 0.025f,
@@ -833,24 +834,24 @@ Layer RollingEchoLayer(const Shot& shot) {
 
 // Adds the sounds of a gun's action, which are the metal parts that move a moment after the shot: a tone that
 // frequency modulation makes metallic, and a click.
-void AddActionLayers(const Shot& shot, std::vector<Layer>& layers) {
-    constexpr float kDelay = 0.045f;  // seconds
+void AddGunMechanismLayers(const Gunshot& shot, std::vector<Layer>& layers) {
+    constexpr float kDelaySeconds = 0.045f;
     layers.push_back({.wave = Layer::Wave::Sine,
-                      .delay = kDelay,
+                      .delay = kDelaySeconds,
                       .volume = shot.actionVolume,
                       .decay = 0.05f,
                       .startHertz = shot.actionHertz,
                       .fmDepth = 2,
                       .fmRatio = 1.41f});  // not a whole number, so the tone sounds metallic
     layers.push_back({.wave = Layer::Wave::Noise,
-                      .delay = kDelay,
+                      .delay = kDelaySeconds,
                       .volume = 2 * shot.actionVolume,
                       .decay = 0.018f,
                       .highPassHertz = shot.actionHertz * 0.6f});
 }
 
 // Adds the sound of a barrel that rings like a bell.
-void AddRingLayers(const Shot& shot, std::vector<Layer>& layers) {
+void AddRingLayers(const Gunshot& shot, std::vector<Layer>& layers) {
     for (const float overtone : {1.0f, 1.59f, 2.41f})  // factors of the pitch, as in a bell
         layers.push_back({.wave = Layer::Wave::Sine,
                           .volume = 0.22f / overtone,
@@ -860,7 +861,7 @@ void AddRingLayers(const Shot& shot, std::vector<Layer>& layers) {
 }
 
 // The hollow sound of a launcher's tube: a falling tone.
-Layer HollowLayer(const Shot& shot) {
+Layer TubeResonanceLayer(const Gunshot& shot) {
     return {.wave = Layer::Wave::Triangle,
             .volume = shot.hollowVolume,
             .decay = 0.16f,
@@ -870,7 +871,7 @@ Layer HollowLayer(const Shot& shot) {
             .distortion = 1};
 }
 
-Shot ClampValues(Shot shot) {
+Gunshot ClampValues(Gunshot shot) {
     shot.weight = std::clamp(shot.weight, 0.05f, 1.5f);
     shot.blastHertz = std::clamp(shot.blastHertz, 100.0f, 6000.0f);
     shot.blastSeconds = std::clamp(shot.blastSeconds, 0.01f, 2.0f);
@@ -879,7 +880,7 @@ Shot ClampValues(Shot shot) {
 
 // Turns the few numbers that describe a gunshot into layers, which are the simple sounds that the synthesiser
 // plays at once. Only some guns have moving metal parts, a barrel that rings or a hollow tube.
-std::vector<Layer> ShotLayers(const Shot& shot) {
+std::vector<Layer> GunshotLayers(const Gunshot& shot) {
     // The blast has a second, higher tone, which makes it brighter.
     std::vector<Layer> layers{CrackLayer(shot),
                               BlastLayer(shot),
@@ -887,9 +888,9 @@ std::vector<Layer> ShotLayers(const Shot& shot) {
                               BlastToneLayer(shot, {.pitchRatio = 2.7f, .volume = 1}),
                               ThumpLayer(shot),
                               RollingEchoLayer(shot)};
-    if (shot.actionHertz > 0) AddActionLayers(shot, layers);
+    if (shot.actionHertz > 0) AddGunMechanismLayers(shot, layers);
     if (shot.ringHertz > 0) AddRingLayers(shot, layers);
-    if (shot.hollowVolume > 0) layers.push_back(HollowLayer(shot));
+    if (shot.hollowVolume > 0) layers.push_back(TubeResonanceLayer(shot));
     return layers;
 }
 
@@ -903,9 +904,9 @@ void CompressVolume(StereoBuffer& mix) {
 }
 
 // Adds the gunshot to the mix, if the sound has one. Then compresses the volume of the whole mix.
-void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
+void RenderGunshot(const Gunshot& shot, RandomGenerator& random, StereoBuffer& mix) {
     if (!shot.Exists()) return;
-    for (const Layer& layer : ShotLayers(ClampValues(shot))) RenderLayer(layer, {}, random, mix);
+    for (const Layer& layer : GunshotLayers(ClampValues(shot))) RenderLayer(layer, {}, random, mix);
     CompressVolume(mix);
 }
 
@@ -915,7 +916,7 @@ void RenderShot(const Shot& shot, RandomNumbers& random, StereoBuffer& mix) {
 // be in ascending order, because each echo is softer and duller than the one before, as if it came from
 // farther away.
 void AddEchoes(StereoBuffer& mix, const std::vector<float>& delaysInSeconds) {
-    constexpr float kVolumeFactor = 0.65f, kLowPassHertzFactor = 0.7f;  // from one echo to the next
+    constexpr float kVolumeFactorPerEcho = 0.65f, kLowPassFactorPerEcho = 0.7f;
     constexpr float kResonance = 0.6f, kMaxDelaySeconds = 5;
     const StereoBuffer original = mix;
     float volume = 0.3f, lowPassHertz = 2400;  // volume and filter of the first echo
@@ -930,8 +931,8 @@ void AddEchoes(StereoBuffer& mix, const std::vector<float>& delaysInSeconds) {
             mix.left[delayInSamples + i] += volume * leftFilter.LowPass(original.left[i]);
             mix.right[delayInSamples + i] += volume * rightFilter.LowPass(original.right[i]);
         }
-        volume *= kVolumeFactor;
-        lowPassHertz *= kLowPassHertzFactor;
+        volume *= kVolumeFactorPerEcho;
+        lowPassHertz *= kLowPassFactorPerEcho;
     }
 }
 
@@ -961,15 +962,16 @@ constexpr std::size_t kDelayLineCount = 8;
 
 // Creates the delay lines for a reverb that is heard for `reverbSeconds`.
 std::array<DelayLine, kDelayLineCount> MakeDelayLines(float reverbSeconds) {
-    // In samples. These are primes, so that the echoes of different lines rarely coincide.
-    constexpr std::array<std::size_t, kDelayLineCount> kLengths{743, 887, 1031, 1187, 1361, 1523, 1693, 1877};
+    // These are primes, so that the echoes of different lines rarely coincide.
+    constexpr std::array<std::size_t, kDelayLineCount> kLengthsInSamples{743,  887,  1031, 1187,
+                                                                         1361, 1523, 1693, 1877};
     constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
     std::array<DelayLine, kDelayLineCount> delayLines;
     for (std::size_t i = 0; i < kDelayLineCount; ++i) {
-        delayLines[i].samples.resize(kLengths[i]);
-        const float secondsPerRound = static_cast<float>(kLengths[i]) * kSampleDuration;
+        delayLines[i].samples.resize(kLengthsInSamples[i]);
+        const float delaySeconds = static_cast<float>(kLengthsInSamples[i]) * kSampleDuration;
         // After `reverbSeconds`, the volume has fallen to kFinalVolume.
-        delayLines[i].feedback = std::pow(kFinalVolume, secondsPerRound / reverbSeconds);
+        delayLines[i].feedback = std::pow(kFinalVolume, delaySeconds / reverbSeconds);
     }
     return delayLines;
 }
@@ -1023,12 +1025,12 @@ void AddReverb(const SoundDescription& description, StereoBuffer& mix) {
     constexpr float kBassHertz = 180;
     const float reverbSeconds = std::clamp(description.reverbSeconds, 0.05f, 8.0f);
     auto delayLines = MakeDelayLines(reverbSeconds);
-    const auto reverbLength = static_cast<std::size_t>(reverbSeconds * kSampleRate);  // after the sound's end
-    mix.GrowTo(mix.left.size() + reverbLength);
-    Filter bassCut;  // removes the bass, because its reverb sounds muddy
-    bassCut.Set(kBassHertz, kFlatResonance);
+    const auto reverbLengthInSamples = static_cast<std::size_t>(reverbSeconds * kSampleRate);
+    mix.GrowTo(mix.left.size() + reverbLengthInSamples);
+    Filter highPassFilter;  // removes the bass, because its reverb sounds muddy
+    highPassFilter.Set(kBassHertz, kFlatResonance);
     for (std::size_t i = 0; i < mix.left.size(); ++i) {
-        const float input = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
+        const float input = highPassFilter.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
         const DelayLineOutputs outputs = ReadOldestSamples(delayLines);
         FeedDelayLines(delayLines, outputs, input);
         const StereoSample reverb = MixToStereo(outputs);
@@ -1037,23 +1039,24 @@ void AddReverb(const SoundDescription& description, StereoBuffer& mix) {
     }
 }
 
-// Returns the average volume (RMS) of the loudest moment, which says how loud a sound seems. Leaves out the
-// lowest tones, because people hardly hear them.
-float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLengthInSamples) {
+// Returns the average volume (RMS) of the loudest time window, which says how loud a sound seems. Leaves out
+// the lowest tones, because people hardly hear them.
+float MaxWindowLoudness(const StereoBuffer& mix, std::size_t windowLengthInSamples) {
     constexpr float kBassHertz = 200;
-    Filter bassCut;
-    bassCut.Set(kBassHertz, kFlatResonance);
-    double momentSum = 0;  // of the squared samples in the moment that ends at sample i
-    double loudestMomentSum = 0;
+    Filter highPassFilter;
+    highPassFilter.Set(kBassHertz, kFlatResonance);
+    double windowSumOfSquares = 0;  // of the window that ends at sample i
+    double maxWindowSumOfSquares = 0;
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {
-        const float sample = bassCut.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
+        const float sample = highPassFilter.HighPass((mix.left[i] + mix.right[i]) * 0.5f);
         squares[i] = sample * sample;
-        momentSum += squares[i];
-        if (i >= momentLengthInSamples) momentSum -= squares[i - momentLengthInSamples];  // no longer in it
-        loudestMomentSum = std::max(loudestMomentSum, momentSum);
+        windowSumOfSquares += squares[i];
+        if (i >= windowLengthInSamples)
+            windowSumOfSquares -= squares[i - windowLengthInSamples];  // has left the window
+        maxWindowSumOfSquares = std::max(maxWindowSumOfSquares, windowSumOfSquares);
     }
-    return static_cast<float>(std::sqrt(loudestMomentSum / static_cast<double>(momentLengthInSamples)));
+    return static_cast<float>(std::sqrt(maxWindowSumOfSquares / static_cast<double>(windowLengthInSamples)));
 }
 
 // Gives the loudest moment the volume that the description asks for in decibels, so that sounds of the same
@@ -1062,8 +1065,8 @@ float LoudnessOfLoudestMoment(const StereoBuffer& mix, std::size_t momentLengthI
 void SetVolume(const SoundDescription& description, StereoBuffer& mix) {
     // Limits the gain, because deep sounds seem soft, and would be amplified until their peaks rattle.
     constexpr float kMaxPeak = 1.2f;
-    const int momentLengthInSamples = kSampleRate / (description.stereo ? 3 : 20);  // 1/3 or 1/20 of a second
-    const float loudness = LoudnessOfLoudestMoment(mix, momentLengthInSamples);
+    const int windowLengthInSamples = kSampleRate / (description.stereo ? 3 : 20);  // 1/3 or 1/20 of a second
+    const float loudness = MaxWindowLoudness(mix, windowLengthInSamples);
     const float wantedLoudness = std::pow(10.0f, description.level / 20);  // converted from decibels
     const float maxGain = kMaxPeak / mix.Peak();
     const float gain = loudness > 0 ? std::min(wantedLoudness / loudness, maxGain) : 0;
@@ -1130,8 +1133,8 @@ std::vector<std::int16_t> ToSamples(const StereoBuffer& mix, bool isStereo) {
 
 // Returns a generator of random numbers for the sound with this name. The same name always gets the same
 // numbers, so that the sound stays the same when it is made again.
-RandomNumbers RandomNumbersFor(const std::string& name) {
-    RandomNumbers random{7};
+RandomGenerator CreateRandomGenerator(const std::string& name) {
+    RandomGenerator random{7};
     for (const char letter : name) random.state = random.state * 31 + static_cast<std::uint8_t>(letter) + 1;
     if (random.state == 0) random.state = 1;  // with 0, all random numbers would be equal
     // Skips the first numbers, because they are similar for similar names.
@@ -1153,13 +1156,13 @@ void SetLengthAndVolume(const SoundDescription& description, StereoBuffer& mix) 
 
 // Adds the sound's own layers to the mix, which play no note of a melody. A layer without a pitch of its own
 // is based on kDefaultHertz.
-void RenderLayers(const std::vector<Layer>& layers, RandomNumbers& random, StereoBuffer& mix) {
+void RenderLayers(const std::vector<Layer>& layers, RandomGenerator& random, StereoBuffer& mix) {
     for (const Layer& layer : layers) RenderLayer(layer, {.seconds = layer.duration}, random, mix);
 }
 
 // Adds a sound's music to the mix: what each instrument plays or says.
 void RenderMusic(const SoundDescription& description, const std::vector<Instrument>& instruments,
-                 RandomNumbers& random, StereoBuffer& mix) {
+                 RandomGenerator& random, StereoBuffer& mix) {
     const float secondsPerBeat = 60 / std::clamp(description.tempo, 20.0f, 400.0f);
     for (const MusicPart& part : description.play)
         RenderMusicPart(part, instruments, secondsPerBeat, random, mix);
@@ -1167,12 +1170,12 @@ void RenderMusic(const SoundDescription& description, const std::vector<Instrume
 
 // Mixes a sound from the parts in its description: layers of tones and noise, a gunshot, and music. A missing
 // part adds nothing. The name decides the random details of the sound.
-std::shared_ptr<Sound> MakeSound(const std::string& name, const SoundDescription& description,
-                                 const std::vector<Instrument>& instruments) {
-    RandomNumbers random = RandomNumbersFor(name);
+std::shared_ptr<Sound> SynthesiseSound(const std::string& name, const SoundDescription& description,
+                                       const std::vector<Instrument>& instruments) {
+    RandomGenerator random = CreateRandomGenerator(name);
     StereoBuffer mix;
     RenderLayers(description.layers, random, mix);
-    RenderShot(description.shot, random, mix);
+    RenderGunshot(description.shot, random, mix);
     RenderMusic(description, instruments, random, mix);
     AddEchoes(mix, description.echoDelays);
     AddReverb(description, mix);
@@ -1192,14 +1195,14 @@ SoundFile ParseSoundFile(std::string_view json) {
 }  // namespace
 
 // Makes all sounds that the JSON describes. A description with several names gives a sound for each name.
-// These differ a little, because MakeSound() takes its random details from the name.
-std::vector<std::shared_ptr<Sound>> MakeSounds(std::string_view json) {
+// These differ a little, because SynthesiseSound() takes its random details from the name.
+std::vector<std::shared_ptr<Sound>> SynthesiseSounds(std::string_view json) {
     const SoundFile file = ParseSoundFile(json);
     std::vector<std::shared_ptr<Sound>> sounds;
     for (const SoundDescription& description : file.sounds)
         for (const std::string& name : description.names) {
             try {
-                sounds.push_back(MakeSound(name, description, file.instruments));
+                sounds.push_back(SynthesiseSound(name, description, file.instruments));
             } catch (const JsonError& error) {
                 throw JsonError(name + ": " + error.what());
             }

@@ -33,6 +33,6 @@
 
 namespace tools {
 
-std::vector<std::shared_ptr<engine::Sound>> MakeSounds(std::string_view json);  // throws a JsonError
+std::vector<std::shared_ptr<engine::Sound>> SynthesiseSounds(std::string_view json);  // throws a JsonError
 
 }  // namespace tools

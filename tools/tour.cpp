@@ -166,9 +166,9 @@ double ReadClock(clockid_t clock) {
 std::string ToFileName(const std::string& description) {
     constexpr std::size_t kMaxLength = 60;
     std::string name;
-    for (const char letter : description) {
-        if (std::isalnum(static_cast<unsigned char>(letter)))
-            name += static_cast<char>(std::tolower(letter));
+    for (const char character : description) {
+        if (std::isalnum(static_cast<unsigned char>(character)))
+            name += static_cast<char>(std::tolower(character));
         else if (!name.empty() && name.back() != '-')
             name += '-';
     }

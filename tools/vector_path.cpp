@@ -114,20 +114,20 @@ private:
         subPaths_.push_back({currentPoint_, {}, false});
     }
 
-    void CurveTo(const glm::vec2& control1, const glm::vec2& control2, const glm::vec2& end) {
+    void CubicCurveTo(const glm::vec2& control1, const glm::vec2& control2, const glm::vec2& end) {
         if (subPaths_.empty() || subPaths_.back().isClosed) MoveTo(currentPoint_);
         subPaths_.back().curves.push_back({control1, control2, end});
         lastControl_ = control2;
         currentPoint_ = end;
     }
 
-    void LineTo(const glm::vec2& end) { CurveTo(currentPoint_, end, end); }
+    void LineTo(const glm::vec2& end) { CubicCurveTo(currentPoint_, end, end); }
 
     // Appends a quadratic curve as a cubic curve. Each control point of the cubic curve lies two thirds of
     // the way from an end to the single control point of the quadratic curve.
     void QuadraticCurveTo(const glm::vec2& control, const glm::vec2& end) {
-        CurveTo(currentPoint_ + (control - currentPoint_) * (2 / 3.0f), end + (control - end) * (2 / 3.0f),
-                end);
+        CubicCurveTo(currentPoint_ + (control - currentPoint_) * (2 / 3.0f),
+                     end + (control - end) * (2 / 3.0f), end);
     }
 
     // Closes the sub-path with a line to its start.
@@ -139,7 +139,7 @@ private:
     // Returns the first control point for a curve that continues the previous one smoothly: the last control
     // point of the previous curve, mirrored at the current point. After other commands, the control point is
     // the current point.
-    glm::vec2 SmoothControl(char previousCommand) const {
+    glm::vec2 ReflectedControlPoint(char previousCommand) const {
         constexpr std::string_view kCurveCommands = "CcSs";
         const bool followsCurve = kCurveCommands.find(previousCommand) != kCurveCommands.npos;
         return followsCurve ? currentPoint_ * 2.0f - lastControl_ : currentPoint_;
@@ -166,13 +166,13 @@ private:
                 const glm::vec2 control1 = ReadPoint(isRelative);
                 const glm::vec2 control2 = ReadPoint(isRelative);
                 const glm::vec2 end = ReadPoint(isRelative);
-                return CurveTo(control1, control2, end);
+                return CubicCurveTo(control1, control2, end);
             }
             case 'S': {  // a cubic Bézier curve that continues the previous one smoothly, if there is one
-                const glm::vec2 control1 = SmoothControl(previousCommand);
+                const glm::vec2 control1 = ReflectedControlPoint(previousCommand);
                 const glm::vec2 control2 = ReadPoint(isRelative);
                 const glm::vec2 end = ReadPoint(isRelative);
-                return CurveTo(control1, control2, end);
+                return CubicCurveTo(control1, control2, end);
             }
             case 'Q': {  // a quadratic Bézier curve
                 const glm::vec2 control = ReadPoint(isRelative);
@@ -180,7 +180,7 @@ private:
                 return QuadraticCurveTo(control, end);
             }
             case 'A':
-                return ReadArc(isRelative);
+                return ReadAndAddArc(isRelative);
             case 'Z':
                 if (subPaths_.empty()) ThrowBadCommand(command);  // there is nothing to close
                 return ClosePath();
@@ -190,21 +190,21 @@ private:
     }
 
     // Reads the numbers of an arc of an ellipse, and appends the arc to the path.
-    void ReadArc(bool isRelative) {
+    void ReadAndAddArc(bool isRelative) {
         const float radiusX = ReadNumber(), radiusY = ReadNumber(), ellipseRotationDegrees = ReadNumber();
-        const bool isLongerArc = ReadFlag(), isClockwise = ReadFlag();
+        const bool isLargeArc = ReadFlag(), isClockwise = ReadFlag();
         const glm::vec2 end = ReadPoint(isRelative);
-        ArcTo({radiusX, radiusY}, ellipseRotationDegrees, isLongerArc, isClockwise, end);
+        ArcTo({radiusX, radiusY}, ellipseRotationDegrees, isLargeArc, isClockwise, end);
     }
 
     // Returns the centre of a circle with radius 1 on which an arc goes from `start` to the opposite point
     // -start. Two such circles pass through both points, and their centres lie on opposite sides of the line
     // between the points. The arc's length and direction say which of the two is meant.
-    static glm::vec2 UnitArcCentre(const glm::vec2& start, bool isLongerArc, bool isClockwise) {
+    static glm::vec2 UnitArcCentre(const glm::vec2& start, bool isLargeArc, bool isClockwise) {
         // The origin, the start and the centre form a right triangle whose longest side is the radius 1. The
         // ratio is the centre's distance from the origin, divided by the start's distance from the origin.
         const float distanceRatio = std::sqrt(std::max(0.0f, 1 / glm::dot(start, start) - 1));
-        const float side = isLongerArc == isClockwise ? -1.0f : 1.0f;
+        const float side = isLargeArc == isClockwise ? -1.0f : 1.0f;
         const glm::vec2 perpendicular(start.y, -start.x);
         return perpendicular * (distanceRatio * side);
     }
@@ -222,7 +222,7 @@ private:
 
     // Coordinates in which an ellipse of the path is a circle with the radius 1, because arcs are easier to
     // compute there.
-    struct CircleSpace {
+    struct UnitCircleSpace {
         glm::vec2 origin;        // where in the path the point (0, 0) is
         glm::vec2 xAxis, yAxis;  // directions of the ellipse's axes in the path
         glm::vec2 radii;         // along these axes
@@ -240,28 +240,30 @@ private:
     // Returns the factor by which an ellipse has to grow so that it touches both ends of its arc. SVG demands
     // this if the path's radii are too small (SVG 1.1, appendix F.6.6). `start` is the arc's start in the
     // coordinates in which the ellipse is the unit circle, and the arc's end is at -start.
-    static float EnlargementToReachEnds(const glm::vec2& start) {
+    static float RadiiScaleToReachEnds(const glm::vec2& start) {
         return std::sqrt(std::max(glm::dot(start, start), 1.0f));
     }
 
     // An arc of an ellipse. The centre and the angles are those of the circle.
     struct Arc {
-        CircleSpace circleSpace;
+        UnitCircleSpace circleSpace;
         glm::vec2 circleCentre;
         float startAngle, sweepAngle;
     };
 
     // Appends an arc of an ellipse. `radii` are the ellipse's radii along its own axes, and
     // `ellipseRotationDegrees` is how far these axes are rotated.
-    void ArcTo(const glm::vec2& radii, float ellipseRotationDegrees, bool isLongerArc, bool isClockwise,
+    void ArcTo(const glm::vec2& radii, float ellipseRotationDegrees, bool isLargeArc, bool isClockwise,
                const glm::vec2& end) {
         const glm::vec2 start = currentPoint_;
         if (start == end) return;
         if (radii.x == 0 || radii.y == 0) return LineTo(end);
-        AddArcCurves(FindArc(start, end, radii, ellipseRotationDegrees, isLongerArc, isClockwise), end);
+        AddArcCurves(ArcFromEndpoints(start, end, radii, ellipseRotationDegrees, isLargeArc, isClockwise),
+                     end);
     }
 
-    static CircleSpace MakeCircleSpace(const glm::vec2& origin, const glm::vec2& radii, float degrees) {
+    static UnitCircleSpace MakeUnitCircleSpace(const glm::vec2& origin, const glm::vec2& radii,
+                                               float degrees) {
         const float rotation = degrees * std::numbers::pi_v<float> / 180;
         const glm::vec2 xAxis(std::cos(rotation), std::sin(rotation)), yAxis(-xAxis.y, xAxis.x);
         return {origin, xAxis, yAxis, radii};
@@ -271,17 +273,17 @@ private:
 
     // Finds the centre of an arc and its angles, because an SVG path only has the arc's two ends (SVG 1.1,
     // appendix F.6.5). Uses coordinates in which the ellipse is a circle with the radius 1.
-    static Arc FindArc(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
-                       float ellipseRotationDegrees, bool isLongerArc, bool isClockwise) {
+    static Arc ArcFromEndpoints(const glm::vec2& start, const glm::vec2& end, const glm::vec2& radii,
+                                float ellipseRotationDegrees, bool isLargeArc, bool isClockwise) {
         // The origin is halfway between start and end, so their coordinates only differ in the sign.
         const glm::vec2 origin = (start + end) / 2.0f, startFromOrigin = (start - end) / 2.0f;
-        CircleSpace circleSpace = MakeCircleSpace(origin, radii, ellipseRotationDegrees);
+        UnitCircleSpace circleSpace = MakeUnitCircleSpace(origin, radii, ellipseRotationDegrees);
         glm::vec2 circleStart = circleSpace.ToCircle(startFromOrigin);
-        const float enlargement = EnlargementToReachEnds(circleStart);  // 1 unless the radii are too small
-        circleSpace.radii *= enlargement;
-        circleStart /= enlargement;
+        const float radiiScale = RadiiScaleToReachEnds(circleStart);  // 1 unless the radii are too small
+        circleSpace.radii *= radiiScale;
+        circleStart /= radiiScale;
 
-        const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLongerArc, isClockwise);
+        const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLargeArc, isClockwise);
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
         const float endAngle = AngleFromXAxis(-circleStart - circleCentre);
         return {circleSpace, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
@@ -291,15 +293,16 @@ private:
     // follow a longer arc closely. The last curve ends exactly at `arcEnd`, without rounding errors.
     void AddArcCurves(const Arc& arc, const glm::vec2& arcEnd) {
         constexpr float kQuarterTurn = std::numbers::pi_v<float> / 2;
-        constexpr float kTolerance = 1e-3f;  // in quarters, so that a rounding error doesn't add a curve
+        constexpr float kQuarterCountTolerance = 1e-3f;  // keeps rounding errors from adding a curve
         const float quarterCount = std::abs(arc.sweepAngle) / kQuarterTurn;
-        const int curveCount = std::max(1, static_cast<int>(std::ceil(quarterCount - kTolerance)));
+        const int curveCount =
+            std::max(1, static_cast<int>(std::ceil(quarterCount - kQuarterCountTolerance)));
         const float anglePerCurve = arc.sweepAngle / static_cast<float>(curveCount);
         for (int i = 0; i < curveCount; ++i) {
             const float startAngle = arc.startAngle + anglePerCurve * static_cast<float>(i);
             const Curve curve = ArcCurve(arc, startAngle, anglePerCurve);
             const bool isLastCurve = i + 1 == curveCount;
-            CurveTo(curve.control1, curve.control2, isLastCurve ? arcEnd : curve.end);
+            CubicCurveTo(curve.control1, curve.control2, isLastCurve ? arcEnd : curve.end);
         }
     }
 

@@ -37,13 +37,17 @@ public:
     // null.
     WeaponFileGenerator(const fs::path& content, const Weapon& weapon, const JsonNode& defaults,
                         const Weapon* parent)
-        : content_(content), weapon_(weapon), defaults_(defaults), parent_(parent), line_(weapon.json.line) {}
+        : content_(content),
+          weapon_(weapon),
+          defaults_(defaults),
+          parent_(parent),
+          sourceLine_(weapon.json.line) {}
 
     std::vector<GeneratedFile> GenerateFiles() {
         AddTexts();
         AddTables();
         AddModels();
-        AddIcons();
+        AddIconFile();
         AddSounds();
         return std::move(generatedFiles_);
     }
@@ -64,7 +68,7 @@ private:
     // Returns the name of a model or icon, like "gv_rifle". A weapon without a model looks like its parent.
     JsonNode AssetNameWithPrefix(const std::string& prefix) const {
         const bool hasOwnLook = Find("model") || !parent_;
-        return JsonNode::MakeText(prefix + (hasOwnLook ? weapon_ : *parent_).name, line_);
+        return JsonNode::MakeText(prefix + (hasOwnLook ? weapon_ : *parent_).name, sourceLine_);
     }
 
     // Returns whether the player holds two of this weapon, one in each hand.
@@ -79,8 +83,8 @@ private:
     // The ids of a weapon's two texts follow from the last three digits of its own id, which no other weapon
     // has.
     int FirstTextId() const { return kFirstTextId + weapon_.Id() % 1000 * 2; }
-    JsonNode NameTextId() const { return JsonNode::MakeInteger(FirstTextId(), line_); }
-    JsonNode DescriptionTextId() const { return JsonNode::MakeInteger(FirstTextId() + 1, line_); }
+    JsonNode NameTextId() const { return JsonNode::MakeInteger(FirstTextId(), sourceLine_); }
+    JsonNode DescriptionTextId() const { return JsonNode::MakeInteger(FirstTextId() + 1, sourceLine_); }
 
     // Adds the weapon's name and description, under ids that follow from the weapon's own.
     void AddTexts() {
@@ -95,8 +99,8 @@ private:
     void AddTables() {
         JsonNode tables;
         tables["SoundTable"] = SoundRows();
-        tables["ItemInfoTable"] = JsonNode::MakeList({ItemRow(), WeaponIdItemRow()}, line_);
-        tables["WeaponProperties"] = JsonNode::MakeList({WeaponRow()}, line_);
+        tables["ItemInfoTable"] = JsonNode::MakeList({ItemRow(), WeaponIdItemRow()}, sourceLine_);
+        tables["WeaponProperties"] = JsonNode::MakeList({WeaponRow()}, sourceLine_);
         if (const JsonNode* offers = Find("offers")) tables["ShopTable"] = ShopRows(*offers);
         AddGeneratedFile("tables/" + weapon_.name, std::move(tables));
     }
@@ -132,7 +136,7 @@ private:
     // Returns the weapon's row of WeaponProperties.
     JsonNode WeaponRow() const {
         JsonNode row = CopyFromWeaponFile("properties");  // the columns that the weapon's file sets itself
-        row.line = line_;
+        row.line = sourceLine_;
         row["ID"] = JsonNode::MakeInteger(weapon_.Id(), ItemId().line);
         AddIconAndModelColumns(row);
         if (HasGunSound()) AddSoundColumns(row);
@@ -173,7 +177,7 @@ private:
              {std::pair("PvGunFireSound", shot),  // what the player hears
               std::pair("GvGunFireSound", shot),  // what other players hear
               std::pair("sound_Fire", shot + "," + emptyMagazine), std::pair("sound_Reload", reload)})
-            if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, line_);
+            if (!row.Find(column)) row[column] = JsonNode::MakeText(sound, sourceLine_);
     }
 
     // Returns a row of ShopTable for each offer of the weapon. All offers without an "ItemGroup" share one
@@ -200,7 +204,7 @@ private:
         if (const JsonNode* gunSound = Find("gunSound")) AddGunSoundRows(*gunSound, rows);
         const JsonNode* defaultColumns = defaults_.Find("sound");
         for (JsonNode& row : rows) row.AddMissingMembers(defaultColumns);
-        return JsonNode::MakeList(std::move(rows), line_);
+        return JsonNode::MakeList(std::move(rows), sourceLine_);
     }
 
     // Adds a row for each sound that the weapon's file lists under the key "sounds".
@@ -225,8 +229,8 @@ private:
 
     JsonNode SoundRow(const std::string& soundName) const {
         JsonNode row;
-        row.line = line_;
-        row["CodeSoundName"] = JsonNode::MakeText(soundName, line_);
+        row.line = sourceLine_;
+        row["CodeSoundName"] = JsonNode::MakeText(soundName, sourceLine_);
         return row;
     }
 
@@ -237,9 +241,9 @@ private:
     };
     JsonNode GunSoundRow(const std::string& prefix, const Audibility& audibility) const {
         JsonNode row = SoundRow(prefix + weapon_.name);
-        row["InnerRadius"] = JsonNode::MakeNumber(audibility.fullVolumeDistance, line_);
-        row["OuterRadius"] = JsonNode::MakeNumber(audibility.maxDistance, line_);
-        row["volume"] = JsonNode::MakeNumber(audibility.volume, line_);
+        row["InnerRadius"] = JsonNode::MakeNumber(audibility.fullVolumeDistance, sourceLine_);
+        row["OuterRadius"] = JsonNode::MakeNumber(audibility.maxDistance, sourceLine_);
+        row["volume"] = JsonNode::MakeNumber(audibility.volume, sourceLine_);
         return row;
     }
 
@@ -355,7 +359,7 @@ private:
         const bool isHandmade = fs::exists(content_ / (path + ".json"));
         if (isHandmade) return;
         JsonNode model;
-        model["include"] = JsonNode::MakeText(basePrefab, line_);
+        model["include"] = JsonNode::MakeText(basePrefab, sourceLine_);
         model["name"] = AssetNameWithPrefix(prefix);
         model["change"] = std::move(overrides);
         AddGeneratedFile(path, std::move(model));
@@ -366,7 +370,7 @@ private:
     // Adds a file that tells the packer how to make the weapon's icons, which are screenshots of its 3D
     // model. The file with the weapons' defaults has the settings for each kind of icon: for the lobby, for
     // matches and for the list of kills.
-    void AddIcons() {
+    void AddIconFile() {
         const JsonNode* iconKinds = defaults_.Find("pictures");
         const bool hasModel = Find("model") != nullptr;
         if (!hasModel || !iconKinds) return;
@@ -390,7 +394,7 @@ private:
     JsonNode DualWieldIconModel() const {
         JsonNode model;
         model["children"] =
-            JsonNode::MakeList({ModelAt(/*y=*/0, /*z=*/0), ModelAt(/*y=*/0.03, /*z=*/0.26)}, line_);
+            JsonNode::MakeList({ModelAt(/*y=*/0, /*z=*/0), ModelAt(/*y=*/0.03, /*z=*/0.26)}, sourceLine_);
         return model;
     }
 
@@ -398,9 +402,9 @@ private:
     JsonNode ModelAt(double y, double z) const {
         JsonNode object;
         object["include"] =
-            JsonNode::MakeText(std::string("models/") + kThirdPersonPrefix + weapon_.name, line_);
+            JsonNode::MakeText(std::string("models/") + kThirdPersonPrefix + weapon_.name, sourceLine_);
         object["position"] = JsonNode::MakeList(
-            {JsonNode::MakeNumber(0), JsonNode::MakeNumber(y), JsonNode::MakeNumber(z)}, line_);
+            {JsonNode::MakeNumber(0), JsonNode::MakeNumber(y), JsonNode::MakeNumber(z)}, sourceLine_);
         return object;
     }
 
@@ -431,7 +435,7 @@ private:
     }
 
     JsonNode SoundName(const std::string& prefix, const std::string& suffix = "") const {
-        return JsonNode::MakeText(prefix + weapon_.name + suffix, line_);
+        return JsonNode::MakeText(prefix + weapon_.name + suffix, sourceLine_);
     }
 
     // Returns the volume of a shot whose weapon doesn't set it. The power is 0.2 for a small pistol, and 1
@@ -444,7 +448,8 @@ private:
         const auto power = static_cast<float>(gunSound.Number(kShotPowerKey, kDefaultShotPower));
         JsonNode sound;
         sound["names"] = JsonNode::MakeList(
-            {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")}, line_);
+            {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")},
+            sourceLine_);
         const double decibels = gunSound.Number(kShotDecibelsKey, DefaultShotDecibels(power));
         sound["level"] = JsonNode::MakeNumber(decibels);
         AddReverbAndEchoes(power, sound);
@@ -487,7 +492,7 @@ private:
         music["notes"] = JsonNode::MakeList({JsonNode::MakeText(gunSound.Text("handlingNote", "A4"))});
         music["instrument"] = JsonNode::MakeText(instrument, gunSound.line);
         JsonNode sound;
-        sound["names"] = JsonNode::MakeList({SoundName(namePrefix)}, line_);
+        sound["names"] = JsonNode::MakeList({SoundName(namePrefix)}, sourceLine_);
         sound["level"] = JsonNode::MakeNumber(decibels);
         sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         sound["play"] = JsonNode::MakeList({std::move(music)});
@@ -503,7 +508,7 @@ private:
     const Weapon& weapon_;
     const JsonNode& defaults_;
     const Weapon* parent_;
-    const int line_;  // of the weapon in its file; error messages name the lines of all nodes
+    const int sourceLine_;  // of the weapon in its file; error messages name the lines of all nodes
     std::vector<GeneratedFile> generatedFiles_;
 };
 
@@ -515,17 +520,18 @@ void ReportMissingLanguages(const Weapon& weapon, const std::string& key,
     if (!text || isSameInAllLanguages) return;
     for (const std::string language : {"en", "br"})
         if (!text->Find(language))
-            callbacks.onMissing(weapon.file, text->line,
-                                weapon.name + " has no \"" + key + "\" in the language \"" + language + '"');
+            callbacks.onMissingKey(
+                weapon.file, text->line,
+                weapon.name + " has no \"" + key + "\" in the language \"" + language + '"');
 }
 
 // Reports what a weapon lacks of the things that every weapon should have: a name and a description in all
 // languages, and a model. A weapon with a parent can use the parent's model.
 void WarnAboutMissingKeys(const Weapon& weapon, const WeaponErrorCallbacks& callbacks) {
-    if (!callbacks.onMissing) return;
+    if (!callbacks.onMissingKey) return;
     const auto reportIfMissing = [&](const std::string& key) {
         if (!weapon.json.Find(key))
-            callbacks.onMissing(weapon.file, weapon.json.line, weapon.name + " has no \"" + key + '"');
+            callbacks.onMissingKey(weapon.file, weapon.json.line, weapon.name + " has no \"" + key + '"');
     };
     for (const std::string key : {"name", "description"}) {
         reportIfMissing(key);
@@ -567,14 +573,14 @@ WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks&
     WeaponFiles files;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
-        const std::string name = entry.path().stem(), contentPath = "weapons/" + name + ".json";
-        RunAndReportErrors(callbacks, contentPath, [&] {
-            JsonNode json = ParseSource(contentPath, ReadFile(entry.path()));
+        const std::string name = entry.path().stem(), pathInContent = "weapons/" + name + ".json";
+        RunAndReportErrors(callbacks, pathInContent, [&] {
+            JsonNode json = ParseSource(pathInContent, ReadFile(entry.path()));
             if (name == "defaults") {
                 files.defaults = std::move(json);
             } else {
-                CheckItemId(contentPath, json);
-                files.weapons.push_back({name, contentPath, std::move(json)});
+                CheckItemId(pathInContent, json);
+                files.weapons.push_back({name, pathInContent, std::move(json)});
             }
         });
     }
@@ -596,7 +602,7 @@ struct SortedWeapons {
 };
 
 // Sorts the weapons so that each comes after its parent, because tables can only refer to earlier rows.
-SortedWeapons SortByParents(std::vector<Weapon> weapons) {
+SortedWeapons SortParentsFirst(std::vector<Weapon> weapons) {
     std::vector<Weapon> sorted;
     for (;;) {
         // Finds a weapon without a parent, or one whose parent has been sorted already.
@@ -637,7 +643,7 @@ void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorC
 std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
                                                const WeaponErrorCallbacks& callbacks) {
     WeaponFiles weaponFiles = ReadWeaponFiles(content, callbacks);
-    const auto [weapons, weaponsWithMissingParent] = SortByParents(std::move(weaponFiles.weapons));
+    const auto [weapons, weaponsWithMissingParent] = SortParentsFirst(std::move(weaponFiles.weapons));
     std::vector<GeneratedFile> generatedFiles;
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {

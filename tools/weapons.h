@@ -37,15 +37,15 @@ namespace tools {
 
 // A file that exists only in memory, and that the packer treats like one in content/.
 struct GeneratedFile {
-    std::string weaponFile;   // the weapon's file, for error messages
-    std::string contentPath;  // where the file would be in content/, like "layouts/models/pv_rifle.json"
+    std::string weaponFile;     // the weapon's file, for error messages
+    std::string pathInContent;  // where the file would be in content/, like "layouts/models/pv_rifle.json"
     JsonNode json;
 };
 
 // Callbacks for what is wrong with the weapons' files.
 struct WeaponErrorCallbacks {
     std::function<void(const std::string& message)> onError;
-    std::function<void(const std::string& file, int line, const std::string& message)> onMissing;
+    std::function<void(const std::string& file, int line, const std::string& message)> onMissingKey;
 };
 
 // Generates the tables, texts, models, icons and sounds of all weapons from their files. What belongs to a

@@ -108,11 +108,11 @@ TEST_F(Balance, BoughtWeaponsBeatStarterWeapons) {
             const auto isFastestAt = [&](std::size_t distance) {
                 return std::ranges::none_of(weapons, [&](const Weapon& other) {
                     return other.isStarterWeapon && other.stats->TargetSlot == weapon.stats->TargetSlot &&
-                           other.killTimesByDistance[distance] <= weapon.killTimesByDistance[distance];
+                           other.timeToKillByDistance[distance] <= weapon.timeToKillByDistance[distance];
                 });
             };
             const bool killsWithHeadShot =
-                weapon.stats->Class != WEAPON_CLASS_STRIKE && weapon.headDamage >= kHealth;
+                weapon.stats->Class != WEAPON_CLASS_STRIKE && weapon.headShotDamage >= kHealth;
             EXPECT_TRUE(isFastestAt(0) || isFastestAt(1) || isFastestAt(2) || killsWithHeadShot)
                 << NameOf(weapon) << " is no better than a starter weapon"
                 << (armour == BalanceAnalyser::Armour::Vest ? " against a vest" : "");

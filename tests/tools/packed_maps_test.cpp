@@ -66,7 +66,7 @@ TEST_F(PackedMaps, AreFairToBothTeams) {
             ADD_FAILURE() << map << ": " << pair.first << " sees " << pair.second;
         for (const auto& name : report.unreachablePlaces)
             ADD_FAILURE() << map << ": nobody can walk to " << name;
-        EXPECT_LT(report.fractionOfPairsInSight, 0.35f) << map;
+        EXPECT_LT(report.visiblePositionPairFraction, 0.35f) << map;
         ASSERT_EQ(report.bombSiteRoutes.size(), 4u) << map;
         for (const auto& route : report.bombSiteRoutes) {
             const float shortestAllowed = route.isForDefenders ? 0.7f : 10;  // seconds

@@ -25,7 +25,7 @@ int Peak(const Sound& sound) {
 }  // namespace
 
 TEST(Synthesiser, PlaysNotesWithTheirPitchAndLength) {
-    const auto sounds = tools::MakeSounds(R"({
+    const auto sounds = tools::SynthesiseSounds(R"({
         "instruments": [{"name": "tone", "layers": [{"attack": 0.01, "decay": 1, "sustain": 1, "release": 0.01}]}],
         "sounds": [{"names": ["a4"], "tempo": 60, "play": [{"instrument": "tone", "notes": ["A4/1"]}]},
                    {"names": ["eb5"], "tempo": 60, "play": [{"instrument": "tone", "notes": ["Eb5/1"]}]},
@@ -43,7 +43,7 @@ TEST(Synthesiser, PlaysNotesWithTheirPitchAndLength) {
 
 TEST(Synthesiser, DoesNotClipAtAnyLevel) {
     for (const int level : {-30, -12, 0, 20}) {
-        const auto sounds = tools::MakeSounds(
+        const auto sounds = tools::SynthesiseSounds(
             R"({"sounds": [{"names": ["shot", "shot2"], "level": )" + std::to_string(level) +
             R"(, "layers": [{"wave": "Noise", "decay": 0.1, "variation": 0.2}]}]})");
         constexpr int kClippedPeak = 32500;
@@ -71,14 +71,14 @@ TEST(Synthesiser, ReportsMistakesInDescriptions) {
     };
     for (const auto& [description, message] : cases) {
         try {
-            tools::MakeSounds(description);
+            tools::SynthesiseSounds(description);
             ADD_FAILURE() << "no mistake was found in " << description;
         } catch (const JsonError& error) {
             EXPECT_NE(std::string(error.what()).find(message), std::string::npos) << error.what();
         }
     }
     // Extreme numbers may lead to a strange sound, but the synthesiser must not hang.
-    tools::MakeSounds(
+    tools::SynthesiseSounds(
         R"({"sounds": [{"names": ["a"], "seconds": 0.2, "layers": [{"startHertz": 1e9, "endHertz": 1,
         "glide": 0, "decay": 0, "lowPassHertz": -5, "highPassHertz": 1e9, "resonance": 0, "fmDepth": 1e9,
         "repetitions": 3, "repetitionInterval": -1, "delay": -3, "variation": 9}]}]})");
