@@ -160,7 +160,7 @@ void NavAgent::MoveCornersOffWalls() {
     const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path
     const auto originalCorners = path_.corners;
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
-        if (path_.IsAtLink(i)) continue;  // agents have to begin and end a jump or climb exactly here
+        if (path_.IsAtLinkEnd(i)) continue;  // agents have to begin and end a jump or climb exactly here
         const glm::vec3& corner = originalCorners[i];
         const glm::vec3& next = originalCorners[i + 1];
         // The original path bends around the wall, so its corners show on which side the wall is.
