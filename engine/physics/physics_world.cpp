@@ -19,9 +19,9 @@ namespace engine {
 namespace {
 
 constexpr float kGravity = 9.81f;  // metres per second squared; the world's unit of length is a metre
-constexpr float kMinBoxHalfSize = 0.0005f;  // metres; thinner boxes get this half size
-constexpr float kContactDistance = 0.005f;  // metres; two bodies that are this near touch
-constexpr float kHullMargin = 0.005f;       // Bullet's default would make small objects too thick
+constexpr float kMinBoxHalfSize = 0.0005f;       // metres; thinner boxes get this half size
+constexpr float kContactBeginDistance = 0.005f;  // metres; two bodies that are this near touch
+constexpr float kHullMargin = 0.005f;            // Bullet's default would make small objects too thick
 
 LayerMask MaskOf(int layer) { return layer >= 0 && layer < Layers::kCount ? LayerMask{1} << layer : 0; }
 
@@ -815,8 +815,8 @@ PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const BulletCollider& a, const
 }
 
 // Returns all pairs of colliders that touch. A contact begins when two colliders come nearer than
-// kContactDistance, and ends when Bullet drops it, which happens a little farther apart. This way, a body
-// that lies on the floor doesn't hit it again and again.
+// kContactBeginDistance, and ends when Bullet drops it, which happens a little farther apart. This way, a
+// body that lies on the floor doesn't hit it again and again.
 PhysicsWorld::ColliderPairs PhysicsWorld::FindContacts() {
     ColliderPairs pairs;
     const ColliderPairs& previousContacts = contacts_;  // the caller replaces them with the result
@@ -830,7 +830,7 @@ PhysicsWorld::ColliderPairs PhysicsWorld::FindContacts() {
             const btManifoldPoint& point = manifold.getContactPoint(pointIndex);
             const ColliderPair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
                                                ColliderAt(*manifold.getBody1(), point.m_index1));
-            if (point.getDistance() < kContactDistance || touchedBefore(pair)) pairs.push_back(pair);
+            if (point.getDistance() < kContactBeginDistance || touchedBefore(pair)) pairs.push_back(pair);
         }
     }
     SortAndRemoveDuplicates(pairs);
