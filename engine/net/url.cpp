@@ -141,7 +141,7 @@ std::pair<std::string_view, std::string_view> SplitAtFirst(std::string_view text
 
 }  // namespace
 
-// Reads the names and values that follow the "?" in a URL's path and query, like "/page?name=value&other=value".
+// Reads the names and values that follow the "?" in a URL, like "/page?name=value&other=value".
 UrlQuery ParseQuery(std::string_view pathAndQuery) {
     UrlQuery query;
     const auto questionMark = pathAndQuery.find('?');
