@@ -171,8 +171,8 @@ void StateMachine::FillInClips(const State& state, ResolvedState& resolvedState)
 StateMachine::ResolvedTransition StateMachine::ResolveTransition(const Transition& transition,
                                                                  const Layer& layer) const {
     const std::size_t targetState = IndexOf(layer.states, transition.to, "state");
-    const bool isPossibleAtAnyTime = transition.exit < 0;
-    if (transition.when.empty() && isPossibleAtAnyTime)
+    const bool hasNoExitTime = transition.exit < 0;
+    if (transition.when.empty() && hasNoExitTime)
         throw JsonError("the transition to " + transition.to + " has no condition");
     ResolvedTransition resolved{.targetState = targetState,
                                 .conditions = {},
@@ -192,7 +192,7 @@ StateMachine::Condition StateMachine::ParseCondition(const std::string& text) co
     Condition condition;
     const bool isNegated = text.starts_with('!');
     condition.comparison = isNegated ? Condition::Comparison::IsFalse : Condition::Comparison::IsTrue;
-    condition.parameter = ParameterIndex(isNegated ? text.substr(1) : text);
+    condition.parameterIndex = ParameterIndex(isNegated ? text.substr(1) : text);
     return condition;
 }
 
@@ -202,11 +202,11 @@ StateMachine::Condition StateMachine::ParseComparison(std::string_view text,
                                                       std::size_t operatorPosition) const {
     const auto [parameterName, number] = SplitComparison(text, operatorPosition);
     Condition condition;
-    condition.parameter = ParameterIndex(parameterName);
+    condition.parameterIndex = ParameterIndex(parameterName);
     condition.comparison = Condition::ParseOperator(text[operatorPosition]);
     const char* const numberEnd = number.data() + number.size();
     const bool isNumber =
-        !number.empty() && std::from_chars(number.data(), numberEnd, condition.value).ptr == numberEnd;
+        !number.empty() && std::from_chars(number.data(), numberEnd, condition.threshold).ptr == numberEnd;
     if (!isNumber) throw JsonError("invalid condition: " + std::string(text));
     return condition;
 }

@@ -124,9 +124,9 @@ private:
     // into parameters_, clips_ and the layer's states, so that nothing is searched by name in each frame.
     struct Condition {
         enum class Comparison { IsTrue, IsFalse, IsGreater, IsLess, IsEqual, IsNotEqual };
-        std::size_t parameter = 0;
+        std::size_t parameterIndex = 0;
         Comparison comparison = Comparison::IsTrue;
-        float value = 0;  // with which the parameter is compared; unused by IsTrue and IsFalse
+        float threshold = 0;  // with which the parameter is compared; unused by IsTrue and IsFalse
 
         static Comparison ParseOperator(char firstCharacter);
     };

@@ -26,12 +26,12 @@ double SecondsUntilExit(float normalisedExitTime, double normalisedTime, double 
     return isExitAhead ? (normalisedExitTime - normalisedTime) * stateDuration : 0;
 }
 
-// Returns `secondsLeft` if a transition only misses the end of this update by a rounding error, which would
-// delay it until the next update.
-double SnapToEndOfUpdate(double secondsUntilExit, double secondsLeft) {
+// Returns `updateSecondsLeft` if a transition only misses the end of this update by a rounding error, which
+// would delay it until the next update.
+double SnapToEndOfUpdate(double secondsUntilExit, double updateSecondsLeft) {
     const bool isJustAfterUpdate =
-        secondsUntilExit > secondsLeft && secondsUntilExit <= secondsLeft + kTimeTolerance;
-    return isJustAfterUpdate ? secondsLeft : secondsUntilExit;
+        secondsUntilExit > updateSecondsLeft && secondsUntilExit <= updateSecondsLeft + kTimeTolerance;
+    return isJustAfterUpdate ? updateSecondsLeft : secondsUntilExit;
 }
 
 }  // namespace
@@ -61,7 +61,7 @@ struct Animator::Layer {
     double transitionDuration = 0;  // seconds
     double transitionTime = 0;      // seconds of the transition that have passed
 
-    bool mustCallEventsAtClipStart = false;    // the active state hasn't called them yet
+    bool mustFireEventsAtClipStart = false;    // the active state hasn't called them yet
     std::optional<PendingPlay> pendingPlay{};  // set by Play(): the state that begins in the next update
     long lastPlayFrame = 0;                    // the number of the frame in which pendingPlay was set
 
@@ -379,11 +379,11 @@ void Animator::RunCallback(const PendingCallback& callback) {
 // added to `callbacks`: they run when all layers have been posed, because they may destroy the animator.
 void Animator::AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks) {
     if (layer.pendingPlay) EnterPendingState(layer, callbacks);
-    double secondsLeft = deltaTime;       // when a state ends early, the next one advances by the rest
-    constexpr int kMaxStateChanges = 16;  // states that end at once could follow each other forever
+    double updateSecondsLeft = deltaTime;  // when a state ends early, the next one advances by the rest
+    constexpr int kMaxStateChanges = 16;   // states that end at once could follow each other forever
     for (int change = 0; change < kMaxStateChanges; ++change) {
-        const bool hasChanged = layer.isInTransition ? AdvanceTransition(layer, secondsLeft, callbacks)
-                                                     : AdvanceState(layer, secondsLeft, callbacks);
+        const bool hasChanged = layer.isInTransition ? AdvanceTransition(layer, updateSecondsLeft, callbacks)
+                                                     : AdvanceState(layer, updateSecondsLeft, callbacks);
         if (!hasChanged) return;
     }
 }
@@ -395,14 +395,14 @@ void Animator::EnterPendingState(Layer& layer, PendingCallbacks& callbacks) {
     EnterState(layer, play.state, play.normalisedStartTime, /*transitionSeconds=*/0, callbacks);
 }
 
-// Advances both states of a transition, and reduces `secondsLeft` by the time that it uses. Returns whether
-// the transition has ended.
-bool Animator::AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks) {
-    const double usedSeconds = std::min(secondsLeft, layer.transitionDuration - layer.transitionTime);
+// Advances both states of a transition, and reduces `updateSecondsLeft` by the time that it uses. Returns
+// whether the transition has ended.
+bool Animator::AdvanceTransition(Layer& layer, double& updateSecondsLeft, PendingCallbacks& callbacks) {
+    const double usedSeconds = std::min(updateSecondsLeft, layer.transitionDuration - layer.transitionTime);
     const double newNormalisedTime =
         layer.nextNormalisedTime + usedSeconds / StateDuration(layer, layer.nextState);
     AdvanceTimeTo(layer, newNormalisedTime, callbacks);
-    secondsLeft -= usedSeconds;
+    updateSecondsLeft -= usedSeconds;
     layer.normalisedTime += usedSeconds / StateDuration(layer, layer.state);
     layer.transitionTime += usedSeconds;
     if (layer.transitionTime < layer.transitionDuration - kTimeTolerance) return false;
@@ -416,17 +416,17 @@ void Animator::Layer::FinishTransition() {
     SetState(nextState, nextNormalisedTime);
 }
 
-// Returns the transition that ends the layer's current state first, or null and `secondsLeft` if none begins
-// in that time. If several begin at the same time, the first in the state's list wins.
-Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double secondsLeft) const {
+// Returns the transition that ends the layer's current state first, or null and `updateSecondsLeft` if none
+// begins in that time. If several begin at the same time, the first in the state's list wins.
+Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double updateSecondsLeft) const {
     const double stateDuration = StateDuration(layer, layer.state);
-    NextTransition earliest{.transition = nullptr, .secondsUntilExit = secondsLeft};
+    NextTransition earliest{.transition = nullptr, .secondsUntilExit = updateSecondsLeft};
     for (const auto& transition : layer.definition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
         const double secondsUntilExit = SnapToEndOfUpdate(
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration),
-            secondsLeft);
-        const bool isInThisUpdate = secondsUntilExit <= secondsLeft;
+            updateSecondsLeft);
+        const bool isInThisUpdate = secondsUntilExit <= updateSecondsLeft;
         const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
         if (isInThisUpdate && isEarliest)
             earliest = {.transition = &transition, .secondsUntilExit = secondsUntilExit};
@@ -444,12 +444,12 @@ double Animator::NormalisedTimeAt(const NextTransition& next, const Layer& layer
     return std::max<double>(layer.normalisedTime, next.transition->normalisedExitTime);
 }
 
-// Advances the current state until its next transition, and reduces `secondsLeft` by the time that it uses.
-// Returns whether the state has changed.
-bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks) {
-    const NextTransition next = FindNextTransition(layer, secondsLeft);
+// Advances the current state until its next transition, and reduces `updateSecondsLeft` by the time that it
+// uses. Returns whether the state has changed.
+bool Animator::AdvanceState(Layer& layer, double& updateSecondsLeft, PendingCallbacks& callbacks) {
+    const NextTransition next = FindNextTransition(layer, updateSecondsLeft);
     AdvanceTimeTo(layer, NormalisedTimeAt(next, layer), callbacks);
-    secondsLeft -= next.secondsUntilExit;
+    updateSecondsLeft -= next.secondsUntilExit;
     if (!next.transition) return false;
     ResetTriggers(*next.transition);
     EnterState(layer, next.transition->targetState, 0, next.transition->transitionSeconds, callbacks);
@@ -459,8 +459,8 @@ bool Animator::AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks&
 // Resets the triggers that have caused a transition, so that each causes only one.
 void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition) {
     for (const auto& condition : transition.conditions)
-        if (Parameters()[condition.parameter].type == StateMachine::Parameter::Type::Trigger)
-            parameterValues_[condition.parameter] = 0;
+        if (Parameters()[condition.parameterIndex].type == StateMachine::Parameter::Type::Trigger)
+            parameterValues_[condition.parameterIndex] = 0;
 }
 
 // Changes to a state. The bones begin to move to its clip at once, but CurrentState() still returns the old
@@ -472,7 +472,7 @@ void Animator::EnterState(Layer& layer, std::size_t stateIndex, double normalise
         layer.StartTransition(stateIndex, normalisedStartTime, transitionSeconds);
     else
         layer.SetState(stateIndex, normalisedStartTime);
-    layer.mustCallEventsAtClipStart = true;
+    layer.mustFireEventsAtClipStart = true;
     AddStateBehaviourCallback(layer, stateIndex, callbacks);
 
     const double minCrossFadeSeconds = layer.definition->states[stateIndex].source->ease;
@@ -535,9 +535,9 @@ void Animator::CollectClipEvents(Layer& layer, double previousNormalisedTime,
     const double from = previousNormalisedTime * clip->Duration();
     const double to = layer.ActiveNormalisedTime() * clip->Duration();
     const auto events =
-        layer.mustCallEventsAtClipStart ? clip->EventsFrom(from, to) : clip->EventsAfter(from, to);
+        layer.mustFireEventsAtClipStart ? clip->EventsFrom(from, to) : clip->EventsAfter(from, to);
     for (const auto* event : events) callbacks.push_back({.clip = clip, .event = event});
-    layer.mustCallEventsAtClipStart = false;
+    layer.mustFireEventsAtClipStart = false;
 }
 
 // Returns the clip with the greatest weight in the layer's active state.
@@ -556,20 +556,20 @@ const std::shared_ptr<AnimationClip>& Animator::MainClip(const Layer& layer) con
 bool Animator::AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const {
     using Comparison = StateMachine::Condition::Comparison;
     const auto isTrue = [&](const StateMachine::Condition& condition) {
-        const float value = parameterValues_[condition.parameter];
+        const float value = parameterValues_[condition.parameterIndex];
         switch (condition.comparison) {
             case Comparison::IsTrue:
                 return value != 0;
             case Comparison::IsFalse:
                 return value == 0;
             case Comparison::IsGreater:
-                return value > condition.value;
+                return value > condition.threshold;
             case Comparison::IsLess:
-                return value < condition.value;
+                return value < condition.threshold;
             case Comparison::IsEqual:
-                return value == condition.value;  // exact, so only reliable for whole numbers
+                return value == condition.threshold;  // exact, so only reliable for whole numbers
             case Comparison::IsNotEqual:
-                return value != condition.value;
+                return value != condition.threshold;
         }
         return false;
     };
@@ -662,20 +662,20 @@ void Animator::SampleClipsInto(LayerPose& layerPose, const Layer& layer) const {
     const BlendWeights weights = ClipWeights(layer, layer.ActiveState());
     for (std::size_t i = 0; i < clipIndices.size(); ++i) {
         if (weights[i] * layer.smoothedLayerWeight < kMinWeight) continue;
-        AddClipToPose(clipIndices[i], layer.ActiveNormalisedTime(), weights[i], layerPose);
+        BlendClipIntoPose(clipIndices[i], layer.ActiveNormalisedTime(), weights[i], layerPose);
     }
 }
 
 // Blends one more clip into the layer's pose, which is the weighted average of all clips that were added. A
 // bone's weight is the sum of the weights of the clips that move it. `weight` must be greater than 0.
-void Animator::AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
-                             LayerPose& layerPose) const {
+void Animator::BlendClipIntoPose(std::size_t clipIndex, double normalisedTime, float weight,
+                                 LayerPose& layerPose) const {
     const AnimationClip& clip = *controller->Clips()[clipIndex];
     const double timeInClip = clip.LoopOrClampTime(normalisedTime * clip.Duration());
-    const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
-    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(clipIndex);  // in the tracks' order
-    for (std::size_t trackIndex = 0; trackIndex < boneIndices.size(); ++trackIndex) {
-        const std::size_t boneIndex = boneIndices[trackIndex];
+    const std::vector<AnimationClip::BoneTrack>& tracks = clip.Tracks();
+    const std::vector<std::size_t>& boneIndicesByTrack = skeleton_.BoneIndices(clipIndex);
+    for (std::size_t trackIndex = 0; trackIndex < boneIndicesByTrack.size(); ++trackIndex) {
+        const std::size_t boneIndex = boneIndicesByTrack[trackIndex];
         if (boneIndex == Skeleton::kNoBone) continue;
         BonePose& bonePose = layerPose.bones[boneIndex];
         float& weightSum = layerPose.weights[boneIndex];

@@ -113,9 +113,9 @@ private:
     void RunCallbacks(const PendingCallbacks& callbacks);
     void AdvanceLayer(Layer& layer, double deltaTime, PendingCallbacks& callbacks);
     void EnterPendingState(Layer& layer, PendingCallbacks& callbacks);
-    bool AdvanceTransition(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
-    bool AdvanceState(Layer& layer, double& secondsLeft, PendingCallbacks& callbacks);
-    NextTransition FindNextTransition(const Layer& layer, double secondsLeft) const;
+    bool AdvanceTransition(Layer& layer, double& updateSecondsLeft, PendingCallbacks& callbacks);
+    bool AdvanceState(Layer& layer, double& updateSecondsLeft, PendingCallbacks& callbacks);
+    NextTransition FindNextTransition(const Layer& layer, double updateSecondsLeft) const;
     double NormalisedTimeAt(const NextTransition& next, const Layer& layer) const;
     void AdvanceTimeTo(Layer& layer, double newNormalisedTime, PendingCallbacks& callbacks) const;
     void CollectClipEvents(Layer& layer, double previousNormalisedTime, PendingCallbacks& callbacks) const;
@@ -134,8 +134,8 @@ private:
     void PoseBonesIfVisible(double animationTime);
     void UpdateBones(double deltaTime);
     void SampleClipsInto(LayerPose& layerPose, const Layer& layer) const;
-    void AddClipToPose(std::size_t clipIndex, double normalisedTime, float weight,
-                       LayerPose& layerPose) const;
+    void BlendClipIntoPose(std::size_t clipIndex, double normalisedTime, float weight,
+                           LayerPose& layerPose) const;
     void ApplyLookAt();
     glm::vec3 TurnToLookAtPoint(const Ref<SceneObject>& bone, float boneWeight,
                                 const glm::vec3& forward) const;

@@ -19,7 +19,7 @@ REGISTER_ASSET("clips", ClipSet)
 
 namespace {
 
-using Track = AnimationClip::Track;
+using BoneTrack = AnimationClip::BoneTrack;
 using BonePose = AnimationClip::BonePose;
 
 // ---- curves ----
@@ -35,34 +35,34 @@ struct CurveKeys {
 };
 
 // A key of a clip, or of another repetition of the same clip if it is a loop.
-struct KeyPosition {
-    int index;              // in the clip's list of keys
-    float repetitionStart;  // seconds to add to the key's time; negative for earlier repetitions
+struct LoopedKey {
+    int index;            // in the clip's list of keys
+    float loopStartTime;  // seconds to add to the key's time; negative for earlier repetitions
 };
 
 // Converts the index of a key in another repetition of a loop to an index in the list of keys. The key before
 // the first one, with the index -1, is the last key of the previous repetition.
-KeyPosition WrapIndex(int index, int keyCount, float clipDuration) {
-    float repetitionStart = 0;
+LoopedKey WrapIndex(int index, int keyCount, float clipDuration) {
+    float loopStartTime = 0;
     while (index < 0) {
         index += keyCount;
-        repetitionStart -= clipDuration;
+        loopStartTime -= clipDuration;
     }
     while (index >= keyCount) {
         index -= keyCount;
-        repetitionStart += clipDuration;
+        loopStartTime += clipDuration;
     }
-    return {.index = index, .repetitionStart = repetitionStart};
+    return {.index = index, .loopStartTime = loopStartTime};
 }
 
 // Limits an index to the list of keys. Without a loop, the first or last key is repeated.
-KeyPosition ClampIndex(int index, int keyCount) {
-    return {.index = std::clamp(index, 0, keyCount - 1), .repetitionStart = 0};
+LoopedKey ClampIndex(int index, int keyCount) {
+    return {.index = std::clamp(index, 0, keyCount - 1), .loopStartTime = 0};
 }
 
 // Finds the key for an index that may lie outside the list of keys. In a loop, the list continues with the
 // keys of the next or previous repetition. Without a loop, the first or last key is repeated.
-KeyPosition LocateKey(int index, int keyCount, const AnimationClip& clip) {
+LoopedKey FindLoopedKey(int index, int keyCount, const AnimationClip& clip) {
     return clip.loop ? WrapIndex(index, keyCount, static_cast<float>(clip.Duration()))
                      : ClampIndex(index, keyCount);
 }
@@ -76,28 +76,28 @@ CurveKeys FindCurveKeys(const std::vector<AnimationClip::Key>& keys, int nextKey
     const int firstIndex = nextKeyIndex - kKeysBeforeTime;
     CurveKeys curveKeys;
     for (int i = 0; i < kCurveKeyCount; ++i) {
-        const KeyPosition position = LocateKey(firstIndex + i, keyCount, clip);
-        const AnimationClip::Key& key = keys[position.index];
-        curveKeys.times[i] = position.repetitionStart + key.time;
+        const LoopedKey loopedKey = FindLoopedKey(firstIndex + i, keyCount, clip);
+        const AnimationClip::Key& key = keys[loopedKey.index];
+        curveKeys.times[i] = loopedKey.loopStartTime + key.time;
         curveKeys.poses[i] = &key.pose;
     }
     return curveKeys;
 }
 
-// Returns the slope of a curve at a key, from the slopes of the straight lines to the keys before and after
+// Returns the tangent of a curve at a key, from the slopes of the straight lines to the keys before and after
 // it. The result is their harmonic mean, because with the ordinary one, the curve would overshoot its keys.
-float SlopeWithoutOvershoot(float slopeBefore, float slopeAfter) {
+float TangentWithoutOvershoot(float slopeBefore, float slopeAfter) {
     const bool isPeakOrValley = slopeBefore * slopeAfter <= 0;
     return isPeakOrValley ? 0 : 2 * slopeBefore * slopeAfter / (slopeBefore + slopeAfter);
 }
 
-struct CurveSlopes {
+struct CurveTangents {
     float atStartKey, atEndKey;
 };
 
 // Returns how steep the curve is at kStartKey and kEndKey, the middle two of the four keys.
-CurveSlopes FindCurveSlopes(const std::array<float, kCurveKeyCount>& times,
-                            const std::array<float, kCurveKeyCount>& values) {
+CurveTangents CalculateTangents(const std::array<float, kCurveKeyCount>& times,
+                                const std::array<float, kCurveKeyCount>& values) {
     const auto lineSlope = [&](int fromKey, int toKey) {
         return (values[toKey] - values[fromKey]) / (times[toKey] - times[fromKey]);
     };
@@ -107,26 +107,26 @@ CurveSlopes FindCurveSlopes(const std::array<float, kCurveKeyCount>& times,
     const bool hasKeyAfter = times[kKeyAfterEnd] > times[kEndKey];
     constexpr float kFlat = 0;
     return {.atStartKey = hasKeyBefore
-                              ? SlopeWithoutOvershoot(lineSlope(kKeyBeforeStart, kStartKey), middleSlope)
+                              ? TangentWithoutOvershoot(lineSlope(kKeyBeforeStart, kStartKey), middleSlope)
                               : kFlat,
             .atEndKey =
-                hasKeyAfter ? SlopeWithoutOvershoot(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : kFlat};
+                hasKeyAfter ? TangentWithoutOvershoot(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : kFlat};
 }
 
 // Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1. The two
-// outer keys only affect the slopes.
+// outer keys only affect the tangents.
 float EvaluateHermiteCurve(const std::array<float, kCurveKeyCount>& times,
                            const std::array<float, kCurveKeyCount>& values, float t) {
     const float start = values[kStartKey], end = values[kEndKey];
     const float duration = times[kEndKey] - times[kStartKey];
-    const auto [startSlope, endSlope] = FindCurveSlopes(times, values);
-    // Each value and slope is multiplied by its Hermite basis function. Slopes are per second, but t goes
-    // from 0 to 1, so the slopes are also multiplied by the duration.
+    const auto [startTangent, endTangent] = CalculateTangents(times, values);
+    // Each value and tangent is multiplied by its Hermite basis function. Tangents are per second, but t goes
+    // from 0 to 1, so the tangents are also multiplied by the duration.
     const float weightedStart = start * (1 + 2 * t) * (1 - t) * (1 - t);
     const float weightedEnd = end * t * t * (3 - 2 * t);
-    const float weightedStartSlope = startSlope * t * (1 - t) * (1 - t);
-    const float weightedEndSlope = endSlope * t * t * (t - 1);
-    return weightedStart + weightedEnd + duration * (weightedStartSlope + weightedEndSlope);
+    const float weightedStartTangent = startTangent * t * (1 - t) * (1 - t);
+    const float weightedEndTangent = endTangent * t * t * (t - 1);
+    return weightedStart + weightedEnd + duration * (weightedStartTangent + weightedEndTangent);
 }
 
 // Interpolates one number of a pose on a cubic curve. `valueAtKey` returns this number's value at one of the
@@ -178,7 +178,7 @@ int FindFirstKeyAfter(const std::vector<AnimationClip::Key>& keys, float time) {
 // Returns the bone's pose at a time within the clip, on a smooth curve through its keys. Before the first key
 // and after the last one, the bone has the pose of that key. In a loop, the curve goes on from the last key
 // to the first one instead.
-BonePose Track::Sample(double seconds, const AnimationClip& clip) const {
+BonePose BoneTrack::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const auto time = static_cast<float>(seconds);
     const int nextKeyIndex = FindFirstKeyAfter(keys, time);
@@ -298,10 +298,10 @@ void CheckClip(const AnimationClip& clip) {
     for (const auto& event : clip.events)
         check(event.time >= 0 && event.time <= clip.Duration(),
               "has an event before its start or after its end");
-    const auto latestKeyTime = static_cast<float>(clip.Duration());  // rounded like the times of keys
+    const auto maxKeyTime = static_cast<float>(clip.Duration());  // rounded like the times of keys
     // Each track has keys, in the order of their times, because reading the tracks has checked that.
-    for (const Track& track : clip.Tracks())
-        check(track.keys.front().time >= 0 && track.keys.back().time <= latestKeyTime,
+    for (const BoneTrack& track : clip.Tracks())
+        check(track.keys.front().time >= 0 && track.keys.back().time <= maxKeyTime,
               "has a key before its start or after its end");
     check(std::ranges::is_sorted(clip.events, {}, &AnimationClip::Event::time),
           "has events that aren't in the order of their times");
@@ -443,8 +443,8 @@ void FieldTypeOf<AnimationClip::Event>::Read(void* value, const JsonValue& json)
 
 // In the file, each key lists all bones that move at that time. A clip stores one track for each bone
 // instead, with all keys of that bone.
-void FieldTypeOf<std::vector<Track>>::Read(void* value, const JsonValue& json) {
-    auto& tracks = *static_cast<std::vector<Track>*>(value);
+void FieldTypeOf<std::vector<BoneTrack>>::Read(void* value, const JsonValue& json) {
+    auto& tracks = *static_cast<std::vector<BoneTrack>*>(value);
     tracks.clear();
     std::map<std::string, std::size_t, std::less<>> trackIndices;  // by the bone's name
     float lastTime = -1;

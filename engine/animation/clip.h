@@ -44,7 +44,7 @@ struct AnimationClip {
         BonePose pose;
     };
     // The keys of one bone.
-    struct Track {
+    struct BoneTrack {
         std::string object;     // the name of the bone's object
         std::vector<Key> keys;  // at least one, in the order of their times
 
@@ -54,11 +54,11 @@ struct AnimationClip {
     std::string name;
     double seconds = 1;  // the clip's duration; named like the field in the file
     bool loop = false;
-    std::vector<Event> events;  // in the order of their times
-    std::vector<Track> keys;    // a track for each bone; named like the field in the file
+    std::vector<Event> events;    // in the order of their times
+    std::vector<BoneTrack> keys;  // a track for each bone; named like the field in the file
     HAS_FIELDS(AnimationClip)
 
-    const std::vector<Track>& Tracks() const { return keys; }  // a track for each moved bone
+    const std::vector<BoneTrack>& Tracks() const { return keys; }  // a track for each moved bone
     double Duration() const { return seconds; }
 
     // Return the events until `to`, in seconds since the clip was started. EventsFrom() is for the first
@@ -93,7 +93,7 @@ struct FieldTypeOf<AnimationClip::Event> {
     static void Read(void* value, const JsonValue& json);
 };
 template <>
-struct FieldTypeOf<std::vector<AnimationClip::Track>> {
+struct FieldTypeOf<std::vector<AnimationClip::BoneTrack>> {
     static void Read(void* value, const JsonValue& json);
 };
 

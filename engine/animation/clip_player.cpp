@@ -47,7 +47,7 @@ void ClipPlayer::Update(double deltaTime) {
     PoseBones(*clip);
     const bool hasEnded = !clip->loop && time_ >= clip->Duration();
     if (hasEnded) currentClip_ = nullptr;
-    CallEvents(events);  // last, because an event may start the next clip
+    FireEvents(events);  // last, because an event may start the next clip
 }
 
 // Returns the events that the clip has reached in this update. An event exactly at `previousTime` was called
@@ -57,7 +57,7 @@ std::vector<const AnimationClip::Event*> ClipPlayer::FindEventsSince(double prev
                           : currentClip_->EventsAfter(previousTime, time_);
 }
 
-void ClipPlayer::CallEvents(const std::vector<const AnimationClip::Event*>& events) {
+void ClipPlayer::FireEvents(const std::vector<const AnimationClip::Event*>& events) {
     const Ref<ClipPlayer> self = this;  // becomes null if an event destroys the player
     for (const auto* event : events)
         if (self) CallMethod(Owner(), event->method, event->arguments);
@@ -67,11 +67,11 @@ void ClipPlayer::CallEvents(const std::vector<const AnimationClip::Event*>& even
 void ClipPlayer::PoseBones(const AnimationClip& clip) const {
     constexpr std::size_t kOnlyClip = 0;  // the skeleton is bound to this clip alone
     const double timeInClip = clip.LoopOrClampTime(time_);
-    const std::vector<AnimationClip::Track>& tracks = clip.Tracks();
-    const std::vector<std::size_t>& boneIndices = skeleton_.BoneIndices(kOnlyClip);  // in the tracks' order
-    for (std::size_t i = 0; i < boneIndices.size(); ++i)
-        if (boneIndices[i] != Skeleton::kNoBone)
-            skeleton_.SetBonePose(boneIndices[i], tracks[i].Sample(timeInClip, clip));
+    const std::vector<AnimationClip::BoneTrack>& tracks = clip.Tracks();
+    const std::vector<std::size_t>& boneIndicesByTrack = skeleton_.BoneIndices(kOnlyClip);
+    for (std::size_t i = 0; i < boneIndicesByTrack.size(); ++i)
+        if (boneIndicesByTrack[i] != Skeleton::kNoBone)
+            skeleton_.SetBonePose(boneIndicesByTrack[i], tracks[i].Sample(timeInClip, clip));
 }
 
 }  // namespace engine

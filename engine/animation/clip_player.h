@@ -25,7 +25,7 @@ public:
 private:
     std::vector<const AnimationClip::Event*> FindEventsSince(double previousTime) const;
     void PoseBones(const AnimationClip& clip) const;
-    void CallEvents(const std::vector<const AnimationClip::Event*>& events);
+    void FireEvents(const std::vector<const AnimationClip::Event*>& events);
 
     std::shared_ptr<AnimationClip> currentClip_;  // null if no clip is playing
     double time_ = 0;             // seconds since the clip has started; a loop goes on beyond its duration

@@ -31,7 +31,7 @@ void Skeleton::Bind(SceneObject& root, const ClipList& clips) {
 // Returns the index of the bone that each track of the clip moves, or kNoBone if there is no such object.
 std::vector<std::size_t> Skeleton::FindBones(const AnimationClip& clip, const ObjectsByName& objectsByName) {
     std::vector<std::size_t> boneIndices;
-    for (const AnimationClip::Track& track : clip.Tracks()) {
+    for (const AnimationClip::BoneTrack& track : clip.Tracks()) {
         const auto found = objectsByName.find(track.object);
         boneIndices.push_back(found == objectsByName.end() ? kNoBone : FindOrAddBone(*found->second));
     }

@@ -43,8 +43,8 @@ Display* FindX11Display(SDL_Window* window) {
 // looks the same for a moment, so the caller checks twice.
 bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     int keyCount = 0;
-    const Uint8* const keysHeldForSdl = SDL_GetKeyboardState(&keyCount);
-    const bool holdsKey = std::any_of(keysHeldForSdl, keysHeldForSdl + keyCount, IsNonZero);
+    const Uint8* const sdlKeyStates = SDL_GetKeyboardState(&keyCount);
+    const bool holdsKey = std::any_of(sdlKeyStates, sdlKeyStates + keyCount, IsNonZero);
     const bool holdsMouseButton = SDL_GetMouseState(nullptr, nullptr) != 0;
     if (!holdsKey && !holdsMouseButton) return false;
 

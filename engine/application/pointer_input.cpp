@@ -57,7 +57,7 @@ void PointerInput::SendDeferredTouches() {
 // The mouse moves many times in a frame, but only its last position counts.
 void PointerInput::SendMouseMovement() {
     if (!hasMouseMoved_) return;
-    const auto phase = isMouseTouchDown_ ? TouchEvent::Phase::Moved : TouchEvent::Phase::Hovering;
+    const auto phase = isEmulatedTouchDown_ ? TouchEvent::Phase::Moved : TouchEvent::Phase::Hovering;
     const float wheel = std::exchange(wheel_, 0);
     SendOrDeferTouch({kMouseTouch, phase, mousePosition_, wheel});
     hasMouseMoved_ = false;
@@ -89,8 +89,8 @@ bool PointerInput::MustWaitForNextFrame(const TouchEvent& touchEvent) const {
 // Ends all touches without a click when the window loses the keyboard or goes to the background. From then
 // on, the window isn't notified when the player releases buttons or lifts fingers.
 void PointerInput::CancelTouches() {
-    if (isMouseTouchDown_) {
-        isMouseTouchDown_ = false;
+    if (isEmulatedTouchDown_) {
+        isEmulatedTouchDown_ = false;
         SendOrDeferTouch({kMouseTouch, TouchEvent::Phase::Cancelled, mousePosition_});
     }
     for (FingerSlot& slot : fingerSlots_) {
@@ -110,12 +110,12 @@ void PointerInput::HandleWindowFocus(bool hasFocus) {
 // Passes a mouse event on to the game's controls and widgets. Also notes when the player changes from touch
 // to the mouse.
 void PointerInput::HandleMouse(const SDL_Event& event) {
-    if (IsCausedByFinger(event)) return;  // HandleFinger() gets the finger's own event
+    if (IsEmulatedFromTouch(event)) return;  // HandleFinger() gets the finger's own event
     Controls& controls = Controls::Instance();
     const bool isMotion = event.type == SDL_MOUSEMOTION;
     // Movements turn the view while the cursor is locked, but not while the player uses another window.
-    const bool isCameraMovement = isMotion && controls.isCursorLocked;
-    if (isCameraMovement && !hasFocus_) return;
+    const bool isMouseLook = isMotion && controls.isCursorLocked;
+    if (isMouseLook && !hasFocus_) return;
     if (IsDeliberateMouseUse(event)) controls.usesTouch = false;
 
     if (isMotion)
@@ -161,19 +161,20 @@ void PointerInput::HandleButton(const SDL_MouseButtonEvent& event) {
     if (isDown && controls.isCursorLocked && IsWindowActivationClick()) return;
 
     // A touch that has begun before the cursor was locked also ends as a touch.
-    const bool isTouch = event.button == SDL_BUTTON_LEFT && (!controls.isCursorLocked || isMouseTouchDown_);
+    const bool isTouch =
+        event.button == SDL_BUTTON_LEFT && (!controls.isCursorLocked || isEmulatedTouchDown_);
     if (!isTouch) return controls.QueueKey(MouseButtonKey(event.button), isDown);
     // The button may have been pressed as a key, while the cursor was locked.
     if (!isDown) controls.QueueKey(keys::Mouse0, false);
-    HandleButtonTouch(event);
+    EmulateTouch(event);
 }
 
 // Begins or ends the touch of the left button.
-void PointerInput::HandleButtonTouch(const SDL_MouseButtonEvent& event) {
+void PointerInput::EmulateTouch(const SDL_MouseButtonEvent& event) {
     const bool isDown = event.type == SDL_MOUSEBUTTONDOWN;
-    if (isDown == isMouseTouchDown_) return;
+    if (isDown == isEmulatedTouchDown_) return;
     mousePosition_ = ToPixels(static_cast<float>(event.x), static_cast<float>(event.y));
-    isMouseTouchDown_ = isDown;
+    isEmulatedTouchDown_ = isDown;
     hasMouseMoved_ = false;
     SendOrDeferTouch({kMouseTouch, isDown ? TouchEvent::Phase::Down : TouchEvent::Phase::Up, mousePosition_});
 }
@@ -186,8 +187,8 @@ void PointerInput::LockCursor(bool isLocked) {
     constexpr Uint64 kJumpTime = 200;  // ms, in which a freed cursor returns to its position
     cursorJumpEndTime_ = SDL_GetTicks64() + kJumpTime;
     SDL_SetRelativeMouseMode(isLocked ? SDL_TRUE : SDL_FALSE);
-    if (!isMouseTouchDown_) return;
-    isMouseTouchDown_ = false;
+    if (!isEmulatedTouchDown_) return;
+    isEmulatedTouchDown_ = false;
     SendOrDeferTouch({kMouseTouch, TouchEvent::Phase::Up, mousePosition_});
 }
 
@@ -211,7 +212,7 @@ glm::vec2 PointerInput::ToPixels(float x, float y) const {
 // Turns a finger's event into a touch, whose id is the number of the finger's slot.
 void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (event.touchId == SDL_MOUSE_TOUCHID) return;  // comes from the mouse, and HandleMouse() gets it, too
-    lastFingerEvent_ = event;                        // for IsCausedByFinger()
+    lastFingerEvent_ = event;                        // for IsEmulatedFromTouch()
     const bool isNewFinger = event.type == SDL_FINGERDOWN;
     FingerSlot* const slot = isNewFinger ? ChooseSlotForNewFinger(event.fingerId) : FindSlot(event.fingerId);
     if (!slot) return;  // for example because the finger's touch was cancelled
@@ -279,7 +280,7 @@ float PointerInput::PixelsPerMillimetre() const {
 // Whether a finger has caused this mouse event. SDL repeats a finger's events as mouse events with the id
 // SDL_TOUCH_MOUSEID. The X window system repeats the first finger that comes while the cursor is locked, too,
 // but like an ordinary mouse. Such a click is recognised by coming right after the finger's event.
-bool PointerInput::IsCausedByFinger(const SDL_Event& event) const {
+bool PointerInput::IsEmulatedFromTouch(const SDL_Event& event) const {
     if (MouseId(event) == SDL_TOUCH_MOUSEID) return true;
     const bool isButtonDown = event.type == SDL_MOUSEBUTTONDOWN;
     return isButtonDown && IsRightAfterFinger(event) && lastFingerEvent_->type == SDL_FINGERDOWN;

@@ -50,7 +50,7 @@ private:
     void HandleMotion(const SDL_MouseMotionEvent& event);
     void HandleWheel(const SDL_MouseWheelEvent& event);
     void HandleButton(const SDL_MouseButtonEvent& event);
-    void HandleButtonTouch(const SDL_MouseButtonEvent& event);
+    void EmulateTouch(const SDL_MouseButtonEvent& event);
     FingerSlot* FindSlot(SDL_FingerID finger);
     FingerSlot* ChooseSlotForNewFinger(SDL_FingerID finger);
     void RememberFinger(SDL_FingerID finger, const glm::vec2& position, FingerSlot& slot);
@@ -59,7 +59,7 @@ private:
     void SendOrDeferTouch(const TouchEvent& touchEvent);
     bool MustWaitForNextFrame(const TouchEvent& touchEvent) const;
     bool IsDeliberateMouseUse(const SDL_Event& event) const;
-    bool IsCausedByFinger(const SDL_Event& event) const;
+    bool IsEmulatedFromTouch(const SDL_Event& event) const;
     bool IsRightAfterFinger(const SDL_Event& event) const;
     bool IsWindowActivationClick() const;
     glm::vec2 ToPixels(float x, float y) const;
@@ -69,10 +69,10 @@ private:
     const Window& window_;
     Ui& ui_;
 
-    glm::vec2 mousePosition_{0, 0};  // in pixels
-    float wheel_ = 0;                // turned since the last frame
-    bool hasMouseMoved_ = false;     // since the last frame
-    bool isMouseTouchDown_ = false;  // the left mouse button is touching something
+    glm::vec2 mousePosition_{0, 0};     // in pixels
+    float wheel_ = 0;                   // turned since the last frame
+    bool hasMouseMoved_ = false;        // since the last frame
+    bool isEmulatedTouchDown_ = false;  // the left mouse button is touching something
     bool isCursorLocked_ = false;
     // Until this time, in ms, mouse movements may be jumps of the cursor that locking or freeing it has
     // caused.

@@ -99,27 +99,27 @@ void BundleCache::Prefetch(const std::string& bundleName, const BundleHash& hash
     });
 }
 
-// Downloads the version of a bundle whose contents have the hash `versionHash`. Calls `onDone` with null if
+// Downloads the version of a bundle whose contents have the hash `contentHash`. Calls `onDone` with null if
 // the download has failed, or if the file is damaged or another version. If this cache is destroyed before
 // the download ends, `onDone` isn't called.
-void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& versionHash, int priority,
+void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& contentHash, int priority,
                                 FetchCallback onDone) {
-    if (!IsValidHash(versionHash)) {
-        Log("bundle " + bundleName + ": invalid version: " + versionHash);
+    if (!IsValidHash(contentHash)) {
+        Log("bundle " + bundleName + ": invalid version: " + contentHash);
         return onDone({});
     }
-    const auto checkAndPassOn = [weakSelf = Ref<BundleCache>(this), bundleName, versionHash,
+    const auto checkAndPassOn = [weakSelf = Ref<BundleCache>(this), bundleName, contentHash,
                                  onDone](const std::optional<FetchedFile>& file) {
         const bool isCacheDestroyed = !weakSelf;
         if (isCacheDestroyed) return;  // `onDone` uses the cache
         if (!file) return onDone({});
-        if (!IsIntactBundle(*file, versionHash)) {
-            Log("bundle " + bundleName + ": the downloaded file isn't version " + versionHash);
+        if (!IsIntactBundle(*file, contentHash)) {
+            Log("bundle " + bundleName + ": the downloaded file isn't version " + contentHash);
             return onDone({});
         }
         onDone(file);
     };
-    download_(bundleName, versionHash, priority, checkAndPassOn);
+    download_(bundleName, contentHash, priority, checkAndPassOn);
 }
 
 // Stores a bundle's file, and deletes all other versions of the bundle. Returns false if the file can't be

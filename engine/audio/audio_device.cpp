@@ -29,7 +29,7 @@ struct AudioDevice::Stream {
 
     // Runs on its own thread until the AudioDevice is destroyed. Opens a device, and another one whenever
     // there is none or it has been unplugged.
-    void KeepOpen() {
+    void ReopenIfClosed() {
         Open();
         firstAttempt.release();
         while (!stopRequest.try_acquire_for(kRetryInterval))
@@ -51,7 +51,7 @@ struct AudioDevice::Stream {
         spec.samples = 2048;  // 46 ms: shorter buffers would run empty on a busy machine
         spec.userdata = this;
         spec.callback = &FillBuffer;
-        // If this fails, the result is 0, and KeepOpen() tries again later.
+        // If this fails, the result is 0, and ReopenIfClosed() tries again later.
         device = SDL_OpenAudioDevice(nullptr, false, &spec, nullptr, 0);
         SDL_PauseAudioDevice(device, false);  // starts the device; does nothing if it is 0
     }
@@ -77,7 +77,7 @@ struct AudioDevice::Stream {
 // device, but at most kMaxWait.
 AudioDevice::AudioDevice(int sampleRate, FillCallback fill)
     : stream_(std::make_shared<Stream>(sampleRate, std::move(fill))) {
-    std::thread([stream = stream_] { stream->KeepOpen(); }).detach();
+    std::thread([stream = stream_] { stream->ReopenIfClosed(); }).detach();
     stream_->firstAttempt.try_acquire_for(kMaxWait);
 }
 

@@ -161,7 +161,7 @@ void AudioMixer::StopEndedSounds(AudioSource& source) {
 bool AudioMixer::UpdateSource(AudioSource& source, const Pose* listenerPose) {
     StopEndedSounds(source);
     if (source.playingSounds_.empty()) {
-        if (source.destroysObjectAtEnd_) Destroy(&source.Owner());
+        if (source.destroysObjectWhenFinished_) Destroy(&source.Owner());
         return false;
     }
     AudioOutput::VoiceSettings sourceSettings = SpatialSettings(source, listenerPose);
@@ -206,8 +206,8 @@ void AudioMixer::StartOrAdvanceSound(const AudioSource& source, AudioSource::Pla
 // be by now.
 unsigned AudioMixer::StartVoice(const AudioSource::PlayingSound& playingSound,
                                 const AudioOutput::VoiceSettings& settings) {
-    const double offsetInSound = std::fmod(playingSound.playbackTime, playingSound.sound->Seconds());
-    return AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, offsetInSound, settings);
+    const double startSeconds = std::fmod(playingSound.playbackTime, playingSound.sound->Seconds());
+    return AudioOutput::instance->StartVoice(playingSound.sound, playingSound.loop, startSeconds, settings);
 }
 
 }  // namespace engine

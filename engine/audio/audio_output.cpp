@@ -164,7 +164,7 @@ struct AudioOutput::Impl {
         ALuint id = 0;
         alGenBuffers(1, &id);
         const Sound::Samples16 samples = sound->Samples();
-        const ALenum format = sound->channels == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16;
+        const ALenum format = sound->channelCount == 1 ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16;
         const auto byteCount = static_cast<ALsizei>(samples.size() * sizeof(std::int16_t));
         alBufferData(id, format, samples.data(), byteCount, sound->rate);
         buffers[sound.get()] = {.weakSound = sound, .id = id};
@@ -281,32 +281,32 @@ bool AudioOutput::CanStart(const std::shared_ptr<const Sound>& sound) const {
 }
 
 // Returns the sound, or only its beginning while the rest is still being decoded in the background. Returns
-// null if neither can be played yet, or if only the beginning can, but `offsetInSound` isn't 0.
-std::shared_ptr<const Sound> AudioOutput::PlayablePart(const std::shared_ptr<const Sound>& sound,
-                                                       double offsetInSound) const {
+// null if neither can be played yet, or if only the beginning can, but `startSeconds` isn't 0.
+std::shared_ptr<const Sound> AudioOutput::DecodedPart(const std::shared_ptr<const Sound>& sound,
+                                                      double startSeconds) const {
     const bool isDecoded = impl_->HasBuffer(sound) || sound->TryDecode();
     if (isDecoded) return sound;
-    return offsetInSound <= 0 ? sound->Beginning() : nullptr;
+    return startSeconds <= 0 ? sound->Beginning() : nullptr;
 }
 
 // Plays the sound or, if most of it isn't decoded yet, its beginning. Returns the number of the new voice, or
 // 0 if the sound can't be played now.
-unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double offsetInSound,
+unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startSeconds,
                                  const VoiceSettings& settings) {
     if (!IsAvailable()) return 0;
-    const std::shared_ptr<const Sound> playablePart = PlayablePart(sound, offsetInSound);
-    if (!playablePart) return 0;  // not decoded yet
+    const std::shared_ptr<const Sound> decodedPart = DecodedPart(sound, startSeconds);
+    if (!decodedPart) return 0;  // not decoded yet
     const ALuint voice = impl_->GetFreeVoice();
     if (!voice) return 0;
 
-    const bool isOnlyBeginning = playablePart != sound;
+    const bool isOnlyBeginning = decodedPart != sound;
     if (isOnlyBeginning)  // UpdateOrReplaceVoice() switches to the full sound later
-        impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = playablePart, .loop = loop};
-    alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(playablePart)));
+        impl_->partlyDecodedSounds[voice] = {.fullSound = sound, .beginning = decodedPart, .loop = loop};
+    alSourcei(voice, AL_BUFFER, static_cast<ALint>(impl_->GetOrCreateBuffer(decodedPart)));
     // The beginning alone never loops, because the rest of the sound has to follow it.
     alSourcei(voice, AL_LOOPING, loop && !isOnlyBeginning);
-    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(offsetInSound));
-    RememberSoundForTests(voice, *sound, offsetInSound);
+    alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(startSeconds));
+    RememberSoundForTests(voice, *sound, startSeconds);
     UpdateVoice(voice, settings);
     alSourcePlay(voice);
     return voice;
@@ -314,9 +314,9 @@ unsigned AudioOutput::StartVoice(const std::shared_ptr<const Sound>& sound, bool
 
 // Remembers the name of a voice's new sound, until RecordSoundOnceAudible() adds it to the list of sounds
 // that were heard. Only tests need that list. A sound that goes on with another voice isn't new.
-void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double offsetInSound) {
+void AudioOutput::RememberSoundForTests(unsigned voice, const Sound& sound, double startSeconds) {
     impl_->inaudibleSoundNames.erase(voice);  // the name of the voice's previous sound
-    const bool isNewSound = offsetInSound == 0;
+    const bool isNewSound = startSeconds == 0;
     if (target_ == Target::Memory && isNewSound) impl_->inaudibleSoundNames[voice] = sound.name;
 }
 

@@ -45,9 +45,9 @@ public:
     };
     // Returns false while the samples are being decoded. The caller tries again in the next frame.
     bool CanStart(const std::shared_ptr<const Sound>& sound) const;
-    // Plays a sound. `offsetInSound` is where it begins, in seconds. Returns the new voice, or 0 if the sound
-    // can't be played.
-    unsigned StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double offsetInSound,
+    // Plays a sound. `startSeconds` says where in the sound to begin. Returns the new voice, or 0 if the
+    // sound can't be played.
+    unsigned StartVoice(const std::shared_ptr<const Sound>& sound, bool loop, double startSeconds,
                         const VoiceSettings& settings);
     void UpdateVoice(unsigned voice, const VoiceSettings& settings);
     // Updates a playing voice and returns it. A long sound gets a new voice when all of it has been decoded.
@@ -59,11 +59,11 @@ public:
 
 private:
     static void StopSpeakersAtProcessExit();
-    std::shared_ptr<const Sound> PlayablePart(const std::shared_ptr<const Sound>& sound,
-                                              double offsetInSound) const;
+    std::shared_ptr<const Sound> DecodedPart(const std::shared_ptr<const Sound>& sound,
+                                             double startSeconds) const;
     unsigned SwitchToFullSound(unsigned oldVoice, const VoiceSettings& settings);
     void ForgetSound(unsigned voice);
-    void RememberSoundForTests(unsigned voice, const Sound& sound, double offsetInSound);
+    void RememberSoundForTests(unsigned voice, const Sound& sound, double startSeconds);
     void RecordSoundOnceAudible(unsigned voice, float volume);
 
     struct Impl;

@@ -87,7 +87,7 @@ void PlaySoundAt(const std::shared_ptr<Sound>& sound, const glm::vec3& position,
     source->spatialBlend = 1;  // the sound comes from the position
     source->minDistance = fullVolumeDistance;
     source->maxDistance = maxDistance;
-    source->destroysObjectAtEnd_ = true;
+    source->destroysObjectWhenFinished_ = true;
     source->Play();
 }
 

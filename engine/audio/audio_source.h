@@ -62,7 +62,7 @@ private:
     bool HasEnded(const PlayingSound& playingSound) const;
 
     std::vector<PlayingSound> playingSounds_;
-    bool destroysObjectAtEnd_ = false;  // whether the object is destroyed when the sound is over
+    bool destroysObjectWhenFinished_ = false;  // whether the object is destroyed when the sound is over
 };
 
 // Plays a sound once from this position.

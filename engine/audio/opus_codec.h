@@ -11,8 +11,8 @@ namespace engine {
 
 constexpr int kOpusSampleRate = 48000;  // the rate after decoding, whatever it was before
 
-// `channels` is 1 or 2. With 2, left and right samples alternate.
-std::string EncodeOpus(std::span<const std::int16_t> samples, int channels, int sampleRate);
-std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channels, std::size_t maxSamples);
+// `channelCount` is 1 or 2. With 2, left and right samples alternate.
+std::string EncodeOpus(std::span<const std::int16_t> samples, int channelCount, int sampleRate);
+std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channelCount, std::size_t maxSamples);
 
 }  // namespace engine

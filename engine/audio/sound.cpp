@@ -19,12 +19,12 @@ bool IsReady(const std::shared_future<Sound::Samples16>& samples) {
     return samples.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
 }
 
-// Decodes the first `sampleCount` samples of a sound. The samples of the lead-in before them are skipped:
+// Decodes the first `sampleCount` samples of a sound. The samples of the pre-roll before them are skipped:
 // they are a copy of the sound's end, which only makes loops seamless.
-Sound::Samples16 Decode(const std::string& encoded, int channels, std::size_t leadInSampleCount,
+Sound::Samples16 Decode(const std::string& encoded, int channelCount, std::size_t preRollSampleCount,
                         std::size_t sampleCount) {
-    Sound::Samples16 samples = DecodeOpus(encoded, channels, leadInSampleCount + sampleCount);
-    const auto start = static_cast<std::ptrdiff_t>(std::min(leadInSampleCount, samples.size()));
+    Sound::Samples16 samples = DecodeOpus(encoded, channelCount, preRollSampleCount + sampleCount);
+    const auto start = static_cast<std::ptrdiff_t>(std::min(preRollSampleCount, samples.size()));
     samples.erase(samples.begin(), samples.begin() + start);
     return samples;
 }
@@ -47,42 +47,44 @@ Sound::Samples16 AddLoopEdges(Sound::Samples16 samples, std::size_t edgeLength) 
 
 // Decoding changes the sample rate to kOpusSampleRate. Converts the number of samples before that change,
 // `count`, to the number afterwards. Both numbers include all channels.
-std::uint32_t CountAfterDecoding(std::size_t count, int rate, int channels) {
-    const auto channelCount = static_cast<std::size_t>(channels);
-    const std::size_t samplesPerChannel = count / channelCount;
+std::uint32_t CountAfterDecoding(std::size_t count, int rate, int channelCount) {
+    const auto channels = static_cast<std::size_t>(channelCount);
+    const std::size_t samplesPerChannel = count / channels;
     return static_cast<std::uint32_t>(samplesPerChannel * kOpusSampleRate / static_cast<std::size_t>(rate) *
-                                      channelCount);
+                                      channels);
 }
 
 // Throws if a stored sound has an invalid number of channels or an invalid length, so that a damaged file
 // can't claim too much memory. Both sample counts include all channels.
-void ThrowIfInvalid(std::uint32_t channels, std::uint32_t leadInSampleCount, std::uint32_t sampleCount) {
-    if (channels < 1 || channels > 2) throw CorruptDataError("a sound with an invalid number of channels");
-    const bool hasSameLengthInAllChannels = sampleCount % channels == 0 && leadInSampleCount % channels == 0;
+void ThrowIfInvalid(std::uint32_t channelCount, std::uint32_t preRollSampleCount, std::uint32_t sampleCount) {
+    if (channelCount < 1 || channelCount > 2)
+        throw CorruptDataError("a sound with an invalid number of channels");
+    const bool hasSameLengthInAllChannels =
+        sampleCount % channelCount == 0 && preRollSampleCount % channelCount == 0;
     const bool isTooLong =
-        leadInSampleCount > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channels;
+        preRollSampleCount > kOpusSampleRate || sampleCount > kMaxSeconds * kOpusSampleRate * channelCount;
     if (!hasSameLengthInAllChannels || isTooLong) throw CorruptDataError("a sound with an invalid length");
 }
 
 }  // namespace
 
-Sound::Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
-             std::string_view encoded)
+Sound::Sound(std::string name, int rate, int channelCount, std::size_t preRollSampleCount,
+             std::size_t sampleCount, std::string_view encoded)
     : name(std::move(name)),
       rate(rate),
-      channels(channels),
-      leadIn_(leadIn),
+      channelCount(channelCount),
+      preRollSampleCount_(preRollSampleCount),
       sampleCount_(sampleCount),
       encoded_(std::make_shared<const std::string>(encoded)) {}
 
-Sound::Sound(std::string name, int rate, int channels, std::span<const std::int16_t> samples)
-    : name(std::move(name)), rate(rate), channels(channels), sampleCount_(samples.size()) {
+Sound::Sound(std::string name, int rate, int channelCount, std::span<const std::int16_t> samples)
+    : name(std::move(name)), rate(rate), channelCount(channelCount), sampleCount_(samples.size()) {
     std::promise<Samples16> promise;
     promise.set_value({samples.begin(), samples.end()});
     samples_ = promise.get_future().share();
 }
 
-double Sound::Seconds() const { return static_cast<double>(sampleCount_) / rate / channels; }
+double Sound::Seconds() const { return static_cast<double>(sampleCount_) / rate / channelCount; }
 
 bool Sound::TryDecode() const {
     if (!samples_.valid()) StartDecoding();
@@ -93,8 +95,9 @@ bool Sound::TryDecode() const {
 std::shared_future<Sound::Samples16> Sound::DecodeInBackground(Worker& worker,
                                                                std::size_t sampleCount) const {
     // Contains copies instead of `this`, because the sound may be destroyed before the worker decodes it.
-    const auto decode = [encoded = encoded_, channels = channels, leadIn = leadIn_, sampleCount] {
-        return Decode(*encoded, channels, leadIn, sampleCount);
+    const auto decode = [encoded = encoded_, channelCount = channelCount,
+                         preRollSampleCount = preRollSampleCount_, sampleCount] {
+        return Decode(*encoded, channelCount, preRollSampleCount, sampleCount);
     };
     return worker.Enqueue(decode).share();
 }
@@ -104,7 +107,7 @@ std::shared_future<Sound::Samples16> Sound::DecodeInBackground(Worker& worker,
 void Sound::StartDecoding() const {
     static Worker shortSoundWorker, longSoundWorker;  // the sound of a button doesn't wait for music
     constexpr std::size_t kLongSoundSeconds = 8, kBeginningSeconds = 4;
-    const auto samplesPerSecond = static_cast<std::size_t>(rate * channels);
+    const auto samplesPerSecond = static_cast<std::size_t>(rate * channelCount);
     const bool isLong = sampleCount_ > kLongSoundSeconds * samplesPerSecond;
     Worker& worker = isLong ? longSoundWorker : shortSoundWorker;
     if (isLong) beginningSamples_ = DecodeInBackground(worker, kBeginningSeconds * samplesPerSecond);
@@ -113,7 +116,7 @@ void Sound::StartDecoding() const {
 
 std::shared_ptr<const Sound> Sound::Beginning() const {
     if (!beginning_ && beginningSamples_.valid() && IsReady(beginningSamples_))
-        beginning_ = std::make_shared<Sound>(name, rate, channels, beginningSamples_.get());
+        beginning_ = std::make_shared<Sound>(name, rate, channelCount, beginningSamples_.get());
     return beginning_;
 }
 
@@ -130,32 +133,32 @@ void Sound::ReleaseSamples() const {
 }
 
 // Returns the compressed sound, as it is stored in bundles. Compression changes each sample depending on its
-// neighbours. In a loop, the start follows the end. So a copy of the last 40 ms, the lead-in, is encoded
+// neighbours. In a loop, the start follows the end. So a copy of the last 40 ms, the pre-roll, is encoded
 // before the start, and cut off after decoding. Otherwise the seam of the loop would be audible.
 std::string Sound::Write() const {
     const Samples16 samples = Samples();
-    const auto maxLeadInSampleCount = static_cast<std::size_t>(rate / 25 * channels);  // 40 ms
-    const std::size_t leadInSampleCount = std::min(samples.size(), maxLeadInSampleCount);
+    const auto maxPreRollSampleCount = static_cast<std::size_t>(rate / 25 * channelCount);  // 40 ms
+    const std::size_t preRollSampleCount = std::min(samples.size(), maxPreRollSampleCount);
     ByteWriter out;
     out.WriteString(name);
-    out.Write(static_cast<std::uint32_t>(channels));
-    out.Write(CountAfterDecoding(leadInSampleCount, rate, channels));
-    out.Write(CountAfterDecoding(sampleCount_, rate, channels));
-    out.WriteString(EncodeOpus(AddLoopEdges(samples, leadInSampleCount), channels, rate));
+    out.Write(static_cast<std::uint32_t>(channelCount));
+    out.Write(CountAfterDecoding(preRollSampleCount, rate, channelCount));
+    out.Write(CountAfterDecoding(sampleCount_, rate, channelCount));
+    out.WriteString(EncodeOpus(AddLoopEdges(samples, preRollSampleCount), channelCount, rate));
     return out.bytes;
 }
 
 // Writes the part of a WAV file that says how its samples are stored.
-static void WriteWavFormat(int channels, std::uint32_t sampleRate, ByteWriter& out) {
+static void WriteWavFormat(int channelCount, std::uint32_t sampleRate, ByteWriter& out) {
     constexpr std::uint32_t kFormatChunkSize = 16;
     constexpr std::uint16_t kPcmFormat = 1;  // uncompressed
     constexpr std::uint16_t kBitsPerSample = 16;
-    const auto bytesPerFrame = static_cast<std::uint16_t>(channels * kBitsPerSample / 8);  // of all channels
+    const auto bytesPerFrame = static_cast<std::uint16_t>(channelCount * kBitsPerSample / 8);
     const std::uint32_t bytesPerSecond = sampleRate * bytesPerFrame;
     out.bytes += "fmt ";
     out.Write(kFormatChunkSize);
     out.Write(kPcmFormat);
-    out.Write(static_cast<std::uint16_t>(channels));
+    out.Write(static_cast<std::uint16_t>(channelCount));
     out.Write(sampleRate);
     out.Write(bytesPerSecond);
     out.Write(bytesPerFrame);
@@ -170,7 +173,7 @@ std::string Sound::ToWav() const {
     out.bytes = "RIFF";
     out.Write(kHeaderBytesAfterFileSize + dataSize);
     out.bytes += "WAVE";
-    WriteWavFormat(channels, static_cast<std::uint32_t>(rate), out);
+    WriteWavFormat(channelCount, static_cast<std::uint32_t>(rate), out);
     out.bytes += "data";
     out.Write(dataSize);
     for (const std::int16_t sample : Samples()) out.Write(sample);
@@ -182,15 +185,15 @@ std::shared_ptr<Sound> Sound::Read(std::string_view bytes) {
     ByteReader in(bytes);
     const std::string_view name = in.ReadString();
     const auto channelCount = in.Read<std::uint32_t>();
-    // The lead-in is a copy of the sound's end before its start. The decoder needs it to begin a loop without
-    // an audible seam, and then skips it.
-    const auto leadInSampleCount = in.Read<std::uint32_t>();
-    const auto sampleCount = in.Read<std::uint32_t>();  // without the lead-in
+    // The pre-roll is a copy of the sound's end before its start. The decoder needs it to begin a loop
+    // without an audible seam, and then skips it.
+    const auto preRollSampleCount = in.Read<std::uint32_t>();
+    const auto sampleCount = in.Read<std::uint32_t>();  // without the pre-roll
     const std::string_view encoded = in.ReadString();
     in.ExpectEnd();
-    ThrowIfInvalid(channelCount, leadInSampleCount, sampleCount);
+    ThrowIfInvalid(channelCount, preRollSampleCount, sampleCount);
     return std::shared_ptr<Sound>(new Sound(std::string(name), kOpusSampleRate,
-                                            static_cast<int>(channelCount), leadInSampleCount, sampleCount,
+                                            static_cast<int>(channelCount), preRollSampleCount, sampleCount,
                                             encoded));
 }
 

@@ -18,7 +18,7 @@ public:
     using Samples16 = std::vector<std::int16_t>;
 
     // With 2 channels, left and right samples alternate. Only sounds with 1 channel can have a position.
-    explicit Sound(std::string name = "", int rate = 44100, int channels = 1,
+    explicit Sound(std::string name = "", int rate = 44100, int channelCount = 1,
                    std::span<const std::int16_t> samples = {});
     static std::shared_ptr<Sound> Read(std::string_view bytes);
     std::string Write() const;  // compressed, for Read()
@@ -26,7 +26,7 @@ public:
 
     const std::string name;
     const int rate;  // samples per second and channel
-    const int channels;
+    const int channelCount;
 
     double Seconds() const;
     bool IsEmpty() const { return sampleCount_ == 0; }
@@ -42,11 +42,11 @@ public:
 private:
     void StartDecoding() const;
     std::shared_future<Samples16> DecodeInBackground(Worker& worker, std::size_t sampleCount) const;
-    Sound(std::string name, int rate, int channels, std::size_t leadIn, std::size_t sampleCount,
-          std::string_view encoded);
+    Sound(std::string name, int rate, int channelCount, std::size_t preRollSampleCount,
+          std::size_t sampleCount, std::string_view encoded);
 
-    std::size_t leadIn_ = 0;   // how many encoded samples come before the start of the sound, see Write()
-    std::size_t sampleCount_;  // all channels together, without the lead-in
+    std::size_t preRollSampleCount_ = 0;  // encoded samples before the start of the sound, see Write()
+    std::size_t sampleCount_;             // all channels together, without the pre-roll
     std::shared_ptr<const std::string> encoded_;     // null if the sound was created from samples
     mutable std::shared_future<Samples16> samples_;  // invalid until they are needed
     mutable std::shared_future<Samples16> beginningSamples_;

@@ -17,7 +17,7 @@ const unsigned char* AsUnsignedChars(std::string_view text) {
 }
 unsigned char* AsUnsignedChars(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
-enum class AesMode { Encrypt, Decrypt };
+enum class AesOperation { Encrypt, Decrypt };
 
 // Checks the result of an OpenSSL function, which is 0 if the function has failed.
 void ThrowIfAesFailed(int result) {
@@ -26,7 +26,8 @@ void ThrowIfAesFailed(int result) {
 
 // Encrypts or decrypts `input` with AES in CBC mode: with AES-128 if the key has 16 bytes, and with AES-256
 // if it has 32. The game's downloaded tables are encrypted like this, so the mode and padding must stay.
-std::string RunAes(AesMode mode, std::string_view input, std::string_view key, std::string_view iv) {
+std::string RunAes(AesOperation operation, std::string_view input, std::string_view key,
+                   std::string_view iv) {
     if (key.size() != 16 && key.size() != 32) throw CipherError("the key must have 16 or 32 bytes");
     if (iv.size() != kAesBlockSize) throw CipherError("the initialization vector must have 16 bytes");
     if (input.size() > INT_MAX - kAesBlockSize) throw CipherError("too much data at once");
@@ -37,7 +38,7 @@ std::string RunAes(AesMode mode, std::string_view input, std::string_view key, s
     std::string output(input.size() + kAesBlockSize, '\0');
     int length = 0, lastBlockLength = 0;
     ThrowIfAesFailed(EVP_CipherInit_ex(context.get(), cipher, nullptr, AsUnsignedChars(key),
-                                       AsUnsignedChars(iv), mode == AesMode::Encrypt));
+                                       AsUnsignedChars(iv), operation == AesOperation::Encrypt));
     ThrowIfAesFailed(EVP_CipherUpdate(context.get(), AsUnsignedChars(output), &length, AsUnsignedChars(input),
                                       static_cast<int>(input.size())));
     ThrowIfAesFailed(EVP_CipherFinal_ex(context.get(), AsUnsignedChars(output) + length, &lastBlockLength));
@@ -48,10 +49,10 @@ std::string RunAes(AesMode mode, std::string_view input, std::string_view key, s
 }  // namespace
 
 std::string EncryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunAes(AesMode::Encrypt, bytes, key, iv);
+    return RunAes(AesOperation::Encrypt, bytes, key, iv);
 }
 std::string DecryptAes(std::string_view bytes, std::string_view key, std::string_view iv) {
-    return RunAes(AesMode::Decrypt, bytes, key, iv);
+    return RunAes(AesOperation::Decrypt, bytes, key, iv);
 }
 
 std::string ToBase64(std::string_view bytes) {

@@ -27,8 +27,8 @@ struct ClockReset {
     ~ClockReset() { stoppedAt = kClockRuns; }
 };
 
-// The beginning of a pattern: a number like "yyyy", or a character that stands for itself.
-struct PatternToken {
+// The beginning of a format string: a number like "yyyy", or a character that stands for itself.
+struct FormatToken {
     char character;
     std::size_t digitCount;  // 0 if the character stands for itself
 
@@ -37,12 +37,11 @@ struct PatternToken {
     std::size_t Length() const { return std::max<std::size_t>(digitCount, 1); }
 };
 
-PatternToken FirstToken(std::string_view pattern) {
-    for (const PatternToken& number :
-         {PatternToken{'y', 4}, {'M', 2}, {'d', 2}, {'H', 2}, {'m', 2}, {'s', 2}})
-        if (pattern.substr(0, number.digitCount) == std::string(number.digitCount, number.character))
+FormatToken FirstToken(std::string_view formatString) {
+    for (const FormatToken& number : {FormatToken{'y', 4}, {'M', 2}, {'d', 2}, {'H', 2}, {'m', 2}, {'s', 2}})
+        if (formatString.substr(0, number.digitCount) == std::string(number.digitCount, number.character))
             return number;
-    return {pattern[0], 0};
+    return {formatString[0], 0};
 }
 
 // Removes a number with exactly this many digits from the beginning of the text, and returns it. Returns null
@@ -64,8 +63,8 @@ std::string WithLeadingZeros(int number, std::size_t minDigitCount) {
     return std::string(minDigitCount - std::min(minDigitCount, digits.size()), '0') + digits;
 }
 
-// Returns the part of a date that a letter stands for in patterns: 'y' is the year. The letter has to be one
-// of the six that FirstToken() recognises as a number.
+// Returns the part of a date that a letter stands for in format strings: 'y' is the year. The letter has to
+// be one of the six that FirstToken() recognises as a number.
 int& DatePartForLetter(char letter, Date::Parts& parts) {
     switch (letter) {
         case 'y':
@@ -122,14 +121,14 @@ std::optional<Date> Date::FromParts(int year, int month, int day, int hour, int 
     return Date{days * kDay + (hour * 3600 + minute * 60 + second) * kSecond};
 }
 
-// Reads a date that is written like the pattern, such as "yyyy-MM-dd". Returns null if the text doesn't fit
-// the pattern, or if there is no such date.
-std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern) {
-    // Numbers that the pattern doesn't contain are those of January 1st in the year 1, at midnight.
+// Reads a date that is written like the format string, such as "yyyy-MM-dd". Returns null if the text
+// doesn't fit the format string, or if there is no such date.
+std::optional<Date> Date::Parse(std::string_view text, std::string_view formatString) {
+    // Numbers that the format string doesn't contain are those of January 1st in the year 1, at midnight.
     Parts parts{1, 1, 1, 0, 0, 0};
-    while (!pattern.empty() && !text.empty()) {
-        const PatternToken token = FirstToken(pattern);
-        pattern.remove_prefix(token.Length());
+    while (!formatString.empty() && !text.empty()) {
+        const FormatToken token = FirstToken(formatString);
+        formatString.remove_prefix(token.Length());
         if (token.IsDatePart()) {
             const auto number = TakeNumber(text, token.digitCount);
             if (!number) return std::nullopt;
@@ -140,18 +139,18 @@ std::optional<Date> Date::Parse(std::string_view text, std::string_view pattern)
             text.remove_prefix(1);
         }
     }
-    if (!pattern.empty() || !text.empty()) return std::nullopt;
+    if (!formatString.empty() || !text.empty()) return std::nullopt;
     return FromParts(parts.year, parts.month, parts.day, parts.hour, parts.minute, parts.second);
 }
 
-// Writes the date like the pattern, such as "yyyy-MM-dd". Numbers get leading zeros, and characters that
-// stand for no part of the date are copied.
-std::string Date::Format(std::string_view pattern) const {
+// Writes the date like the format string, such as "yyyy-MM-dd". Numbers get leading zeros, and characters
+// that stand for no part of the date are copied.
+std::string Date::Format(std::string_view formatString) const {
     std::string text;
     Parts parts = ToParts();
-    while (!pattern.empty()) {
-        const PatternToken token = FirstToken(pattern);
-        pattern.remove_prefix(token.Length());
+    while (!formatString.empty()) {
+        const FormatToken token = FirstToken(formatString);
+        formatString.remove_prefix(token.Length());
         if (token.IsDatePart())
             text += WithLeadingZeros(DatePartForLetter(token.character, parts), token.digitCount);
         else

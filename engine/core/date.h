@@ -31,10 +31,10 @@ struct Date {
     static std::optional<Date> FromParts(int year, int month, int day, int hour = 0, int minute = 0,
                                          int second = 0);
 
-    // In a pattern, yyyy, MM, dd, HH, mm and ss stand for numbers, and other characters for themselves. Parse
-    // returns null unless the whole text fits the pattern.
-    static std::optional<Date> Parse(std::string_view text, std::string_view pattern);
-    std::string Format(std::string_view pattern) const;
+    // In a format string, yyyy, MM, dd, HH, mm and ss stand for numbers, and other characters for
+    // themselves. Parse returns null unless the whole text fits the format string.
+    static std::optional<Date> Parse(std::string_view text, std::string_view formatString);
+    std::string Format(std::string_view formatString) const;
 
     // Unix times are seconds since 1970.
     static Date FromUnixTime(std::int64_t seconds);

@@ -14,7 +14,7 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file);
 
 // Maps a file into memory: the system loads only the parts that are used. The data stays valid when the file
 // is replaced or deleted. Returns null if the file is empty or can't be read.
-std::shared_ptr<const std::string_view> MapFile(const std::filesystem::path& file);
+std::shared_ptr<const std::string_view> MemoryMapFile(const std::filesystem::path& file);
 
 // Replaces the file at once: other programs see the old or the new content, even if this one is killed
 // meanwhile. Creates missing folders. Returns whether the file was written; failures are logged.

@@ -160,7 +160,7 @@ void NavAgent::MoveCornersOffWalls() {
     const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path
     const auto originalCorners = path_.corners;
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
-        if (path_.IsAtLink(i)) continue;  // agents have to begin and end a jump or climb exactly here
+        if (path_.IsAtLinkEnd(i)) continue;  // agents have to begin and end a jump or climb exactly here
         const glm::vec3& corner = originalCorners[i];
         const glm::vec3& next = originalCorners[i + 1];
         // The original path bends around the wall, so its corners show on which side the wall is.
@@ -293,7 +293,7 @@ float NavAgent::DistanceThisFrame(float deltaTime) const {
 // Moves the agent along its path by `distanceLeft`, but not past a link where it has to wait.
 void NavAgent::FollowPath(const NavMesh& mesh, float distanceLeft) {
     while (distanceLeft > 1e-5f && nextCorner_ < path_.corners.size() && !IsWaitingAtLink())
-        distanceLeft -= IsOnLink() ? CrossLink(distanceLeft) : WalkToNextCorner(mesh, distanceLeft);
+        distanceLeft -= IsOnLink() ? CrossLink(distanceLeft) : WalkTowardsNextCorner(mesh, distanceLeft);
 }
 
 // Moves the agent straight towards the end of a link, such as a ladder or a jump, where there is no ground.
@@ -308,7 +308,7 @@ float NavAgent::CrossLink(float maxDistance) {
 
 // Moves the agent along the ground towards the path's next corner. Returns the length of this step, even if
 // something was in the way, because a blocked agent uses up its time, too.
-float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
+float NavAgent::WalkTowardsNextCorner(const NavMesh& mesh, float maxDistance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
     const float step = std::min(maxDistance, distanceToCorner);
@@ -317,7 +317,7 @@ float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
     constexpr float kArrivalDistance = 0.01f;
     const bool isCornerWithinStep = distanceToCorner - step <= kArrivalDistance;
     if (isCornerWithinStep) {  // even if the agent was blocked just before the corner
-        isSlowed_ = false;
+        isObstructed_ = false;
         ++nextCorner_;
     } else {
         UpdateObstruction(coveredFraction);
@@ -329,10 +329,10 @@ float NavAgent::WalkToNextCorner(const NavMesh& mesh, float maxDistance) {
 // corner. If the agent gets stuck later, it gives up the path's next corner. `coveredFraction` is how much of
 // its last step the agent has covered.
 void NavAgent::UpdateObstruction(float coveredFraction) {
-    const bool wasSlowed = isSlowed_;
-    isSlowed_ = coveredFraction <= kSlowedFraction;
+    const bool wasObstructed = isObstructed_;
+    isObstructed_ = coveredFraction <= kSlowedFraction;
     const bool isStuck = coveredFraction <= kStuckFraction;
-    if (isSlowed_ && !wasSlowed)
+    if (isObstructed_ && !wasObstructed)
         Repath();
     else if (isStuck)
         ++nextCorner_;
@@ -354,19 +354,19 @@ float NavAgent::TryStep(const glm::vec3& target, float step, const NavMesh& mesh
 void NavAgent::SeparateFromAgents(float deltaTime) {
     const NavMesh* const mesh = NavWorld::Instance().Mesh();
     if (!mesh || IsOnLink()) return;
-    const float walkDistance = speed * deltaTime;
-    const glm::vec3 push = PushFromOverlappingAgents(walkDistance);
+    const float maxWalkDistance = speed * deltaTime;
+    const glm::vec3 push = SeparationFromAgents(maxWalkDistance);
     const float pushLength = glm::length(push);
     constexpr float kMinPush = 0.001f;
     if (pushLength < kMinPush) return;
-    const float possibleFraction = std::min(1.0f, walkDistance / pushLength);
+    const float possibleFraction = std::min(1.0f, maxWalkDistance / pushLength);
     position_ = mesh->MoveAlongSurface(position_, position_ + push * possibleFraction);
     if (updatesPosition) MoveObject();
 }
 
 // Returns the movement that gets this agent out of the agents that overlap it, and around those that it walks
-// towards. `walkDistance` is how far this agent can walk in the frame; the movement can be longer.
-glm::vec3 NavAgent::PushFromOverlappingAgents(float walkDistance) const {
+// towards. `maxWalkDistance` is how far this agent can walk in the frame; the movement can be longer.
+glm::vec3 NavAgent::SeparationFromAgents(float maxWalkDistance) const {
     constexpr float kMinOverlap = 0.01f;
     glm::vec3 push(0);
     for (const auto& other : NavWorld::Instance().agents) {
@@ -377,7 +377,7 @@ glm::vec3 NavAgent::PushFromOverlappingAgents(float walkDistance) const {
         // If the other agent avoids agents, too, each of the two moves half of the distance.
         push += away * (other->avoidsAgents ? overlap / 2 : overlap);
         // Steps aside, so that two agents that meet head-on don't block each other.
-        if (IsWalkingTowards(-away)) push += SidestepDirection(away) * (walkDistance * kSidestepFraction);
+        if (IsWalkingTowards(-away)) push += SidestepDirection(away) * (maxWalkDistance * kSidestepFraction);
     }
     return push;
 }

@@ -81,12 +81,12 @@ private:
     float CurrentSpeed() const;
     float DistanceThisFrame(float deltaTime) const;
     void FollowPath(const NavMesh& mesh, float distanceLeft);
-    float WalkToNextCorner(const NavMesh& mesh, float maxDistance);
+    float WalkTowardsNextCorner(const NavMesh& mesh, float maxDistance);
     void UpdateObstruction(float coveredFraction);
     float CrossLink(float maxDistance);
     float TryStep(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float deltaTime);
-    glm::vec3 PushFromOverlappingAgents(float walkDistance) const;
+    glm::vec3 SeparationFromAgents(float maxWalkDistance) const;
     float OverlapWith(const NavAgent& other) const;
     glm::vec3 DirectionAwayFrom(const NavAgent& other) const;
     bool IsWalkingTowards(const glm::vec3& direction) const;
@@ -99,7 +99,7 @@ private:
     glm::vec3 goal_{0, 0, 0};
     NavPath path_;
     std::size_t nextCorner_ = 0;  // the index of the path's corner that the agent moves to
-    bool isSlowed_ = false;       // something slowed the last step, and the agent has tried another path
+    bool isObstructed_ = false;   // something slowed the last step, and the agent has tried another path
     unsigned meshRevision_ = 0;   // the mesh's Revision() when the path was found
     // Where the agent has last put its object. If the object is elsewhere, other code has moved it.
     glm::vec3 lastObjectPosition_{0, 0, 0};

@@ -140,8 +140,8 @@ struct NavMesh::DetourMesh {
 
     std::span<const dtPolyRef> FindPolygonsTowards(const Position& start, const Position& goal,
                                                    NavAreas areas) const;
-    NavPath FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
-                                std::span<const dtPolyRef> polygons) const;
+    NavPath FindStraightPath(const glm::vec3& start, const glm::vec3& goal,
+                             std::span<const dtPolyRef> polygons) const;
     std::optional<int> FindLinkIndexAtCorner(unsigned char cornerFlags, dtPolyRef cornerPolygon) const;
     glm::vec3 SlideTowards(const glm::vec3& goal, const Position& start) const;
 
@@ -283,12 +283,12 @@ private:
     // The links that begin in the tile. Detour wants one array for each property, instead of one array of
     // links.
     struct TileLinks {
-        std::vector<glm::vec3> endpoints;        // the start and the end of each link
-        std::vector<unsigned short> linkAreas;   // Link::area; only agents with this area use the link
-        std::vector<unsigned> linkIndices;       // in NavMesh::links_
-        std::vector<float> snapRadii;            // how far from a link's ends Detour looks for the ground
-        std::vector<unsigned char> costAreaIds;  // what a path over the link costs
-        std::vector<unsigned char> directions;   // whether agents can also cross the link backwards
+        std::vector<glm::vec3> endpoints;           // the start and the end of each link
+        std::vector<unsigned short> linkAreaFlags;  // Link::area; only agents with this area use the link
+        std::vector<unsigned> linkIndices;          // in NavMesh::links_
+        std::vector<float> snapRadii;               // how far from a link's ends Detour looks for the ground
+        std::vector<unsigned char> costAreaIds;     // what a path over the link costs
+        std::vector<unsigned char> directions;      // whether agents can also cross the link backwards
     };
 
     void InitRecastConfig();
@@ -486,12 +486,12 @@ void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
 // links can be crossed in both directions. The result has one array for each property, as Detour wants it.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
-    const Aabb tile = navMesh.detour_->TileBounds(x, y);
+    const Aabb tileBounds = navMesh.detour_->TileBounds(x, y);
     for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
         const Link& link = navMesh.links_[i];
-        if (!ContainsHorizontally(tile, link.from)) continue;
+        if (!ContainsHorizontally(tileBounds, link.from)) continue;
         found.endpoints.insert(found.endpoints.end(), {link.from, link.to});
-        found.linkAreas.push_back(link.area);
+        found.linkAreaFlags.push_back(link.area);
         found.linkIndices.push_back(static_cast<unsigned>(i));
     }
 
@@ -509,7 +509,7 @@ void NavMesh::TileBuilder::SetLinks(const TileLinks& links, dtNavMeshCreateParam
     params.offMeshConCount = static_cast<int>(links.linkIndices.size());
     if (!links.endpoints.empty()) params.offMeshConVerts = &links.endpoints[0].x;
     params.offMeshConRad = links.snapRadii.data();
-    params.offMeshConFlags = links.linkAreas.data();
+    params.offMeshConFlags = links.linkAreaFlags.data();
     params.offMeshConAreas = links.costAreaIds.data();
     params.offMeshConDir = links.directions.data();
     params.offMeshConUserID = links.linkIndices.data();
@@ -698,8 +698,8 @@ std::optional<int> NavMesh::DetourMesh::FindLinkIndexAtCorner(unsigned char corn
 
 // Finds the shortest path through the given polygons: its corners, where agents change their direction, and
 // the links that begin at some of them, where agents jump or climb instead of walking.
-NavPath NavMesh::DetourMesh::FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
-                                                 std::span<const dtPolyRef> polygons) const {
+NavPath NavMesh::DetourMesh::FindStraightPath(const glm::vec3& start, const glm::vec3& goal,
+                                              std::span<const dtPolyRef> polygons) const {
     constexpr int kMaxCorners = kMaxPathPolygons;
     glm::vec3 corners[kMaxCorners];
     dtPolyRef cornerPolygons[kMaxCorners];
@@ -738,7 +738,7 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
 
     const bool isGoalReached = polygons.back() == end.polygon;
     const glm::vec3 goal = isGoalReached ? end.point : mesh.ClosestPointOn(polygons.back(), end.point);
-    NavPath path = mesh.FindCornersAndLinks(start.point, goal, polygons);
+    NavPath path = mesh.FindStraightPath(start.point, goal, polygons);
     path.status = isGoalReached ? NavPath::Complete : NavPath::Partial;
     return path;
 }

@@ -43,7 +43,7 @@ private:
     // Adds a component to its list, and makes sure that the current World calls Update() in each frame.
     template <class T>
     void AddTo(std::vector<Ref<T>>& list, T& component) {
-        World::current->onNavigate.Add({this, &NavWorld::Update});
+        World::current->onAfterPhysics.Add({this, &NavWorld::Update});
         list.push_back(&component);
     }
     void Update();

@@ -305,7 +305,7 @@ std::size_t RemainingSizeLimit(std::size_t maxSize, const PartialFile* partialFi
 
 // Whether the response contains only the part of the file that is missing in `partialFile`. A server can also
 // send the whole file again.
-bool IsRestOfFile(const ResponseParser& parser, const PartialFile* partialFile) {
+bool IsPartialContent(const ResponseParser& parser, const PartialFile* partialFile) {
     if (!partialFile || parser.get().result() != http::status::partial_content) return false;
     const std::string range = "bytes " + std::to_string(partialFile->bytes.size()) + "-";
     return parser.get()[http::field::content_range].starts_with(range);
@@ -316,7 +316,7 @@ bool IsRestOfFile(const ResponseParser& parser, const PartialFile* partialFile) 
 std::optional<float> LoadedFraction(const ResponseParser& parser, const PartialFile* partialFile) {
     const std::uint64_t bodySize = parser.content_length().value_or(0);
     if (bodySize == 0) return std::nullopt;
-    const std::size_t loadedBefore = IsRestOfFile(parser, partialFile) ? partialFile->bytes.size() : 0;
+    const std::size_t loadedBefore = IsPartialContent(parser, partialFile) ? partialFile->bytes.size() : 0;
     const std::size_t loaded = loadedBefore + parser.get().body().size();
     return static_cast<float>(loaded) / static_cast<float>(loadedBefore + bodySize);
 }
@@ -341,7 +341,7 @@ PartialFile StartPartialFile(http::response<http::string_body>& response) {
 // the download.
 void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
     if (!parser.is_header_done()) return;
-    if (IsRestOfFile(parser, &partialFile))
+    if (IsPartialContent(parser, &partialFile))
         partialFile.bytes += parser.get().body();
     else
         partialFile = StartPartialFile(parser.get());
@@ -349,7 +349,7 @@ void SavePartialFile(ResponseParser& parser, PartialFile& partialFile) {
 
 // Puts the beginning of a file, which earlier requests have loaded, before the rest in the response. The
 // caller gets the whole file, as if it had been downloaded at once.
-void PrependLoadedPart(http::response<http::string_body>& response, const PartialFile& partialFile) {
+void PrependDownloadedPart(http::response<http::string_body>& response, const PartialFile& partialFile) {
     response.result(http::status::ok);
     response.body().insert(0, partialFile.bytes);
 }
@@ -363,12 +363,12 @@ HttpResponse ToHttpResponse(http::response<http::string_body> response) {
 // ---- WebSockets ----
 
 // Implements WebSocket with Boost.
-class WebSocketOnStream : public WebSocket, public std::enable_shared_from_this<WebSocketOnStream> {
+class BoostWebSocket : public WebSocket, public std::enable_shared_from_this<BoostWebSocket> {
 public:
-    explicit WebSocketOnStream(Stream stream) : socket_(std::move(stream)) {}
+    explicit BoostWebSocket(Stream stream) : socket_(std::move(stream)) {}
 
-    // Throws Refused if the server refuses the connection, because callers needn't try again after a status
-    // like 403.
+    // Throws HandshakeRefused if the server refuses the connection, because callers needn't try again after
+    // a status like 403.
     Task<> Handshake(Url url, Options options) override {
         SetOptions(options);
         beast::websocket::response_type response;
@@ -376,7 +376,7 @@ public:
         co_await socket_.async_handshake(response, url.HostAndPort(), url.target,
                                          asio::redirect_error(asio::use_awaitable, error));
         if (error == beast::websocket::error::upgrade_declined)
-            throw Refused(error.message(), static_cast<int>(response.result_int()));
+            throw HandshakeRefused(error.message(), static_cast<int>(response.result_int()));
         if (error) throw boost::system::system_error(error);
     }
     Task<> AcceptHandshake(http::request<http::string_body> request, Options options) {
@@ -438,7 +438,7 @@ public:
     // Throws if the request isn't valid HTTP.
     Task<std::optional<Request>> ReadRequest() override {
         stream_.SetDeadline(timeout_);
-        const bool isReady = co_await AcceptTlsIfNeeded();
+        const bool isReady = co_await AcceptTlsHandshakeIfNeeded();
         if (!isReady) co_return std::nullopt;
         http::request_parser<http::string_body> parser;
         parser.header_limit(kMaxRequestSize);
@@ -461,7 +461,7 @@ public:
         co_await asio::async_write(stream_, buffers, asio::use_awaitable);
     }
     Task<std::shared_ptr<WebSocket>> UpgradeToWebSocket(WebSocket::Options options) override {
-        const auto socket = std::make_shared<WebSocketOnStream>(std::move(stream_));
+        const auto socket = std::make_shared<BoostWebSocket>(std::move(stream_));
         co_await socket->AcceptHandshake(request_, options);
         co_return socket;
     }
@@ -470,7 +470,7 @@ public:
 private:
     // Accepts the TLS handshake before the first request of an encrypted connection. Returns false if the
     // client doesn't trust the certificate, or if the connection has ended.
-    Task<bool> AcceptTlsIfNeeded() {
+    Task<bool> AcceptTlsHandshakeIfNeeded() {
         if (!pendingTlsContext_) co_return true;
         const auto tlsContext = std::exchange(pendingTlsContext_, nullptr);
         try {
@@ -571,7 +571,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
     co_await state.ReceiveResponse(&parser, idleTimeout, partialFile, std::move(onProgress));
 
     // The server may have sent the whole file, although only the rest was requested.
-    if (IsRestOfFile(parser, partialFile)) PrependLoadedPart(parser.get(), *partialFile);
+    if (IsPartialContent(parser, partialFile)) PrependDownloadedPart(parser.get(), *partialFile);
     auto response = parser.release();
     state.isReusable = response.keep_alive();
     co_return ToHttpResponse(std::move(response));
@@ -616,7 +616,7 @@ Task<HttpResponse> RequestOnce(std::string method, std::string url, std::size_t 
 Task<std::shared_ptr<WebSocket>> WebSocket::ConnectSocket(Url server, NetSettings settings) {
     Stream stream(co_await asio::this_coro::executor);
     co_await stream.Connect(std::move(server), std::move(settings));
-    co_return std::make_shared<WebSocketOnStream>(std::move(stream));
+    co_return std::make_shared<BoostWebSocket>(std::move(stream));
 }
 
 struct HttpListener::State {

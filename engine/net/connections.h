@@ -92,8 +92,8 @@ public:
         bool sendsPings;
         std::size_t maxMessageSize;  // bytes
     };
-    struct Refused : std::runtime_error {
-        Refused(const std::string& reason, int status) : runtime_error(reason), status(status) {}
+    struct HandshakeRefused : std::runtime_error {
+        HandshakeRefused(const std::string& reason, int status) : runtime_error(reason), status(status) {}
         int status;  // the HTTP status of the server's response
     };
     struct MessageTooLong : std::runtime_error {

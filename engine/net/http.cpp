@@ -123,25 +123,25 @@ private:
     // part of the file, or if the server had probably closed an idle connection before the attempt.
     Task<HttpResponse> DownloadWithRetries(HttpRequest request, NetSettings settings) {
         for (;;) {
-            Attempt attempt = co_await TryDownload(request, settings);
+            DownloadAttempt attempt = co_await TryDownload(request, settings);
             if (!attempt.error) co_return std::move(attempt.response);
-            const bool isWorthRetrying = attempt.hasLoadedMore || attempt.wasClosedWhileIdle;
+            const bool isWorthRetrying = attempt.hasReceivedBytes || attempt.wasClosedWhileIdle;
             if (!isWorthRetrying) std::rethrow_exception(attempt.error);
         }
     }
 
-    struct Attempt {
+    struct DownloadAttempt {
         HttpResponse response;
         std::exception_ptr error;         // null if the response is complete
-        bool hasLoadedMore = false;       // whether a part of the file came before the connection broke
+        bool hasReceivedBytes = false;    // whether a part of the file came before the connection broke
         bool wasClosedWhileIdle = false;  // nothing came over a reused connection
     };
 
     // Downloads a file, if possible over an idle connection. Throws if no connection can be opened.
-    Task<Attempt> TryDownload(HttpRequest request, NetSettings settings) {
+    Task<DownloadAttempt> TryDownload(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         const auto [connection, isReused] = co_await TakeConnection(url, settings);
-        Attempt attempt = co_await TryDownloadOver(*connection, request, settings);
+        DownloadAttempt attempt = co_await TryDownloadOverConnection(*connection, request, settings);
         attempt.wasClosedWhileIdle = isReused && !connection->HasResponseBegun();
         Release(connection, url);
         co_return attempt;
@@ -214,8 +214,9 @@ private:
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. After an error,
     // returns the error in the result, and keeps the loaded part for the next attempt. A complete download
     // shows how fast the connection is, so it also sets how many files are loaded at once.
-    Task<Attempt> TryDownloadOver(HttpConnection& connection, HttpRequest request, NetSettings settings) {
-        Attempt attempt;
+    Task<DownloadAttempt> TryDownloadOverConnection(HttpConnection& connection, HttpRequest request,
+                                                    NetSettings settings) {
+        DownloadAttempt attempt;
         PartialFile partialFile = TakePartialFile(request.url);
         const std::size_t sizeBefore = partialFile.bytes.size();
         ProgressTracker progress(totalProgress_);
@@ -230,7 +231,7 @@ private:
             partialFiles_.erase(request.url);  // another download of this file may have stored a part
         } catch (...) {
             attempt.error = std::current_exception();
-            attempt.hasLoadedMore = partialFile.bytes.size() > sizeBefore;
+            attempt.hasReceivedBytes = partialFile.bytes.size() > sizeBefore;
             StorePartialFile(request.url, std::move(partialFile));
         }
         co_return attempt;

@@ -38,9 +38,9 @@ struct HubPacket {
     std::string groupsToken;  // the groups to which this client belongs, encoded by the server
 
     std::string closeReason;
-    bool isReadyForStart = false;    // the server is ready for the request "start"
-    bool closesConnection = false;   // the server ends the connection for good
-    bool requestsReconnect = false;  // the client shall restore the connection over a new socket
+    bool isTransportInitialised = false;  // so the client can request "start"
+    bool closesConnection = false;        // the server ends the connection for good
+    bool requestsReconnect = false;       // the client shall restore the connection over a new socket
     std::vector<HubTransport::Event> events;
 
     static HubPacket Parse(std::string_view text);  // throws if any part of the text is invalid

@@ -171,7 +171,7 @@ private:
                 co_return;
             } catch (const std::exception& error) {
                 const bool isTooLateToRetry = SteadyClock::now() + delay > deadline;
-                if (isClosedForGood_ || isTooLateToRetry || IsFinalRefusal(error)) throw;
+                if (isClosedForGood_ || isTooLateToRetry || IsPermanentError(error)) throw;
             }
             co_await Pause(delay);
             delay = std::min(delay * 2, kMaxRetryDelay);
@@ -179,8 +179,8 @@ private:
     }
 
     // Whether the server would refuse a further attempt, too.
-    static bool IsFinalRefusal(const std::exception& error) {
-        const auto* refused = dynamic_cast<const WebSocket::Refused*>(&error);
+    static bool IsPermanentError(const std::exception& error) {
+        const auto* refused = dynamic_cast<const WebSocket::HandshakeRefused*>(&error);
         return refused && refused->status >= 400 && refused->status < 500;
     }
 
@@ -233,7 +233,7 @@ private:
     // Waits for the server's first packet, and then requests "/start", which completes the connection.
     Task<> RequestStart(std::shared_ptr<HttpConnection> http) {
         HubPacket packet;
-        while (!packet.isReadyForStart) packet = co_await ReadPacket();
+        while (!packet.isTransportInitialised) packet = co_await ReadPacket();
         co_await Request(http, RequestUrl("/start?"));
         ThrowIfClosedForGood();
         eventsOfFirstPacket_ = std::move(packet.events);  // are reported after `Connected`
@@ -302,8 +302,8 @@ private:
         HttpResponse response =
             co_await connection->Request("GET", url.target, kMaxResponseSize, settings_.readTimeout);
         if (!response.Ok())
-            throw WebSocket::Refused("refused with status " + std::to_string(response.status),
-                                     response.status);
+            throw WebSocket::HandshakeRefused("refused with status " + std::to_string(response.status),
+                                              response.status);
         co_return std::move(response.body);
     }
 

@@ -53,20 +53,20 @@ bool HasValidServer(const Url& url) {
 
 // Returns the path and query as an HTTP request contains them: with a "/" at the beginning, and with "%20"
 // instead of a space. Characters that are encoded already stay as they are.
-std::string MakeRequestTarget(std::string_view text) {
+std::string EncodePathAndQuery(std::string_view pathAndQuery) {
     constexpr std::string_view kForbidden = "\"<>\\^`{|}";
-    std::string target = text.starts_with('/') ? "" : "/";
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
+    std::string encoded = pathAndQuery.starts_with('/') ? "" : "/";
+    for (std::size_t i = 0; i < pathAndQuery.size(); ++i) {
+        const char c = pathAndQuery[i];
         const bool isVisibleAscii = c > ' ' && c <= '~';
         const bool isForbidden = !isVisibleAscii || kForbidden.find(c) != kForbidden.npos;
-        const bool isPlainPercent = c == '%' && !IsPercentEncoded(text, i);
-        if (isForbidden || isPlainPercent)
-            AppendPercentEncoded(c, target);
+        const bool isUnencodedPercent = c == '%' && !IsPercentEncoded(pathAndQuery, i);
+        if (isForbidden || isUnencodedPercent)
+            AppendPercentEncoded(c, encoded);
         else
-            target += c;
+            encoded += c;
     }
-    return target;
+    return encoded;
 }
 
 // The message leaves out the query, because that can contain secrets.
@@ -89,7 +89,7 @@ Url Url::Parse(std::string_view text) {
     const auto serverEnd = std::min(rest.find_first_of("/?"), rest.size());
     ParseServer(rest.substr(0, serverEnd), url);
     if (!HasValidServer(url)) ThrowInvalidUrl(text);
-    url.target = MakeRequestTarget(rest.substr(serverEnd));
+    url.target = EncodePathAndQuery(rest.substr(serverEnd));
     return url;
 }
 
@@ -141,12 +141,12 @@ std::pair<std::string_view, std::string_view> SplitAtFirst(std::string_view text
 
 }  // namespace
 
-// Reads the names and values that follow the "?" in a URL's target, like "/page?name=value&other=value".
-UrlQuery ParseQuery(std::string_view target) {
+// Reads the names and values that follow the "?" in a URL, like "/page?name=value&other=value".
+UrlQuery ParseQuery(std::string_view pathAndQuery) {
     UrlQuery query;
-    const auto questionMark = target.find('?');
-    if (questionMark == target.npos) return query;
-    std::string text(target.substr(questionMark + 1));
+    const auto questionMark = pathAndQuery.find('?');
+    if (questionMark == pathAndQuery.npos) return query;
+    std::string text(pathAndQuery.substr(questionMark + 1));
     std::ranges::replace(text, '+', ' ');  // in a query, "+" stands for a space
     std::string_view unread = text;
     while (!unread.empty()) {

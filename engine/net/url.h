@@ -24,6 +24,6 @@ using UrlQuery = std::map<std::string, std::string>;  // values by name, both de
 
 std::string EscapeUrl(std::string_view value);  // encodes a name or a value for a query
 std::string UnescapeUrl(std::string_view text);
-UrlQuery ParseQuery(std::string_view target);  // reads what follows the "?"
+UrlQuery ParseQuery(std::string_view pathAndQuery);  // reads what follows the "?"
 
 }  // namespace engine

@@ -47,7 +47,8 @@ struct NearestHitCallback : BulletCallback {
 
     bool needsCollision(btBroadphaseProxy* proxy) const override {
         return PhysicsWorld::IsCollider(*proxy) &&
-               canHit(PhysicsWorld::ColliderStateOf(*static_cast<btCollisionObject*>(proxy->m_clientObject)));
+               canHit(
+                   PhysicsWorld::BulletColliderOf(*static_cast<btCollisionObject*>(proxy->m_clientObject)));
     }
 
     // Called for each hit. `fraction` is the hit's distance from the start, as a fraction of the cast's
@@ -58,7 +59,7 @@ struct NearestHitCallback : BulletCallback {
         if (touchesAtStart && !includesStart) return this->m_closestHitFraction;
         const btVector3 worldNormal =
             isNormalInWorldSpace ? normal : object.getWorldTransform().getBasis() * normal;
-        nearest = {&PhysicsWorld::ColliderStateOf(object).component, FromBullet(point),
+        nearest = {&PhysicsWorld::BulletColliderOf(object).component, FromBullet(point),
                    FromBullet(worldNormal), fraction * castLength};
         this->m_closestHitFraction = fraction;
         return fraction;
@@ -188,7 +189,7 @@ Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::qu
     const CastPath path(centre, direction, maxDistance);
     const bool hasLength = path.length > 0;  // not without a direction or a distance
     if (!hasLength) return {};
-    const ColliderPredicate canHit = [&](const ColliderState& collider) {
+    const ColliderPredicate canHit = [&](const BulletCollider& collider) {
         return Matches(filter, collider.component);
     };
     NearestShapeHitCallback callback(canHit, path.length);
@@ -205,7 +206,7 @@ Hit CastRay(const glm::vec3& start, const glm::vec3& direction, float length, Ca
     const CastPath path(start, direction, length);
     if (path.length == 0) return {};
     return FindRayHit(path.from, path.to, path.length,
-                      [&](const ColliderState& collider) { return Matches(filter, collider.component); });
+                      [&](const BulletCollider& collider) { return Matches(filter, collider.component); });
 }
 
 Hit CastSphere(const glm::vec3& centre, float radius, const glm::vec3& direction, float length,

@@ -34,7 +34,7 @@ public:
           radius_(controller.radius * std::max(std::abs(scale_.x), std::abs(scale_.z))),
           capsule_(radius_, std::max(controller.height * std::abs(scale_.y) - 2 * radius_, 0.0f)),
           minFloorNormalY_(std::cos(glm::radians(controller.slopeLimit)) - kNormalTolerance),
-          obstacleFilter_([this](const ColliderState& collider) { return IsObstacle(collider.component); }) {
+          obstacleFilter_([this](const BulletCollider& collider) { return IsObstacle(collider.component); }) {
         // Obstacles may have moved since the last physics step, and must be hit where they are now.
         PhysicsWorld::Instance().SyncTransforms(kAllLayers);
         centre_ = controller.Owner().WorldPose().position + scale_ * controller.centre;
@@ -64,17 +64,17 @@ public:
     // Slides down walls and steep slopes, and stops on walkable ground.
     void MoveDown(float distance) {
         glm::vec3 remaining = -kUp * distance;
-        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
-        // two of them.
-        std::vector<glm::vec3> normals;
+        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide
+        // along two of them.
+        std::vector<glm::vec3> hitNormals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
             const bool isLevelOrUpward = remaining.y >= 0;
             if (isLevelOrUpward) return;
-            const StraightMove move = MoveStraight(remaining);
+            const MoveResult move = MoveStraight(remaining);
             if (!move.isBlocked) return;
             if (CanStandOn(move.obstacle)) return;
-            normals.push_back(move.obstacle.normal);
-            remaining = SlideAlong(move.remainingOffset, normals);
+            hitNormals.push_back(move.obstacle.normal);
+            remaining = SlideAlong(move.remainingOffset, hitNormals);
         }
     }
 
@@ -94,7 +94,7 @@ private:
         return FacesUp(surface) && surface.normal.y >= minFloorNormalY_;
     }
 
-    struct StraightMove {
+    struct MoveResult {
         float distance = 0;  // how far the capsule has moved
         glm::vec3 remainingOffset{0, 0, 0};
         bool isBlocked = false;  // the obstacle has stopped the capsule before the end of the move
@@ -121,24 +121,24 @@ private:
         return SweepShape(capsule_, CapsuleTransform(), offset, /*includesStart=*/true, obstacleFilter_);
     }
 
-    BulletBox BoundsWithSkin() const {
+    BulletAabb BoundsWithSkin() const {
         const btVector3 skin(kSkinWidth, kSkinWidth, kSkinWidth);
-        const BulletBox bounds = ShapeBounds(capsule_, CapsuleTransform());
+        const BulletAabb bounds = ShapeBounds(capsule_, CapsuleTransform());
         return {bounds.min - skin, bounds.max + skin};
     }
 
     // Returns the distance to the nearest obstacle, or infinity if none is nearby. Obstacles beyond
     // kSkinWidth don't matter, because the capsule only keeps this distance from them.
     ShapeDistance FindNearestObstacle() const {
-        const BulletBox searchedBox = BoundsWithSkin();
-        std::vector<const ColliderState*> candidates;
+        const BulletAabb searchedBox = BoundsWithSkin();
+        std::vector<const BulletCollider*> candidates;
         PhysicsWorld::Instance().FindCollidersInBox(searchedBox, candidates);
         ShapeDistance nearest;
         const auto keepIfNearer = [&](const btConvexShape& shape, const btTransform& transform) {
             const ShapeDistance found = DistanceBetween(capsule_, CapsuleTransform(), shape, transform);
             if (found.distance < nearest.distance) nearest = found;
         };
-        for (const ColliderState* collider : candidates)
+        for (const BulletCollider* collider : candidates)
             if (IsObstacle(collider->component)) ForEachConvexShapeNear(searchedBox, *collider, keepIfNearer);
         return nearest;
     }
@@ -162,8 +162,8 @@ private:
     }
 
     // Moves the capsule by the offset, or until it is as near to an obstacle as kSkinWidth allows.
-    StraightMove MoveStraight(const glm::vec3& offset) {
-        StraightMove move;
+    MoveResult MoveStraight(const glm::vec3& offset) {
+        MoveResult move;
         const float length = glm::length(offset);
         if (length < kMinMove) return move;
         const glm::vec3 direction = offset / length;
@@ -191,24 +191,24 @@ private:
     // a slope that is too steep was in the way.
     bool MoveAndSlide(const glm::vec3& offset) {
         glm::vec3 remaining = offset;
-        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide along
-        // two of them.
-        std::vector<glm::vec3> normals;
+        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide
+        // along two of them.
+        std::vector<glm::vec3> hitNormals;
         bool hasHitSteepSurface = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
             const bool wouldMoveBack = glm::dot(remaining, offset) <= 0;
             if (wouldMoveBack) break;
-            const StraightMove move = MoveStraight(remaining);
+            const MoveResult move = MoveStraight(remaining);
             if (!move.isBlocked) break;
 
             if (CanClimbSlope(move.obstacle)) {
-                normals.push_back(move.obstacle.normal);
-                const glm::vec3 uphill = SlideAlong(move.remainingOffset, normals);
+                hitNormals.push_back(move.obstacle.normal);
+                const glm::vec3 uphill = SlideAlong(move.remainingOffset, hitNormals);
                 remaining = KeepHorizontalLength(uphill, move.remainingOffset);
             } else {
                 hasHitSteepSurface = true;
-                normals.push_back(AsVerticalWall(move.obstacle.normal));
-                remaining = SlideAlong(move.remainingOffset, normals);
+                hitNormals.push_back(HorizontalNormal(move.obstacle.normal));
+                remaining = SlideAlong(move.remainingOffset, hitNormals);
             }
         }
         return hasHitSteepSurface;
@@ -217,7 +217,7 @@ private:
     // Returns the normal that a steep surface would have as a vertical wall, because the capsule would climb
     // the surface otherwise. For a flat ceiling, the result is 0. SlideAlong() then doesn't change the
     // offset, so the ceiling blocks the capsule again.
-    static glm::vec3 AsVerticalWall(const glm::vec3& normal) { return Normalised(Horizontal(normal)); }
+    static glm::vec3 HorizontalNormal(const glm::vec3& normal) { return Normalised(Horizontal(normal)); }
 
     // Makes an uphill offset as long as the original one, measured horizontally, so that characters are as
     // fast uphill as on level ground.
@@ -230,16 +230,16 @@ private:
     // Tries to climb the wall that has stopped a move from `start`, as if it was a step. If that leads no
     // farther than sliding along the wall did, the capsule stays where it is.
     void ClimbStep(const glm::vec3& start, const glm::vec3& offset) {
-        const glm::vec3 positionWithoutClimbing = centre_;
-        const bool isOnStep = TryMoveOntoStep(start, offset, positionWithoutClimbing);
-        if (!isOnStep) centre_ = positionWithoutClimbing;
+        const glm::vec3 positionAfterSliding = centre_;
+        const bool isOnStep = TryMoveOntoStep(start, offset, positionAfterSliding);
+        if (!isOnStep) centre_ = positionAfterSliding;
     }
 
     // Moves the capsule from `start` up, forward by the horizontal `offset`, which mustn't be 0, and down
     // onto a step. Returns false if there is no step, or if the capsule gets no farther than by sliding;
     // ClimbStep() then moves the capsule back.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
-                         const glm::vec3& positionWithoutClimbing) {
+                         const glm::vec3& positionAfterSliding) {
         centre_ = start;
         const float climbedHeight = MoveStraight(kUp * controller_.stepHeight).distance;
         const bool hasClimbed = climbedHeight > kMinMove;
@@ -248,7 +248,7 @@ private:
         MoveOverStepEdge(offset);
         const glm::vec3 direction = offset / glm::length(offset);
         const bool isFartherThanWithoutClimbing =
-            glm::dot(centre_ - positionWithoutClimbing, direction) > kMinMove;
+            glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
         if (!isFartherThanWithoutClimbing) return false;
 
         const bool standsOnFloor = LowerOntoFloor(climbedHeight);
@@ -276,21 +276,21 @@ private:
     }
 
     // Whether a movement leads into none of the surfaces with these normals.
-    static bool IsFree(const glm::vec3& movement, const std::vector<glm::vec3>& normals) {
+    static bool IsFree(const glm::vec3& movement, const std::vector<glm::vec3>& hitNormals) {
         return std::ranges::all_of(
-            normals, [&](const glm::vec3& normal) { return glm::dot(movement, normal) > -kTolerance; });
+            hitNormals, [&](const glm::vec3& normal) { return glm::dot(movement, normal) > -kTolerance; });
     }
 
     // Changes an offset so that it leads along the surface that the capsule touches now, whose normal is the
     // last one. If an earlier surface is in the way, the result leads along the crease between the two. If
     // all directions are blocked, the result is 0.
-    static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& normals) {
-        const glm::vec3& touchedNormal = normals.back();
+    static glm::vec3 SlideAlong(const glm::vec3& offset, const std::vector<glm::vec3>& hitNormals) {
+        const glm::vec3& touchedNormal = hitNormals.back();
         const glm::vec3 alongSurface = ProjectOnSurface(offset, touchedNormal);
-        if (IsFree(alongSurface, normals)) return alongSurface;
-        for (const glm::vec3& earlierNormal : std::span(normals).first(normals.size() - 1)) {
+        if (IsFree(alongSurface, hitNormals)) return alongSurface;
+        for (const glm::vec3& earlierNormal : std::span(hitNormals).first(hitNormals.size() - 1)) {
             const glm::vec3 alongCrease = ProjectOnCrease(offset, earlierNormal, touchedNormal);
-            if (IsFree(alongCrease, normals)) return alongCrease;
+            if (IsFree(alongCrease, hitNormals)) return alongCrease;
         }
         return {0, 0, 0};
     }

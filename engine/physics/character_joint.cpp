@@ -15,44 +15,47 @@ void CharacterJoint::OnActivated() { PhysicsWorld::Instance().Add(*this); }
 void CharacterJoint::OnDeactivated() { PhysicsWorld::Instance().Remove(*this); }
 
 void PhysicsWorld::Add(CharacterJoint& joint) {
-    joint.state_ = std::make_unique<JointState>();
+    joint.bulletJoint_ = std::make_unique<BulletJoint>();
     joints_.push_back(&joint);
 }
 
 void PhysicsWorld::Remove(CharacterJoint& joint) {
-    if (!joint.state_) return;
-    RemoveConstraint(*joint.state_);
-    joint.state_ = nullptr;
+    if (!joint.bulletJoint_) return;
+    RemoveConstraint(*joint.bulletJoint_);
+    joint.bulletJoint_ = nullptr;
     std::erase(joints_, &joint);
 }
 
-void PhysicsWorld::RemoveConstraint(JointState& joint) {
+void PhysicsWorld::RemoveConstraint(BulletJoint& joint) {
     if (joint.constraint) bulletWorld_.removeConstraint(joint.constraint.get());
     joint = {};
 }
 
-void PhysicsWorld::RemoveConstraints(const RigidBodyState& body) {
+void PhysicsWorld::RemoveConstraints(const BulletRigidBody& body) {
     for (CharacterJoint* joint : joints_)
-        if (joint->state_->simulatedBody == &body || joint->state_->simulatedConnectedBody == &body)
-            RemoveConstraint(*joint->state_);
+        if (joint->bulletJoint_->simulatedBody == &body ||
+            joint->bulletJoint_->simulatedConnectedBody == &body)
+            RemoveConstraint(*joint->bulletJoint_);
 }
 
 // Returns null if the body is missing, inactive or kinematic.
-RigidBodyState* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
-    return body && body->state_ && body->state_->isSimulated ? body->state_.get() : nullptr;
+BulletRigidBody* PhysicsWorld::SimulatedBody(const Ref<RigidBody>& body) {
+    return body && body->bulletRigidBody_ && body->bulletRigidBody_->isSimulated
+               ? body->bulletRigidBody_.get()
+               : nullptr;
 }
 
 namespace {
 
 // Moves the point from which a joint hangs along with its kinematic body. For Bullet, that point is fixed in
 // the world, because kinematic bodies aren't simulated.
-void MoveAnchorWithKinematicBody(JointState& state, const RigidBody& kinematicBody) {
-    const Pose anchor = kinematicBody.Owner().WorldPose().FromLocal(state.anchorInConnectedBody);
-    state.constraint->setFrames(state.constraint->getFrameOffsetA(), ToBullet(anchor));
+void MoveAnchorWithKinematicBody(BulletJoint& bulletJoint, const RigidBody& kinematicBody) {
+    const Pose anchor = kinematicBody.Owner().WorldPose().FromLocal(bulletJoint.anchorInConnectedBody);
+    bulletJoint.constraint->setFrames(bulletJoint.constraint->getFrameOffsetA(), ToBullet(anchor));
 }
 
 // Whether the joint's body hangs from a body that the game moves, instead of the simulation.
-bool HangsFromKinematicBody(const CharacterJoint& joint, const RigidBodyState* simulatedConnectedBody) {
+bool IsAttachedToKinematicBody(const CharacterJoint& joint, const BulletRigidBody* simulatedConnectedBody) {
     return joint.connectedBody && !simulatedConnectedBody;
 }
 
@@ -61,17 +64,17 @@ bool HangsFromKinematicBody(const CharacterJoint& joint, const RigidBodyState* s
 // Keeps the joint's constraint up to date. The joint only has one while its own body is simulated, which
 // means active and not kinematic.
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
-    JointState& state = *joint.state_;
-    RigidBodyState* const simulatedBody = SimulatedBody(joint.Owner().Get<RigidBody>());
-    if (!simulatedBody) return RemoveConstraint(state);
+    BulletJoint& bulletJoint = *joint.bulletJoint_;
+    BulletRigidBody* const simulatedBody = SimulatedBody(joint.Owner().Get<RigidBody>());
+    if (!simulatedBody) return RemoveConstraint(bulletJoint);
 
-    RigidBodyState* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
-    const bool connectsSameBodies =
-        state.simulatedBody == simulatedBody && state.simulatedConnectedBody == simulatedConnectedBody;
-    const bool isUpToDate = state.constraint && connectsSameBodies;
+    BulletRigidBody* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
+    const bool connectsSameBodies = bulletJoint.simulatedBody == simulatedBody &&
+                                    bulletJoint.simulatedConnectedBody == simulatedConnectedBody;
+    const bool isUpToDate = bulletJoint.constraint && connectsSameBodies;
     if (!isUpToDate) return ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
-    if (HangsFromKinematicBody(joint, simulatedConnectedBody))
-        MoveAnchorWithKinematicBody(state, *joint.connectedBody);
+    if (IsAttachedToKinematicBody(joint, simulatedConnectedBody))
+        MoveAnchorWithKinematicBody(bulletJoint, *joint.connectedBody);
 }
 
 namespace {
@@ -83,13 +86,13 @@ Pose AnchorInWorld(const CharacterJoint& joint) {
     return {pose.FromLocal(joint.anchor), pose.rotation * RotationBetween({1, 0, 0}, joint.axis)};
 }
 
-btTransform AnchorRelativeTo(const RigidBodyState& body, const Pose& anchor) {
+btTransform AnchorRelativeTo(const BulletRigidBody& body, const Pose& anchor) {
     return body.bulletBody.getWorldTransform().inverse() * ToBullet(anchor);
 }
 
 // Connects two bodies at the anchor. If `connectedBody` is null, the other body hangs from a point in the
 // world.
-std::unique_ptr<btConeTwistConstraint> MakeConstraint(RigidBodyState& body, RigidBodyState* connectedBody,
+std::unique_ptr<btConeTwistConstraint> MakeConstraint(BulletRigidBody& body, BulletRigidBody* connectedBody,
                                                       const Pose& anchor) {
     const btTransform anchorInBody = AnchorRelativeTo(body, anchor);
     if (!connectedBody)
@@ -103,21 +106,21 @@ std::unique_ptr<btConeTwistConstraint> MakeConstraint(RigidBodyState& body, Rigi
 
 // Replaces the joint's constraint by a new one between its two bodies. `simulatedConnectedBody` is null if
 // the connected body is missing or not simulated.
-void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, RigidBodyState& body,
-                                     RigidBodyState* simulatedConnectedBody) {
-    JointState& state = *joint.state_;
-    RemoveConstraint(state);
+void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& body,
+                                     BulletRigidBody* simulatedConnectedBody) {
+    BulletJoint& bulletJoint = *joint.bulletJoint_;
+    RemoveConstraint(bulletJoint);
     const Pose anchor = AnchorInWorld(joint);
-    state.simulatedBody = &body;
-    state.simulatedConnectedBody = simulatedConnectedBody;
-    state.constraint = MakeConstraint(body, simulatedConnectedBody, anchor);
+    bulletJoint.simulatedBody = &body;
+    bulletJoint.simulatedConnectedBody = simulatedConnectedBody;
+    bulletJoint.constraint = MakeConstraint(body, simulatedConnectedBody, anchor);
     const float swingLimit = glm::radians(joint.swing), twistLimit = glm::radians(joint.twist);
-    state.constraint->setLimit(swingLimit, swingLimit, twistLimit);
-    bulletWorld_.addConstraint(state.constraint.get(), !joint.enableCollision);
+    bulletJoint.constraint->setLimit(swingLimit, swingLimit, twistLimit);
+    bulletWorld_.addConstraint(bulletJoint.constraint.get(), !joint.enableCollision);
 
     // MoveAnchorWithKinematicBody() needs to know where on the body the joint is.
-    if (HangsFromKinematicBody(joint, simulatedConnectedBody))
-        state.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
+    if (IsAttachedToKinematicBody(joint, simulatedConnectedBody))
+        bulletJoint.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
 }
 
 }  // namespace engine

@@ -9,7 +9,7 @@
 
 namespace engine {
 
-struct JointState;  // see physics_world.h
+struct BulletJoint;  // see physics_world.h
 
 class CharacterJoint : public Component {
 public:
@@ -27,7 +27,7 @@ public:
 
 private:
     friend class PhysicsWorld;
-    std::unique_ptr<JointState> state_;  // null while the joint is inactive
+    std::unique_ptr<BulletJoint> bulletJoint_;  // null while the joint is inactive
 };
 
 }  // namespace engine

@@ -21,7 +21,7 @@
 
 namespace engine {
 
-struct ColliderState;  // see physics_world.h
+struct BulletCollider;  // see physics_world.h
 
 // The shape of a collider in its object's space, without the object's scale.
 struct ColliderShape {
@@ -62,8 +62,8 @@ public:
 
 private:
     friend class PhysicsWorld;
-    std::unique_ptr<ColliderState> state_;  // null while the collider is inactive
-    std::vector<Ref<Collider>> ignored_;    // colliders that pass through this one
+    std::unique_ptr<BulletCollider> bulletCollider_;  // null while the collider is inactive
+    std::vector<Ref<Collider>> ignored_;              // colliders that pass through this one
 };
 
 class SphereCollider : public Collider {

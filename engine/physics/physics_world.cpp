@@ -19,9 +19,9 @@ namespace engine {
 namespace {
 
 constexpr float kGravity = 9.81f;  // metres per second squared; the world's unit of length is a metre
-constexpr float kMinBoxHalfSize = 0.0005f;  // metres; thinner boxes get this half size
-constexpr float kContactDistance = 0.005f;  // metres; two bodies that are this near touch
-constexpr float kHullMargin = 0.005f;       // Bullet's default would make small objects too thick
+constexpr float kMinBoxHalfSize = 0.0005f;       // metres; thinner boxes get this half size
+constexpr float kContactBeginDistance = 0.005f;  // metres; two bodies that are this near touch
+constexpr float kHullMargin = 0.005f;            // Bullet's default would make small objects too thick
 
 LayerMask MaskOf(int layer) { return layer >= 0 && layer < Layers::kCount ? LayerMask{1} << layer : 0; }
 
@@ -120,7 +120,7 @@ BulletShape MakeBulletShape(const ColliderShape& shape, const glm::vec3& signedS
 }
 
 // Replaces the collider's shape in Bullet's world after its own shape or its scale has changed.
-void RebuildBulletShape(ColliderState& collider) {
+void RebuildBulletShape(BulletCollider& collider) {
     BulletShape rebuilt = MakeBulletShape(collider.shape, collider.scale);
     collider.bulletObject.setCollisionShape(rebuilt.shape.get());
     collider.bulletShape = std::move(rebuilt.shape);
@@ -134,11 +134,11 @@ void RebuildBulletShape(ColliderState& collider) {
 template <class Condition>
 bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
     if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) {
-        const ColliderState& collider = PhysicsWorld::ColliderStateOf(object);
+        const BulletCollider& collider = PhysicsWorld::BulletColliderOf(object);
         const bool isPartOfBody = collider.rigidBody && collider.rigidBody->isSimulated;
         return !collider.component.isTrigger && !isPartOfBody && condition(collider);
     }
-    const RigidBodyState& body = *static_cast<const RigidBodyState*>(object.getUserPointer());
+    const BulletRigidBody& body = *static_cast<const BulletRigidBody*>(object.getUserPointer());
     return body.component.canCollide &&
            std::any_of(body.colliders.begin(), body.colliders.end(),
                        [&](const auto& bodyCollider) { return condition(*bodyCollider.collider); });
@@ -146,9 +146,10 @@ bool AnySolidCollider(const btCollisionObject& object, Condition&& condition) {
 
 // Returns the collider to which a contact point belongs. `childIndex` selects one of
 // a rigid body's colliders.
-const ColliderState& ColliderAt(const btCollisionObject& object, int childIndex) {
-    if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle())) return PhysicsWorld::ColliderStateOf(object);
-    const auto& colliders = static_cast<const RigidBodyState*>(object.getUserPointer())->colliders;
+const BulletCollider& ColliderAt(const btCollisionObject& object, int childIndex) {
+    if (PhysicsWorld::IsCollider(*object.getBroadphaseHandle()))
+        return PhysicsWorld::BulletColliderOf(object);
+    const auto& colliders = static_cast<const BulletRigidBody*>(object.getUserPointer())->colliders;
     const bool isValid = childIndex >= 0 && childIndex < static_cast<int>(colliders.size());
     return *colliders[isValid ? childIndex : 0].collider;
 }
@@ -167,7 +168,7 @@ bool ContainsCentre(const btConvexShape& box, const btTransform& boxTransform, c
     return centre.x() <= halfSize.x() && centre.y() <= halfSize.y() && centre.z() <= halfSize.z();
 }
 
-BulletBox BoundsOf(const ColliderState& collider) {
+BulletAabb BoundsOf(const BulletCollider& collider) {
     return ShapeBounds(*collider.bulletShape, collider.bulletObject.getWorldTransform());
 }
 
@@ -181,7 +182,7 @@ bool DoShapesOverlap(const btConvexShape& a, const btTransform& transformA, cons
 
 // Whether a convex shape overlaps any of the convex shapes of a collider.
 bool OverlapsCollider(const btConvexShape& shape, const btTransform& transform,
-                      const ColliderState& collider) {
+                      const BulletCollider& collider) {
     bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShapeNear() can't be stopped
     const auto test = [&](const btConvexShape& other, const btTransform& otherTransform) {
         hasOverlap = hasOverlap || DoShapesOverlap(shape, transform, other, otherTransform);
@@ -192,7 +193,7 @@ bool OverlapsCollider(const btConvexShape& shape, const btTransform& transform,
 
 // Whether two colliders overlap. A mesh consists of many convex shapes, its triangles, so each shape of `a`
 // that is near `b` is tested.
-bool DoCollidersOverlap(const ColliderState& a, const ColliderState& b) {
+bool DoCollidersOverlap(const BulletCollider& a, const BulletCollider& b) {
     bool hasOverlap = false;  // skips the remaining shapes, because ForEachConvexShapeNear() can't be stopped
     const auto test = [&](const btConvexShape& shape, const btTransform& transform) {
         hasOverlap = hasOverlap || OverlapsCollider(shape, transform, b);
@@ -227,7 +228,7 @@ Pairs Difference(const Pairs& pairs, const Pairs& removed) {
 
 // ---- components and their state ----
 
-ColliderState::ColliderState(Collider& component, unsigned long id)
+BulletCollider::BulletCollider(Collider& component, unsigned long id)
     : component(component),
       id(id),
       isCharacterController(dynamic_cast<const CharacterController*>(&component)) {
@@ -237,19 +238,19 @@ ColliderState::ColliderState(Collider& component, unsigned long id)
     bulletObject.setActivationState(ISLAND_SLEEPING);
 }
 
-bool RigidBodyState::BodyCollider::operator==(const BodyCollider& other) const {
+bool BulletRigidBody::BodyCollider::operator==(const BodyCollider& other) const {
     return collider == other.collider && shapeVersion == other.shapeVersion &&
            AreEqual(localPose, other.localPose);
 }
 
-RigidBodyState::RigidBodyState(RigidBody& component)
+BulletRigidBody::BulletRigidBody(RigidBody& component)
     : component(component), bulletBody(1, nullptr, &compoundShape) {
     bulletBody.setUserPointer(this);
     bulletBody.setActivationState(DISABLE_DEACTIVATION);
     bulletBody.setFlags(BT_DISABLE_WORLD_GRAVITY);  // CopyFieldsToBullet() sets each body's gravity
 }
 
-void RigidBodyState::RemoveCollider(const ColliderState& collider) {
+void BulletRigidBody::RemoveCollider(const BulletCollider& collider) {
     const auto removedCount = std::erase_if(
         colliders, [&](const BodyCollider& bodyCollider) { return bodyCollider.collider == &collider; });
     const bool wasSolid = removedCount > 0;  // triggers aren't in the list
@@ -295,20 +296,20 @@ void PhysicsWorld::EnsureWorldCallsStep() { World::current->onPhysicsStep.Add({t
 // Adds an activated collider to the simulation, so that casts and rigid bodies hit it.
 void PhysicsWorld::Add(Collider& collider) {
     EnsureWorldCallsStep();
-    collider.state_ = std::make_unique<ColliderState>(collider, ++lastId_);
-    AddToLists(*collider.state_);
-    AddToBulletWorld(*collider.state_);
+    collider.bulletCollider_ = std::make_unique<BulletCollider>(collider, ++lastId_);
+    AddToLists(*collider.bulletCollider_);
+    AddToBulletWorld(*collider.bulletCollider_);
     // Game code often adds a collider first and then sets its fields, so the next cast updates it again.
     MarkAllLayersOutdated();
 }
 
-void PhysicsWorld::AddToLists(ColliderState& collider) {
+void PhysicsWorld::AddToLists(BulletCollider& collider) {
     collider.indexInColliders = colliders_.size();
     colliders_.push_back(&collider);
     collidersToSync_.push_back(&collider);
 }
 
-void PhysicsWorld::AddToBulletWorld(ColliderState& collider) {
+void PhysicsWorld::AddToBulletWorld(BulletCollider& collider) {
     // Bullet needs a shape in any case, but UpdateCollider() makes none if the object's position is invalid.
     RebuildBulletShape(collider);
     UpdateCollider(collider);
@@ -317,15 +318,15 @@ void PhysicsWorld::AddToBulletWorld(ColliderState& collider) {
 
 // Removes a deactivated collider from the simulation.
 void PhysicsWorld::Remove(Collider& collider) {
-    if (!collider.state_) return;
-    ColliderState& state = *collider.state_;
-    bulletWorld_.removeCollisionObject(&state.bulletObject);
-    RemoveFromLists(state);
-    if (state.rigidBody) state.rigidBody->RemoveCollider(state);
-    collider.state_ = nullptr;
+    if (!collider.bulletCollider_) return;
+    BulletCollider& bulletCollider = *collider.bulletCollider_;
+    bulletWorld_.removeCollisionObject(&bulletCollider.bulletObject);
+    RemoveFromLists(bulletCollider);
+    if (bulletCollider.rigidBody) bulletCollider.rigidBody->RemoveCollider(bulletCollider);
+    collider.bulletCollider_ = nullptr;
 }
 
-void PhysicsWorld::RemoveFromLists(ColliderState& collider) {
+void PhysicsWorld::RemoveFromLists(BulletCollider& collider) {
     // Moves the last collider of the list to the free position, because moving all others would be slower.
     colliders_[collider.indexInColliders] = colliders_.back();
     colliders_[collider.indexInColliders]->indexInColliders = collider.indexInColliders;
@@ -337,21 +338,21 @@ void PhysicsWorld::RemoveFromLists(ColliderState& collider) {
 // body unless it's kinematic.
 void PhysicsWorld::Add(RigidBody& component) {
     EnsureWorldCallsStep();
-    World::current->onNavigate.Add({this, &PhysicsWorld::Interpolate});
-    component.state_ = std::make_unique<RigidBodyState>(component);
-    rigidBodies_.push_back(component.state_.get());
+    World::current->onAfterPhysics.Add({this, &PhysicsWorld::Interpolate});
+    component.bulletRigidBody_ = std::make_unique<BulletRigidBody>(component);
+    rigidBodies_.push_back(component.bulletRigidBody_.get());
 }
 
 // Removes a deactivated rigid body and its joints. Its colliders stay in the world.
 void PhysicsWorld::Remove(RigidBody& component) {
-    if (!component.state_) return;
-    RigidBodyState& body = *component.state_;
+    if (!component.bulletRigidBody_) return;
+    BulletRigidBody& body = *component.bulletRigidBody_;
     RemoveConstraints(body);
     if (body.isSimulated) bulletWorld_.removeRigidBody(&body.bulletBody);
-    for (ColliderState* collider : colliders_)
+    for (BulletCollider* collider : colliders_)
         if (collider->rigidBody == &body) collider->rigidBody = nullptr;
     std::erase(rigidBodies_, &body);
-    component.state_ = nullptr;
+    component.bulletRigidBody_ = nullptr;
 }
 
 bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
@@ -361,8 +362,8 @@ bool PhysicsWorld::CanCollide(const Collider& a, const Collider& b) {
 // Tells Bullet whether two objects with touching bounding boxes can collide. They can if any of their
 // colliders can.
 bool PhysicsWorld::Dispatcher::needsCollision(const btCollisionObject* a, const btCollisionObject* b) {
-    return a->checkCollideWith(b) && AnySolidCollider(*a, [&](const ColliderState& colliderA) {
-               return AnySolidCollider(*b, [&](const ColliderState& colliderB) {
+    return a->checkCollideWith(b) && AnySolidCollider(*a, [&](const BulletCollider& colliderA) {
+               return AnySolidCollider(*b, [&](const BulletCollider& colliderB) {
                    return CanCollide(colliderA.component, colliderB.component);
                });
            });
@@ -379,16 +380,16 @@ btScalar PhysicsWorld::MaxCastLength(const btVector3& from) {
 }
 
 // Adds to `found` all colliders whose bounding boxes touch the box.
-void PhysicsWorld::FindCollidersInBox(const BulletBox& box, std::vector<const ColliderState*>& found) {
+void PhysicsWorld::FindCollidersInBox(const BulletAabb& box, std::vector<const BulletCollider*>& found) {
     struct Callback : btBroadphaseAabbCallback {
-        std::vector<const ColliderState*>& found;
-        explicit Callback(std::vector<const ColliderState*>& found) : found(found) {}
+        std::vector<const BulletCollider*>& found;
+        explicit Callback(std::vector<const BulletCollider*>& found) : found(found) {}
         // Is called for each object in the box.
         bool process(const btBroadphaseProxy* proxy) override {
             // Rigid bodies are skipped, because each of their colliders has an object of its own.
             if (IsCollider(*proxy))
                 found.push_back(
-                    &ColliderStateOf(*static_cast<const btCollisionObject*>(proxy->m_clientObject)));
+                    &BulletColliderOf(*static_cast<const btCollisionObject*>(proxy->m_clientObject)));
             return true;  // Bullet ignores this
         }
     } callback(found);
@@ -408,13 +409,13 @@ void PhysicsWorld::Step() {
 
 // Notifies components about new contacts, and about triggers that other colliders enter, touch or leave.
 void PhysicsWorld::NotifyContactsAndTriggers() {
-    const Pairs oldContacts = std::exchange(contacts_, FindContacts());
-    const Pairs newContacts = Difference(contacts_, oldContacts);
+    const ColliderPairs oldContacts = std::exchange(contacts_, FindContacts());
+    const ColliderPairs newContacts = Difference(contacts_, oldContacts);
 
-    const Pairs oldOverlaps = std::exchange(triggerOverlaps_, FindTriggerOverlaps());
-    const Pairs entered = Difference(triggerOverlaps_, oldOverlaps);
-    const Pairs exited = Difference(oldOverlaps, triggerOverlaps_);
-    const Pairs stayed = Difference(triggerOverlaps_, entered);
+    const ColliderPairs oldOverlaps = std::exchange(triggerOverlaps_, FindTriggerOverlaps());
+    const ColliderPairs entered = Difference(triggerOverlaps_, oldOverlaps);
+    const ColliderPairs exited = Difference(oldOverlaps, triggerOverlaps_);
+    const ColliderPairs stayed = Difference(triggerOverlaps_, entered);
 
     // Callbacks may activate, deactivate and destroy colliders, so all pairs are found before the first
     // callback. NotifyPairs() skips colliders that are gone.
@@ -426,15 +427,15 @@ void PhysicsWorld::NotifyContactsAndTriggers() {
 
 // Static colliders never move, so later steps needn't update them once they are in Bullet's world.
 void PhysicsWorld::StopSyncingStaticColliders() {
-    std::erase_if(collidersToSync_, [](const ColliderState* collider) {
+    std::erase_if(collidersToSync_, [](const BulletCollider* collider) {
         return collider->component.isStatic && !collider->rigidBody;
     });
 }
 
 void PhysicsWorld::PrepareBodiesAndJoints() {
     // Colliders may have changed their body since the last step. PrepareBody() assigns them again.
-    for (ColliderState* collider : collidersToSync_) collider->rigidBody = nullptr;
-    for (RigidBodyState* body : rigidBodies_) PrepareBody(*body);
+    for (BulletCollider* collider : collidersToSync_) collider->rigidBody = nullptr;
+    for (BulletRigidBody* body : rigidBodies_) PrepareBody(*body);
     for (CharacterJoint* joint : joints_) UpdateJoint(*joint);
 }
 
@@ -444,7 +445,7 @@ void PhysicsWorld::SimulateRigidBodies() {
     PrepareBodiesAndJoints();
     constexpr int kMaxSubsteps = 0;  // Bullet simulates exactly this time, in one step
     bulletWorld_.stepSimulation(static_cast<btScalar>(World::current->clock.deltaTime), kMaxSubsteps);
-    for (RigidBodyState* body : rigidBodies_) {
+    for (BulletRigidBody* body : rigidBodies_) {
         if (!body->isSimulated) continue;
         if (body->component.hasContinuousCollision) PreventTunnelling(*body);
         MoveObjectToBody(*body);
@@ -458,14 +459,14 @@ void PhysicsWorld::SyncTransforms(LayerMask layers) {
     lastMoveCount_ = Transform::TotalMoveCount();
     const bool areSynced = (layers & ~syncedLayers_) == 0;
     if (areSynced) return;
-    for (ColliderState* collider : collidersToSync_)
+    for (BulletCollider* collider : collidersToSync_)
         if (layers & MaskOf(collider->component.Owner().layer)) UpdateCollider(*collider);
     syncedLayers_ |= layers;
 }
 
 // Updates the collider in Bullet's world if its shape or its object's transform has changed. If the shape or
 // the transform contains a number that isn't finite, the collider stays as it was.
-void PhysicsWorld::UpdateCollider(ColliderState& collider) {
+void PhysicsWorld::UpdateCollider(BulletCollider& collider) {
     const SceneObject& object = collider.component.Owner();
     const ColliderShape shape = collider.component.Shape();
     const bool hasNewShape = shape != collider.shape;
@@ -485,7 +486,7 @@ void PhysicsWorld::UpdateCollider(ColliderState& collider) {
 }
 
 // Moves the collider in Bullet's world to the pose of its object.
-void PhysicsWorld::UpdateBulletTransform(ColliderState& collider, const Pose& pose) {
+void PhysicsWorld::UpdateBulletTransform(BulletCollider& collider, const Pose& pose) {
     // The capsule of a character controller stays upright, however the character is rotated.
     const glm::quat rotation = collider.isCharacterController ? glm::quat(1, 0, 0, 0) : pose.rotation;
     collider.bulletObject.setWorldTransform(
@@ -505,7 +506,7 @@ void PhysicsWorld::ClearContactCache(btCollisionObject& object) {
 namespace {
 
 // If other code has moved the object since the last physics step, the body follows it.
-void FollowObject(RigidBodyState& body) {
+void MoveBodyToObject(BulletRigidBody& body) {
     const SceneObject& object = body.component.Owner();
     if (object.MoveCount() == body.lastMoveCount) return;
     body.lastMoveCount = object.MoveCount();
@@ -517,7 +518,7 @@ void FollowObject(RigidBodyState& body) {
 
 // Returns the shape that a collider adds to its rigid body. Bullet can't move meshes, so a convex hull
 // replaces them.
-btCollisionShape* ShapeForBody(RigidBodyState& body, const ColliderState& collider) {
+btCollisionShape* ShapeForBody(BulletRigidBody& body, const BulletCollider& collider) {
     const bool isMesh = collider.triangles != nullptr;
     if (!isMesh) return collider.bulletShape.get();
     body.hulls.push_back(MakeConvexHull(*collider.shape.mesh, collider.scale));
@@ -534,7 +535,7 @@ btVector3 VelocityAfterDrag(const glm::vec3& velocity, float drag) {
 
 // Copies the component's fields, except its velocities, to Bullet's body before each step, because game code
 // may have changed them.
-void CopyFieldsToBullet(RigidBodyState& body) {
+void CopyFieldsToBullet(BulletRigidBody& body) {
     constexpr float kMinMass = 1e-4f;  // kilogrammes; Bullet would treat a body without mass as static
     const RigidBody& component = body.component;
     btRigidBody& bulletBody = body.bulletBody;
@@ -548,7 +549,7 @@ void CopyFieldsToBullet(RigidBodyState& body) {
 }
 
 // Sets the velocities with which Bullet's body begins a step: those of the component, reduced by its drag.
-void SetVelocitiesAfterDrag(RigidBodyState& body) {
+void SetVelocitiesAfterDrag(BulletRigidBody& body) {
     const RigidBody& component = body.component;
     body.bulletBody.setLinearVelocity(VelocityAfterDrag(component.velocity, component.drag));
     body.bulletBody.setAngularVelocity(VelocityAfterDrag(component.angularVelocity, component.angularDrag));
@@ -556,7 +557,7 @@ void SetVelocitiesAfterDrag(RigidBodyState& body) {
 
 // Sets the body's friction and restitution. Bullet has only one value of each for a whole body, so those of
 // its last collider are used.
-void SetMaterial(RigidBodyState& body) {
+void SetMaterial(BulletRigidBody& body) {
     if (body.colliders.empty()) return;
     const Collider& collider = body.colliders.back().collider->component;
     body.bulletBody.setFriction(collider.friction);
@@ -566,13 +567,13 @@ void SetMaterial(RigidBodyState& body) {
 }  // namespace
 
 // Passes the component's colliders, fields and forces on to Bullet before the simulation.
-void PhysicsWorld::PrepareBody(RigidBodyState& body) {
+void PhysicsWorld::PrepareBody(BulletRigidBody& body) {
     RigidBody& component = body.component;
     UpdateBodyColliders(body);
     SetSimulated(body, !component.isKinematic);
     const glm::vec3 force = std::exchange(component.force_, glm::vec3(0));  // acts only in this step
     if (!body.isSimulated || !IsFinite(component.Owner().WorldPose())) return;
-    FollowObject(body);
+    MoveBodyToObject(body);
     CopyFieldsToBullet(body);
     SetVelocitiesAfterDrag(body);
     if (IsFinite(force)) body.bulletBody.applyCentralForce(ToBullet(force));
@@ -580,7 +581,7 @@ void PhysicsWorld::PrepareBody(RigidBodyState& body) {
 
 // Adds the body to Bullet's world, or removes it. Kinematic bodies aren't in Bullet's world, because the game
 // moves them, not the simulation.
-void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
+void PhysicsWorld::SetSimulated(BulletRigidBody& body, bool isSimulated) {
     if (body.isSimulated == isSimulated) return;
     body.isSimulated = isSimulated;
     if (isSimulated) {
@@ -592,7 +593,7 @@ void PhysicsWorld::SetSimulated(RigidBodyState& body, bool isSimulated) {
 }
 
 // Finds the body's colliders again, and makes a new shape if they have changed.
-void PhysicsWorld::UpdateBodyColliders(RigidBodyState& body) {
+void PhysicsWorld::UpdateBodyColliders(BulletRigidBody& body) {
     auto colliders = AssignColliders(body);
     const bool isUpToDate = colliders == body.colliders && !body.hasLostCollider;
     if (isUpToDate) return;
@@ -617,7 +618,7 @@ Pose PoseRelativeTo(const SceneObject& ancestor, SceneObject& descendant) {
 // Whether a collider on the body's object or below it is a part of the body. A character controller isn't,
 // because it moves by itself. If it was, no trigger would notice the controller while the body's `canCollide`
 // is off.
-bool BelongsToBody(const ColliderState& collider, const RigidBodyState& body) {
+bool BelongsToBody(const BulletCollider& collider, const BulletRigidBody& body) {
     if (collider.isCharacterController) return false;
     return collider.component.Owner().FindInAncestors<RigidBody>() == &body.component;
 }
@@ -626,26 +627,27 @@ bool BelongsToBody(const ColliderState& collider, const RigidBodyState& body) {
 
 // Assigns the colliders on the body's object and its descendants to the body, except character controllers
 // and the colliders of other bodies. Returns the solid ones, which form the body's shape.
-std::vector<RigidBodyState::BodyCollider> PhysicsWorld::AssignColliders(RigidBodyState& body) {
+std::vector<BulletRigidBody::BodyCollider> PhysicsWorld::AssignColliders(BulletRigidBody& body) {
     SceneObject& bodyObject = body.component.Owner();
-    std::vector<RigidBodyState::BodyCollider> solidColliders;
+    std::vector<BulletRigidBody::BodyCollider> solidColliders;
     for (const auto& collider : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
-        ColliderState* const state = collider->state_.get();
+        BulletCollider* const bulletCollider = collider->bulletCollider_.get();
         // The object is active, but the component itself may be disabled.
-        const bool isInPhysicsWorld = state != nullptr;
-        if (!isInPhysicsWorld || !BelongsToBody(*state, body)) continue;
+        const bool isInPhysicsWorld = bulletCollider != nullptr;
+        if (!isInPhysicsWorld || !BelongsToBody(*bulletCollider, body)) continue;
 
-        state->rigidBody = &body;
+        bulletCollider->rigidBody = &body;
         if (collider->isTrigger) continue;
         // If a collider gets a new shape, its shapeVersion changes, and UpdateBodyColliders() notices that.
-        solidColliders.push_back({state, state->shapeVersion, PoseRelativeTo(bodyObject, collider->Owner())});
+        solidColliders.push_back(
+            {bulletCollider, bulletCollider->shapeVersion, PoseRelativeTo(bodyObject, collider->Owner())});
     }
     return solidColliders;
 }
 
 namespace {
 
-void RemoveAllShapes(RigidBodyState& body) {
+void RemoveAllShapes(BulletRigidBody& body) {
     body.hulls.clear();  // the hulls belong to the old shapes
     while (const int count = body.compoundShape.getNumChildShapes())
         body.compoundShape.removeChildShapeByIndex(count - 1);
@@ -659,7 +661,7 @@ struct PlacedShape {
 
 // Returns the shapes of the body's colliders, in the same order. Convex hulls replace meshes, which can't
 // move.
-std::vector<PlacedShape> PlaceShapes(RigidBodyState& body) {
+std::vector<PlacedShape> PlaceShapes(BulletRigidBody& body) {
     const glm::vec3 scale = body.component.Owner().WorldPose().scale;
     std::vector<PlacedShape> shapes;
     for (const auto& [collider, shapeVersion, localPose] : body.colliders) {
@@ -670,13 +672,13 @@ std::vector<PlacedShape> PlaceShapes(RigidBodyState& body) {
 }
 
 // Returns the box around all shapes. Without shapes, it's empty and lies at the origin.
-BulletBox BoundsOf(const std::vector<PlacedShape>& shapes) {
+BulletAabb BoundsOf(const std::vector<PlacedShape>& shapes) {
     if (shapes.empty()) return {};
-    BulletBox bounds;
+    BulletAabb bounds;
     bounds.min.setValue(BT_LARGE_FLOAT, BT_LARGE_FLOAT, BT_LARGE_FLOAT);
     bounds.max = -bounds.min;
     for (const auto& [transform, shape] : shapes) {
-        const BulletBox shapeBounds = ShapeBounds(*shape, transform);
+        const BulletAabb shapeBounds = ShapeBounds(*shape, transform);
         bounds.min.setMin(shapeBounds.min);
         bounds.max.setMax(shapeBounds.max);
     }
@@ -697,17 +699,17 @@ void AddShapesAround(const btVector3& centre, const std::vector<PlacedShape>& sh
 
 // Combines the shapes of the body's colliders into the single shape that a body has in Bullet. The centre of
 // their bounding box becomes the body's centre of mass.
-void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
+void PhysicsWorld::RebuildCompoundShape(BulletRigidBody& body) {
     RemoveAllShapes(body);
     const std::vector<PlacedShape> shapes = PlaceShapes(body);
-    const BulletBox bounds = BoundsOf(shapes);
+    const BulletAabb bounds = BoundsOf(shapes);
     const btVector3 centre = (bounds.min + bounds.max) / 2;
     const btVector3 halfSize = (bounds.max - bounds.min) / 2;
 
     // In Bullet, the centre of mass is always the compound shape's origin.
     AddShapesAround(centre, shapes, body.compoundShape);
     body.centreOfMass = FromBullet(centre);
-    body.innerSphereRadius = halfSize[halfSize.minAxis()];  // for PreventTunnelling()
+    body.inscribedSphereRadius = halfSize[halfSize.minAxis()];  // for PreventTunnelling()
     // Bullet's position of a body is its centre of mass, which is now elsewhere in the object.
     body.RequestMoveToObject();
 }
@@ -715,25 +717,25 @@ void PhysicsWorld::RebuildCompoundShape(RigidBodyState& body) {
 namespace {
 
 // Whether a simulated body collides with a collider that isn't a part of it.
-bool CanBodyHit(const RigidBodyState& body, const ColliderState& other) {
+bool CanBodyHit(const BulletRigidBody& body, const BulletCollider& other) {
     if (other.rigidBody == &body || other.component.isTrigger) return false;
-    return AnySolidCollider(body.bulletBody, [&](const ColliderState& bodyCollider) {
+    return AnySolidCollider(body.bulletBody, [&](const BulletCollider& bodyCollider) {
         return PhysicsWorld::CanCollide(bodyCollider.component, other.component);
     });
 }
 
 // Returns the first wall or other obstacle that a body hits when it moves by the offset. A sphere inside the
 // body stands for all of its shapes, because Bullet can only sweep a single convex one.
-Hit SweepInnerSphere(const RigidBodyState& body, const btTransform& start, const glm::vec3& offset) {
+Hit SweepInscribedSphere(const BulletRigidBody& body, const btTransform& start, const glm::vec3& offset) {
     constexpr float kSphereScale = 0.9f;  // a bit smaller than the body, to miss the floor that it slides on
-    const btSphereShape innerSphere(body.innerSphereRadius * kSphereScale);
-    const auto canHit = [&](const ColliderState& other) { return CanBodyHit(body, other); };
+    const btSphereShape inscribedSphere(body.inscribedSphereRadius * kSphereScale);
+    const auto canHit = [&](const BulletCollider& other) { return CanBodyHit(body, other); };
     // Colliders that the sphere touches at its start don't count. Otherwise they could hold the body there.
-    return SweepShape(innerSphere, start, offset, /*includesStart=*/false, canHit);
+    return SweepShape(inscribedSphere, start, offset, /*includesStart=*/false, canHit);
 }
 
 // Returns the transform that Bullet's body has at this pose of the object. It begins at the centre of mass.
-btTransform BulletTransformAt(const Pose& pose, const RigidBodyState& body) {
+btTransform BulletTransformAt(const Pose& pose, const BulletRigidBody& body) {
     return ToBullet(Pose{pose.FromLocal(body.centreOfMass), pose.rotation});
 }
 
@@ -741,17 +743,17 @@ btTransform BulletTransformAt(const Pose& pose, const RigidBodyState& body) {
 
 // Moves a fast body that has passed through a wall in this physics step back to the wall. The body then
 // bounces off in the next step. Bullet can do this itself, but only for bodies with a single shape.
-void PhysicsWorld::PreventTunnelling(RigidBodyState& body) {
+void PhysicsWorld::PreventTunnelling(BulletRigidBody& body) {
     // `latestPose` is still the pose before this step, because MoveObjectToBody() updates it later.
     const btTransform transformBeforeStep = BulletTransformAt(body.latestPose, body);
     const btVector3& start = transformBeforeStep.getOrigin();
     btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::vec3 movement = FromBullet(transform.getOrigin() - start);
     // A slower body still overlaps the wall after the step, so Bullet finds the collision itself.
-    const bool isFast = glm::length(movement) > body.innerSphereRadius;
+    const bool isFast = glm::length(movement) > body.inscribedSphereRadius;
     if (!isFast) return;
 
-    const Hit wall = SweepInnerSphere(body, transformBeforeStep, movement);
+    const Hit wall = SweepInscribedSphere(body, transformBeforeStep, movement);
     if (wall) transform.setOrigin(start + ToBullet(Normalised(movement) * wall.distance));
 }
 
@@ -774,7 +776,7 @@ void CopyVelocitiesFromBullet(const btRigidBody& bulletBody, RigidBody& componen
 
 // Moves the object to where the simulation has moved the body, and copies the body's velocities to the
 // component.
-void PhysicsWorld::MoveObjectToBody(RigidBodyState& body) {
+void PhysicsWorld::MoveObjectToBody(BulletRigidBody& body) {
     const btTransform& transform = body.bulletBody.getWorldTransform();
     const glm::quat rotation = FromBullet(transform.getRotation());
     // Bullet's origin of a body is its centre of mass. The object's origin can be elsewhere.
@@ -786,7 +788,7 @@ void PhysicsWorld::MoveObjectToBody(RigidBodyState& body) {
     SceneObject& object = body.component.Owner();
     object.SetPosition(position);
     object.SetRotation(rotation);
-    body.lastMoveCount = object.MoveCount();  // makes FollowObject() ignore this move
+    body.lastMoveCount = object.MoveCount();  // makes MoveBodyToObject() ignore this move
     CopyVelocitiesFromBullet(body.bulletBody, body.component);
 }
 
@@ -795,7 +797,7 @@ void PhysicsWorld::MoveObjectToBody(RigidBodyState& body) {
 void PhysicsWorld::Interpolate() {
     const float progress =
         static_cast<float>(World::current->clock.timeSincePhysicsStep / kPhysicsStepSeconds);
-    for (RigidBodyState* body : rigidBodies_) {
+    for (BulletRigidBody* body : rigidBodies_) {
         SceneObject& object = body->component.Owner();
         const bool isInterpolated = body->isSimulated && body->component.isInterpolated;
         if (!isInterpolated || object.MoveCount() != body->lastMoveCount) continue;
@@ -807,17 +809,17 @@ void PhysicsWorld::Interpolate() {
 
 // ---- contacts and triggers ----
 
-PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const ColliderState& a, const ColliderState& b) {
+PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const BulletCollider& a, const BulletCollider& b) {
     if (b.id < a.id) return MakePair(b, a);
     return {{a.id, b.id}, {&a.component, &b.component}};
 }
 
 // Returns all pairs of colliders that touch. A contact begins when two colliders come nearer than
-// kContactDistance, and ends when Bullet drops it, which happens a little farther apart. This way, a body
-// that lies on the floor doesn't hit it again and again.
-PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
-    Pairs pairs;
-    const Pairs& previousContacts = contacts_;  // the caller replaces them with the result
+// kContactBeginDistance, and ends when Bullet drops it, which happens a little farther apart. This way, a
+// body that lies on the floor doesn't hit it again and again.
+PhysicsWorld::ColliderPairs PhysicsWorld::FindContacts() {
+    ColliderPairs pairs;
+    const ColliderPairs& previousContacts = contacts_;  // the caller replaces them with the result
     const auto touchedBefore = [&](const ColliderPair& pair) {
         return std::binary_search(previousContacts.begin(), previousContacts.end(), pair);
     };
@@ -828,7 +830,7 @@ PhysicsWorld::Pairs PhysicsWorld::FindContacts() {
             const btManifoldPoint& point = manifold.getContactPoint(pointIndex);
             const ColliderPair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),
                                                ColliderAt(*manifold.getBody1(), point.m_index1));
-            if (point.getDistance() < kContactDistance || touchedBefore(pair)) pairs.push_back(pair);
+            if (point.getDistance() < kContactBeginDistance || touchedBefore(pair)) pairs.push_back(pair);
         }
     }
     SortAndRemoveDuplicates(pairs);
@@ -839,11 +841,11 @@ namespace {
 
 // Whether a trigger and another collider notify each other if they overlap. They don't if they belong to
 // the same object or rigid body, if both are static, or if the collisions of a rigid body are off.
-bool CanTriggerEachOther(const ColliderState& trigger, const ColliderState& other) {
+bool CanTriggerEachOther(const BulletCollider& trigger, const BulletCollider& other) {
     const bool isSameObject = &trigger.component.Owner() == &other.component.Owner() ||
                               (trigger.rigidBody && trigger.rigidBody == other.rigidBody);
     const bool canMove = !trigger.component.isStatic || !other.component.isStatic;
-    const auto hasCollisions = [](const ColliderState& collider) {
+    const auto hasCollisions = [](const BulletCollider& collider) {
         return !collider.rigidBody || collider.rigidBody->component.canCollide;
     };
     return !isSameObject && canMove && hasCollisions(trigger) && hasCollisions(other) &&
@@ -854,14 +856,14 @@ bool CanTriggerEachOther(const ColliderState& trigger, const ColliderState& othe
 
 // Returns all pairs of a trigger and another collider that overlap. CanTriggerEachOther() leaves out pairs
 // that don't count, such as two colliders of the same body, or of layers that don't collide.
-PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
-    Pairs pairs;
-    std::vector<const ColliderState*> nearby;
-    for (const ColliderState* trigger : colliders_) {
+PhysicsWorld::ColliderPairs PhysicsWorld::FindTriggerOverlaps() {
+    ColliderPairs pairs;
+    std::vector<const BulletCollider*> nearby;
+    for (const BulletCollider* trigger : colliders_) {
         if (!trigger->component.isTrigger) continue;
         nearby.clear();
         FindCollidersInBox(BoundsOf(*trigger), nearby);
-        for (const ColliderState* other : nearby) {
+        for (const BulletCollider* other : nearby) {
             // Each trigger finds itself, and two triggers find each other, but their pair counts only once.
             const bool isSelfOrDuplicate = other->component.isTrigger && other->id <= trigger->id;
             if (isSelfOrDuplicate) continue;
@@ -878,7 +880,8 @@ PhysicsWorld::Pairs PhysicsWorld::FindTriggerOverlaps() {
 bool PhysicsWorld::IsActive(const ColliderPair& pair) {
     for (int side : {0, 1}) {
         const Ref<Collider>& collider = pair.colliders[side];
-        if (!collider || !collider->state_ || collider->state_->id != pair.ids[side]) return false;
+        if (!collider || !collider->bulletCollider_ || collider->bulletCollider_->id != pair.ids[side])
+            return false;
     }
     return true;
 }
@@ -887,7 +890,7 @@ namespace {
 
 // Returns the object of the collider's rigid body. Returns null if the collider belongs to no body, or is on
 // the body's object itself.
-Ref<SceneObject> BodyObjectUnlessOwner(const ColliderState& collider) {
+Ref<SceneObject> BodyObjectUnlessOwner(const BulletCollider& collider) {
     if (!collider.rigidBody) return nullptr;
     SceneObject& bodyObject = collider.rigidBody->component.Owner();
     return &bodyObject != &collider.component.Owner() ? &bodyObject : nullptr;
@@ -896,7 +899,7 @@ Ref<SceneObject> BodyObjectUnlessOwner(const ColliderState& collider) {
 }  // namespace
 
 // Calls the callback on the objects of both colliders of each pair.
-void PhysicsWorld::NotifyPairs(const Pairs& pairs, Callback callback) {
+void PhysicsWorld::NotifyPairs(const ColliderPairs& pairs, Callback callback) {
     for (const ColliderPair& pair : pairs)
         for (int side : {0, 1}) NotifySide(pair, side, callback);
 }
@@ -908,7 +911,7 @@ void PhysicsWorld::NotifySide(const ColliderPair& pair, int side, Callback callb
     const Collider& collider = *pair.colliders[side];
     Collider& otherCollider = *pair.colliders[1 - side];
     // Is looked up before the first callback, because that may destroy the collider.
-    const Ref<SceneObject> bodyObject = BodyObjectUnlessOwner(*collider.state_);
+    const Ref<SceneObject> bodyObject = BodyObjectUnlessOwner(*collider.bulletCollider_);
     collider.Owner().Notify(callback, otherCollider);
     if (bodyObject && IsActive(pair)) bodyObject->Notify(callback, otherCollider);
 }
@@ -933,7 +936,7 @@ private:
     const btTransform& transform_;
 };
 
-void VisitTrianglesNear(const BulletBox& box, const ColliderState& mesh, const ConvexShapeVisitor& visit) {
+void VisitTrianglesNear(const BulletAabb& box, const BulletCollider& mesh, const ConvexShapeVisitor& visit) {
     const btTransform& transform = mesh.bulletObject.getWorldTransform();
     constexpr btScalar kNoMargin = 0;
     btVector3 localMin, localMax;
@@ -945,14 +948,14 @@ void VisitTrianglesNear(const BulletBox& box, const ColliderState& mesh, const C
 
 }  // namespace
 
-BulletBox ShapeBounds(const btCollisionShape& shape, const btTransform& transform) {
-    BulletBox bounds;
+BulletAabb ShapeBounds(const btCollisionShape& shape, const btTransform& transform) {
+    BulletAabb bounds;
     shape.getAabb(transform, bounds.min, bounds.max);
     return bounds;
 }
 
 // Calls `visit` with the collider's convex shape or, if it's a mesh, with each of its triangles near the box.
-void ForEachConvexShapeNear(const BulletBox& box, const ColliderState& collider,
+void ForEachConvexShapeNear(const BulletAabb& box, const BulletCollider& collider,
                             const ConvexShapeVisitor& visit) {
     if (collider.bulletShape->isConvex())
         visit(static_cast<const btConvexShape&>(*collider.bulletShape),

@@ -29,8 +29,8 @@ inline glm::vec3 FromBullet(const btVector3& v) { return {v.x(), v.y(), v.z()}; 
 inline glm::quat FromBullet(const btQuaternion& q) { return {q.w(), q.x(), q.y(), q.z()}; }
 
 // What the simulation stores about an active collider.
-struct ColliderState {
-    ColliderState(Collider& component, unsigned long id);
+struct BulletCollider {
+    BulletCollider(Collider& component, unsigned long id);
 
     Collider& component;
     const unsigned long id;            // numbers the activations of colliders, so no id is used twice
@@ -44,22 +44,22 @@ struct ColliderState {
     std::unique_ptr<btStridingMeshInterface> triangles;  // null except for mesh colliders
     std::unique_ptr<btCollisionShape> bulletShape;
     btCollisionObject bulletObject;
-    RigidBodyState* rigidBody = nullptr;  // the body that the collider is a part of, or null
+    BulletRigidBody* rigidBody = nullptr;  // the body that the collider is a part of, or null
 };
 
 // What the simulation stores about an active rigid body.
-struct RigidBodyState {
+struct BulletRigidBody {
     struct BodyCollider {
-        ColliderState* collider;
+        BulletCollider* collider;
         unsigned shapeVersion;
         Pose localPose;  // in the space of the rigid body's object
         bool operator==(const BodyCollider&) const;
     };
 
-    explicit RigidBodyState(RigidBody& component);
+    explicit BulletRigidBody(RigidBody& component);
     // Removes a deactivated collider. If it was solid, the next physics step builds the body's shape again.
-    void RemoveCollider(const ColliderState& collider);
-    // Makes FollowObject() move the body to where its object is, even if the object hasn't moved.
+    void RemoveCollider(const BulletCollider& collider);
+    // Makes MoveBodyToObject() move the body to where its object is, even if the object hasn't moved.
     void RequestMoveToObject() { lastMoveCount = 0; }
 
     RigidBody& component;
@@ -70,27 +70,27 @@ struct RigidBodyState {
     btCompoundShape compoundShape;
     btRigidBody bulletBody;
     glm::vec3 centreOfMass{0, 0, 0};  // in the space of the object
-    float innerSphereRadius = 0;      // of a sphere that fits into the body, for PreventTunnelling()
+    float inscribedSphereRadius = 0;  // of a sphere that fits into the body, for PreventTunnelling()
     unsigned lastMoveCount = 0;       // the object's MoveCount() when the simulation last moved it
     Pose previousPose, latestPose;    // after the last two physics steps
     bool isSimulated = false;         // false for kinematic bodies
 };
 
 // What the simulation stores about an active joint.
-struct JointState {
-    std::unique_ptr<btConeTwistConstraint> constraint;       // null unless the joint's own body is simulated
-    const RigidBodyState* simulatedBody = nullptr;           // the joint's own body
-    const RigidBodyState* simulatedConnectedBody = nullptr;  // null if the connected body isn't simulated
+struct BulletJoint {
+    std::unique_ptr<btConeTwistConstraint> constraint;        // null unless the joint's own body is simulated
+    const BulletRigidBody* simulatedBody = nullptr;           // the joint's own body
+    const BulletRigidBody* simulatedConnectedBody = nullptr;  // null if the connected body isn't simulated
     // The joint's position and rotation in the space of the connected body's object, if that body is
     // kinematic.
     Pose anchorInConnectedBody;
 };
 
 // A box whose sides are parallel to the axes.
-struct BulletBox {
+struct BulletAabb {
     btVector3 min{0, 0, 0}, max{0, 0, 0};
 };
-BulletBox ShapeBounds(const btCollisionShape& shape, const btTransform& transform);
+BulletAabb ShapeBounds(const btCollisionShape& shape, const btTransform& transform);
 
 // The distance between two shapes. If the shapes overlap, the distance is negative, and its absolute value is
 // the depth of the overlap.
@@ -117,13 +117,13 @@ public:
     btCollisionWorld& BulletWorld() { return bulletWorld_; }
     btScalar MaxCastLength(const btVector3& from);  // a cast of this length reaches every collider
     // Adds to `found` all colliders whose bounding boxes touch this box.
-    void FindCollidersInBox(const BulletBox& box, std::vector<const ColliderState*>& found);
+    void FindCollidersInBox(const BulletAabb& box, std::vector<const BulletCollider*>& found);
 
     static bool IsCollider(const btBroadphaseProxy& proxy) {
         return proxy.m_collisionFilterGroup == kColliderGroup;
     }
-    static ColliderState& ColliderStateOf(const btCollisionObject& object) {
-        return *static_cast<ColliderState*>(object.getUserPointer());
+    static BulletCollider& BulletColliderOf(const btCollisionObject& object) {
+        return *static_cast<BulletCollider*>(object.getUserPointer());
     }
     // Whether the layers of two colliders collide, and neither ignores the other.
     static bool CanCollide(const Collider& a, const Collider& b);
@@ -143,13 +143,13 @@ private:
             return ids[0] != o.ids[0] ? ids[0] < o.ids[0] : ids[1] < o.ids[1];
         }
     };
-    using Pairs = std::vector<ColliderPair>;  // sorted
+    using ColliderPairs = std::vector<ColliderPair>;  // sorted
     using Callback = void (Component::*)(Collider&);
 
     void EnsureWorldCallsStep();
-    void AddToLists(ColliderState& collider);
-    void RemoveFromLists(ColliderState& collider);
-    void AddToBulletWorld(ColliderState& collider);
+    void AddToLists(BulletCollider& collider);
+    void RemoveFromLists(BulletCollider& collider);
+    void AddToBulletWorld(BulletCollider& collider);
     void Step();
     void StopSyncingStaticColliders();
     void NotifyContactsAndTriggers();
@@ -158,37 +158,37 @@ private:
     void Interpolate();
 
     void MarkAllLayersOutdated() { syncedLayers_ = 0; }
-    void UpdateCollider(ColliderState& collider);
-    void UpdateBulletTransform(ColliderState& collider, const Pose& pose);
+    void UpdateCollider(BulletCollider& collider);
+    void UpdateBulletTransform(BulletCollider& collider, const Pose& pose);
 
-    void PrepareBody(RigidBodyState& body);
-    void SetSimulated(RigidBodyState& body, bool isSimulated);
-    void UpdateBodyColliders(RigidBodyState& body);
-    std::vector<RigidBodyState::BodyCollider> AssignColliders(RigidBodyState& body);
-    void RebuildCompoundShape(RigidBodyState& body);
-    void PreventTunnelling(RigidBodyState& body);
-    void MoveObjectToBody(RigidBodyState& body);
+    void PrepareBody(BulletRigidBody& body);
+    void SetSimulated(BulletRigidBody& body, bool isSimulated);
+    void UpdateBodyColliders(BulletRigidBody& body);
+    std::vector<BulletRigidBody::BodyCollider> AssignColliders(BulletRigidBody& body);
+    void RebuildCompoundShape(BulletRigidBody& body);
+    void PreventTunnelling(BulletRigidBody& body);
+    void MoveObjectToBody(BulletRigidBody& body);
     void ClearContactCache(btCollisionObject& object);
 
-    static RigidBodyState* SimulatedBody(const Ref<RigidBody>& body);
+    static BulletRigidBody* SimulatedBody(const Ref<RigidBody>& body);
     void UpdateJoint(CharacterJoint& joint);
-    void ReplaceConstraint(CharacterJoint& joint, RigidBodyState& body,
-                           RigidBodyState* simulatedConnectedBody);
-    void RemoveConstraint(JointState& joint);
-    void RemoveConstraints(const RigidBodyState& body);
+    void ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& body,
+                           BulletRigidBody* simulatedConnectedBody);
+    void RemoveConstraint(BulletJoint& joint);
+    void RemoveConstraints(const BulletRigidBody& body);
 
-    Pairs FindContacts();
-    Pairs FindTriggerOverlaps();
-    static ColliderPair MakePair(const ColliderState& a, const ColliderState& b);
+    ColliderPairs FindContacts();
+    ColliderPairs FindTriggerOverlaps();
+    static ColliderPair MakePair(const BulletCollider& a, const BulletCollider& b);
     static bool IsActive(const ColliderPair& pair);
-    static void NotifyPairs(const Pairs& pairs, Callback callback);
+    static void NotifyPairs(const ColliderPairs& pairs, Callback callback);
     static void NotifySide(const ColliderPair& pair, int side, Callback callback);
 
-    std::vector<ColliderState*> colliders_;
-    std::vector<ColliderState*> collidersToSync_;  // all except static ones that have reached their position
-    std::vector<RigidBodyState*> rigidBodies_;
+    std::vector<BulletCollider*> colliders_;
+    std::vector<BulletCollider*> collidersToSync_;  // all except static ones that have reached their position
+    std::vector<BulletRigidBody*> rigidBodies_;
     std::vector<CharacterJoint*> joints_;
-    Pairs contacts_, triggerOverlaps_;  // the pairs of colliders that touched in the last physics step
+    ColliderPairs contacts_, triggerOverlaps_;  // that touched in the last physics step
     unsigned long lastId_ = 0;
     // In Bullet's world, the colliders on these layers are up to date, unless an object has moved since the
     // last SyncTransforms().
@@ -205,13 +205,13 @@ private:
 using ConvexShapeVisitor = std::function<void(const btConvexShape& shape, const btTransform& transform)>;
 // Calls `visit` for each convex shape of a collider that may touch the box: for each triangle of a mesh, or
 // once for any other collider.
-void ForEachConvexShapeNear(const BulletBox& box, const ColliderState& collider,
+void ForEachConvexShapeNear(const BulletAabb& box, const BulletCollider& collider,
                             const ConvexShapeVisitor& visit);
 
 ShapeDistance DistanceBetween(const btConvexShape& a, const btTransform& transformA, const btConvexShape& b,
                               const btTransform& transformB);
 
-using ColliderPredicate = std::function<bool(const ColliderState& collider)>;
+using ColliderPredicate = std::function<bool(const BulletCollider& collider)>;
 
 // SweepPoint() and SweepShape() return the nearest collider that a point or a shape hits when it moves by the
 // offset.

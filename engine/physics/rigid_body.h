@@ -9,7 +9,7 @@
 
 namespace engine {
 
-struct RigidBodyState;  // see physics_world.h
+struct BulletRigidBody;  // see physics_world.h
 
 class RigidBody : public Component {
 public:
@@ -41,8 +41,8 @@ public:
 
 private:
     friend class PhysicsWorld;
-    std::unique_ptr<RigidBodyState> state_;  // null while the body is inactive
-    glm::vec3 force_{0, 0, 0};               // the sum of the forces for the next physics step
+    std::unique_ptr<BulletRigidBody> bulletRigidBody_;  // null while the body is inactive
+    glm::vec3 force_{0, 0, 0};                          // the sum of the forces for the next physics step
 };
 
 }  // namespace engine

@@ -17,9 +17,9 @@ class TextInput : public Component {
 public:
     enum class Accepts : int { Everything, LettersAndDigits, Digits };
 
-    // Gets the text, the byte position at which a letter is inserted, and the letter. Returns the letter that
-    // is inserted instead, or 0 to reject it.
-    using Filter = std::function<char32_t(const std::string& text, std::size_t position, char32_t letter)>;
+    // Gets the text, the byte position at which a character is inserted, and the character. Returns the
+    // character that is inserted instead, or 0 to reject it.
+    using Filter = std::function<char32_t(const std::string& text, std::size_t position, char32_t character)>;
 
     std::string text;
     Ref<Label> label;            // shows the text
@@ -28,7 +28,7 @@ public:
     int maxLength = 0;           // the maximum length in UTF-16 units, as servers count; 0 is no limit
     Accepts accepts = Accepts::Everything;
     Filter filter;
-    bool isPassword = false;  // shows dots instead of letters
+    bool isPassword = false;  // shows dots instead of characters
     bool selectAll = false;   // selects the whole text when the field gets the focus
     Event onChange, onSubmit;
     Ref<TouchArea> submitButton;  // Submit() also clicks it, for example when the player presses Enter
@@ -46,18 +46,18 @@ public:
     struct ModifierKeys {
         bool shift, control;
     };
-    void Type(std::string_view typedText);  // inserts letters, or replaces the selection with them
+    void Type(std::string_view typedText);  // inserts characters, or replaces the selection with them
     void Press(int key, const ModifierKeys& held = {false, false});
     void Submit();
-    // Shows letters that an input method is still composing, for example to write Chinese. They become part
-    // of the text when the input method confirms them with Type(), or when the player leaves the field.
-    void SetComposition(std::string_view letters);
-    bool IsComposing() const { return !composedLetters_.empty(); }
+    // Shows characters that an input method is still composing, for example to write Chinese. They become
+    // part of the text when the input method confirms them with Type(), or when the player leaves the field.
+    void SetComposition(std::string_view characters);
+    bool IsComposing() const { return !imeComposition_.empty(); }
 
 private:
     // A state of the text that can be restored with undo and redo.
     struct EditState {
-        std::u32string letters;
+        std::u32string characters;
         std::size_t caret = 0;
     };
 
@@ -69,15 +69,15 @@ private:
     void OnDrag();
     void SelectWord();
 
-    void ResetEditingIfTextWasReplaced();
-    std::u32string Letters();
+    void ClearUndoHistoryIfTextWasReplaced();
+    std::u32string Characters();
     void Restore(EditState state);
-    void ApplyEdit(EditState edited, bool isWordLetter = false);
+    void ApplyEdit(EditState editState, bool isWordCharacter = false);
     void Undo();
     void Redo();
     void RestoreLast(std::vector<EditState>& from, std::vector<EditState>& to);
     EditState WithoutSelection();
-    bool InsertAcceptedLetters(EditState& edited, std::u32string_view typedLetters) const;
+    bool InsertAcceptedCharacters(EditState& editState, std::u32string_view typedCharacters) const;
     void Erase(std::size_t position);
     void EraseSelection() { Erase(caret_); }
     // Passwords can't be copied.
@@ -86,12 +86,13 @@ private:
     void CutSelection();
     void HandleShortcut(int key, bool shift);
     void CommitComposition();
-    char32_t FilterLetter(const std::u32string& letters, std::size_t position, char32_t letter) const;
+    char32_t FilterCharacter(const std::u32string& characters, std::size_t position,
+                             char32_t character) const;
 
     void MoveCaret(std::size_t position, bool selects);
     std::optional<std::size_t> CaretAfterKey(int key, const ModifierKeys& held);
-    std::size_t PreviousPosition(const std::u32string& letters, bool byWord) const;
-    std::size_t NextPosition(const std::u32string& letters, bool byWord) const;
+    std::size_t PreviousPosition(const std::u32string& characters, bool byWord) const;
+    std::size_t NextPosition(const std::u32string& characters, bool byWord) const;
     bool IsMultiLine() const;
     std::size_t PositionAbove();
     std::size_t PositionBelow();
@@ -101,10 +102,10 @@ private:
     glm::vec2 ToBaselinePointInLabel(const glm::vec2& screenPoint) const;
     std::size_t TextPositionAt(const glm::vec2& screenPoint);
 
-    // The text as the label shows it: a password consists of dots, and composed letters replace the
+    // The text as the label shows it: a password consists of dots, and composed characters replace the
     // selection.
     struct DisplayedText {
-        std::u32string letters;
+        std::u32string characters;
         std::size_t caret, selectionAnchor;
     };
     DisplayedText MakeDisplayedText();
@@ -113,25 +114,25 @@ private:
     void UpdateLabel(bool isFocused);
     void ShowUnscrolledText(std::string shownText, float availableWidth);
     void ShowTextAroundCaret(float availableWidth);
-    struct LetterRange {
+    struct CharacterRange {
         std::size_t first, end;
     };
-    LetterRange FindVisibleRange(const std::u32string& letters, std::size_t caret,
-                                 float availableWidth) const;
-    LetterRange FindRangeAroundCaret(const std::vector<glm::vec2>& letterEdges, std::size_t caret,
-                                     float availableWidth) const;
+    CharacterRange FindVisibleRange(const std::u32string& characters, std::size_t caret,
+                                    float availableWidth) const;
+    CharacterRange FindRangeAroundCaret(const std::vector<glm::vec2>& characterEdges, std::size_t caret,
+                                        float availableWidth) const;
 
-    // Positions are counted in letters.
+    // Positions are counted in characters.
     std::size_t caret_ = 0;
-    std::size_t selectionAnchor_ = 0;     // the letters between the anchor and the caret are selected
-    std::size_t firstVisibleLetter_ = 0;  // a long text is scrolled horizontally
-    std::u32string composedLetters_;      // letters that an input method still composes, see SetComposition
-    std::string knownText_;               // the last known value of `text`, which other code can change
+    std::size_t selectionAnchor_ = 0;        // the characters between the anchor and the caret are selected
+    std::size_t firstVisibleCharacter_ = 0;  // a long text is scrolled horizontally
+    std::u32string imeComposition_;  // characters that an input method still composes, see SetComposition
+    std::string knownText_;          // the last known value of `text`, which other code can change
     std::vector<EditState> undoStack_, redoStack_;
-    bool isTypingWord_ = false;    // the player is typing a word, whose letters share one undo step
-    bool wasJustFocused_ = false;  // the current touch has given the focus to the field
-    bool dragSelects_ = false;     // whether the current drag selects letters; otherwise it does nothing
-    double caretMoveTime_ = 0;     // real time in seconds; the caret blinks from then on
+    bool mergesTypingIntoLastUndoStep_ = false;  // the player is typing a word, which is a single step
+    bool wasJustFocused_ = false;                // the current touch has given the focus to the field
+    bool dragSelects_ = false;  // whether the current drag selects characters; otherwise it does nothing
+    double caretMoveTime_ = 0;  // real time in seconds; the caret blinks from then on
 };
 
 }  // namespace engine

@@ -37,7 +37,7 @@ TEST(Synthesiser, PlaysNotesWithTheirPitchAndLength) {
     EXPECT_NEAR(sounds[0]->Seconds(), 1, 0.03);
     EXPECT_NEAR(Pitch(*sounds[0]), 440, 10);
     EXPECT_NEAR(Pitch(*sounds[1]), 622, 15);
-    EXPECT_EQ(sounds[2]->channels, 2);
+    EXPECT_EQ(sounds[2]->channelCount, 2);
     EXPECT_NEAR(sounds[2]->Seconds(), 2, 1e-3);
 }
 

@@ -26,14 +26,14 @@ float FromFixedPoint(FT_Pos number) { return static_cast<float>(number) / kFixed
 
 }  // namespace
 
-struct Face {
+struct FontFace {
     std::shared_ptr<const Font> font;  // FreeType reads its bytes as long as the face exists
     FT_Face ftFace = nullptr;
     hb_font_t* hbFont = nullptr;
-    bool thicken = false;  // the font has no bold file, so that its normal letters are thickened
+    bool usesSyntheticBold = false;  // the font has no bold file, so that its normal characters are thickened
     int fontSizeInPixels = 0;
 
-    ~Face() {
+    ~FontFace() {
         hb_font_destroy(hbFont);
         FT_Done_Face(ftFace);
     }
@@ -79,31 +79,32 @@ void GlyphAtlas::StartNewTexture() {
     rowHeight_ = kWhiteSquareSize + 1;
 }
 
-// Returns the face of the first font that contains the letter: `font` itself, or one of its fallback fonts.
-// If no font contains the letter, returns the face of `font`, which then shows a question mark.
-Face& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t letter) {
-    Face& face = FindOrOpenFace(font, bold);
-    const auto fallback = FT_Get_Char_Index(face.ftFace, letter) ? nullptr : font->Fallback();
+// Returns the face of the first font that contains the character: `font` itself, or one of its fallback
+// fonts. If no font contains the character, returns the face of `font`, which then shows a question mark.
+FontFace& GlyphAtlas::FaceFor(const std::shared_ptr<const Font>& font, bool bold, char32_t character) {
+    FontFace& face = FindOrOpenFace(font, bold);
+    const auto fallback = FT_Get_Char_Index(face.ftFace, character) ? nullptr : font->Fallback();
     if (!fallback) return face;
-    Face& fallbackFace = FaceFor(fallback, bold, letter);
-    return FT_Get_Char_Index(fallbackFace.ftFace, letter) ? fallbackFace : face;
+    FontFace& fallbackFace = FaceFor(fallback, bold, character);
+    return FT_Get_Char_Index(fallbackFace.ftFace, character) ? fallbackFace : face;
 }
 
 // Returns the face of a font. The font is opened when its face is first needed.
-Face& GlyphAtlas::FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold) {
+FontFace& GlyphAtlas::FindOrOpenFace(const std::shared_ptr<const Font>& font, bool bold) {
     const std::pair key{font.get(), bold};
     const auto openedBefore = faces_.find(key);
     if (openedBefore != faces_.end()) return *openedBefore->second;
     return *(faces_[key] = OpenFace(font, bold));
 }
 
-// Opens a font for regular or bold letters. If the font has no data for bold letters, the regular ones are
-// thickened.
-std::unique_ptr<Face> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) const {
+// Opens a font for regular or bold characters. If the font has no data for bold characters, the regular ones
+// are thickened.
+std::unique_ptr<FontFace> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& font, bool bold) const {
     const bool usesBoldData = bold && !font->boldData.empty();
     const std::string& fontData = usesBoldData ? font->boldData : font->regularData;
-    std::unique_ptr<Face> face(new Face{font});  // keeps the font, because FreeType goes on reading its data
-    face->thicken = bold && !usesBoldData;
+    // The face keeps the font, because FreeType goes on reading its data.
+    std::unique_ptr<FontFace> face(new FontFace{font});
+    face->usesSyntheticBold = bold && !usesBoldData;
     const FT_Error error =
         FT_New_Memory_Face(freeType_->library, reinterpret_cast<const FT_Byte*>(fontData.data()),
                            static_cast<FT_Long>(fontData.size()), 0, &face->ftFace);
@@ -115,16 +116,16 @@ std::unique_ptr<Face> GlyphAtlas::OpenFace(const std::shared_ptr<const Font>& fo
 
 namespace {
 
-constexpr std::uint32_t kMissingGlyph = 0;  // what all fonts have for letters that they lack
+constexpr std::uint32_t kMissingGlyph = 0;  // what all fonts have for characters that they lack
 
-// Whether the font has no glyph for a letter that should be visible.
-bool LacksVisibleLetter(std::uint32_t glyphIndex, char32_t letter) {
-    const bool isBlankOrControlCharacter = letter <= U' ';
+// Whether the font has no glyph for a character that should be visible.
+bool IsGlyphMissing(std::uint32_t glyphIndex, char32_t character) {
+    const bool isBlankOrControlCharacter = character <= U' ';
     return glyphIndex == kMissingGlyph && !isBlankOrControlCharacter;
 }
 
 // Turns a glyph into a question mark, if the font has one.
-void ReplaceByQuestionMark(const Face& face, GlyphAtlas::ShapedGlyph& glyph) {
+void ReplaceByQuestionMark(const FontFace& face, GlyphAtlas::ShapedGlyph& glyph) {
     const std::uint32_t questionMark = FT_Get_Char_Index(face.ftFace, '?');
     if (questionMark == kMissingGlyph) return;
     glyph.index = questionMark;
@@ -134,36 +135,37 @@ void ReplaceByQuestionMark(const Face& face, GlyphAtlas::ShapedGlyph& glyph) {
 
 // Converts a glyph from HarfBuzz's format.
 GlyphAtlas::ShapedGlyph ConvertGlyph(const hb_glyph_info_t& info, const hb_glyph_position_t& position) {
-    return {.index = info.codepoint,  // HarfBuzz has replaced the letter's code point by the glyph's index
-            .letterIndex = info.cluster,
+    return {.index = info.codepoint,  // HarfBuzz has replaced the character's code point by the glyph's index
+            .characterIndex = info.cluster,
             .advance = FromFixedPoint(position.x_advance),
             .offset = {FromFixedPoint(position.x_offset), FromFixedPoint(position.y_offset)}};
 }
 
 using HarfBuzzBuffer = std::unique_ptr<hb_buffer_t, decltype(&hb_buffer_destroy)>;
 
-// Creates the input of HarfBuzz. It contains the whole text, because the glyph of a letter can depend on the
-// letters around it.
-HarfBuzzBuffer MakeBuffer(std::u32string_view text, std::size_t firstLetter, std::size_t letterCount) {
+// Creates the input of HarfBuzz. It contains the whole text, because the glyph of a character can depend on
+// the characters around it.
+HarfBuzzBuffer MakeBuffer(std::u32string_view text, std::size_t firstCharacter, std::size_t characterCount) {
     HarfBuzzBuffer buffer(hb_buffer_create(), hb_buffer_destroy);
     hb_buffer_add_utf32(buffer.get(), reinterpret_cast<const std::uint32_t*>(text.data()),
-                        static_cast<int>(text.size()), static_cast<unsigned>(firstLetter),
-                        static_cast<int>(letterCount));
+                        static_cast<int>(text.size()), static_cast<unsigned>(firstCharacter),
+                        static_cast<int>(characterCount));
     hb_buffer_guess_segment_properties(buffer.get());
-    // Otherwise a single Arabic letter in a player's name would reverse the whole line.
+    // Otherwise a single Arabic character in a player's name would reverse the whole line.
     hb_buffer_set_direction(buffer.get(), HB_DIRECTION_LTR);
     return buffer;
 }
 
 }  // namespace
 
-// Converts `letterCount` letters from `firstLetter` on to glyphs, whose shapes can depend on the rest of the
-// text. Letters that the face lacks become question marks.
-std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontSizeInPixels,
-                                                           std::u32string_view text, std::size_t firstLetter,
-                                                           std::size_t letterCount) {
+// Converts `characterCount` characters from `firstCharacter` on to glyphs, whose shapes can depend on the
+// rest of the text. Characters that the face lacks become question marks.
+std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(FontFace& face, int fontSizeInPixels,
+                                                           std::u32string_view text,
+                                                           std::size_t firstCharacter,
+                                                           std::size_t characterCount) {
     face.SetSize(fontSizeInPixels);
-    const HarfBuzzBuffer buffer = MakeBuffer(text, firstLetter, letterCount);
+    const HarfBuzzBuffer buffer = MakeBuffer(text, firstCharacter, characterCount);
     hb_shape(face.hbFont, buffer.get(), nullptr, 0);
 
     unsigned glyphCount = 0;
@@ -172,13 +174,13 @@ std::vector<GlyphAtlas::ShapedGlyph> GlyphAtlas::ShapeText(Face& face, int fontS
     std::vector<ShapedGlyph> glyphs;
     for (unsigned i = 0; i < glyphCount; ++i) {
         ShapedGlyph glyph = ConvertGlyph(infos[i], positions[i]);
-        if (LacksVisibleLetter(glyph.index, text[glyph.letterIndex])) ReplaceByQuestionMark(face, glyph);
+        if (IsGlyphMissing(glyph.index, text[glyph.characterIndex])) ReplaceByQuestionMark(face, glyph);
         glyphs.push_back(glyph);
     }
     return glyphs;
 }
 
-GlyphAtlas::LineMetrics GlyphAtlas::MetricsOf(Face& face, int fontSizeInPixels) {
+GlyphAtlas::LineMetrics GlyphAtlas::MetricsOf(FontFace& face, int fontSizeInPixels) {
     face.SetSize(fontSizeInPixels);
     const auto& metrics = face.ftFace->size->metrics;
     return {std::round(FromFixedPoint(metrics.ascender)), std::round(FromFixedPoint(-metrics.descender))};
@@ -186,19 +188,20 @@ GlyphAtlas::LineMetrics GlyphAtlas::MetricsOf(Face& face, int fontSizeInPixels) 
 
 // Returns where a glyph is in the texture. It is rendered when it is first needed in this size and with this
 // outline.
-Glyph GlyphAtlas::Find(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex) {
+Glyph GlyphAtlas::Find(FontFace& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex) {
     const std::tuple key{&face, fontSizeInPixels, outlineWidth, glyphIndex};
     const auto found = glyphs_.find(key);
     if (found != glyphs_.end()) return found->second;
-    const Glyph glyph = Render(face, fontSizeInPixels, outlineWidth, glyphIndex);
-    return glyphs_[key] = glyph;  // added only after Render(), which clears glyphs_ if the texture is full
+    const Glyph glyph = RenderToTexture(face, fontSizeInPixels, outlineWidth, glyphIndex);
+    // Added only after RenderToTexture(), because that clears glyphs_ if the texture is full.
+    return glyphs_[key] = glyph;
 }
 
 namespace {
 
-// Makes the strokes of a glyph thicker, for fonts without bold letters.
+// Makes the strokes of a glyph thicker, for fonts without bold characters.
 void Thicken(FT_Glyph glyph, int fontSizeInPixels) {
-    constexpr int kBoldDivisor = 24;  // thickened letters grow by a 24th of the font size
+    constexpr int kBoldDivisor = 24;  // thickened characters grow by a 24th of the font size
     if (glyph->format != FT_GLYPH_FORMAT_OUTLINE) return;
     const int strength = fontSizeInPixels * kFixedPointUnitsPerPixel / kBoldDivisor;
     FT_Outline_Embolden(&reinterpret_cast<FT_OutlineGlyph>(glyph)->outline, strength);
@@ -216,14 +219,14 @@ using FreeTypeGlyph = std::unique_ptr<std::remove_pointer_t<FT_Glyph>, decltype(
 
 // Lets FreeType render a glyph, with an outline if `outlineWidth` isn't 0. Returns null if the glyph can't be
 // loaded.
-FreeTypeGlyph RenderWithFreeType(Face& face, FT_Stroker stroker, int fontSizeInPixels, int outlineWidth,
+FreeTypeGlyph RenderWithFreeType(FontFace& face, FT_Stroker stroker, int fontSizeInPixels, int outlineWidth,
                                  std::uint32_t glyphIndex) {
     face.SetSize(fontSizeInPixels);
     FT_Glyph glyph = nullptr;
     const bool isLoaded = FT_Load_Glyph(face.ftFace, glyphIndex, kLoadFlags) == FT_Err_Ok &&
                           FT_Get_Glyph(face.ftFace->glyph, &glyph) == FT_Err_Ok;
     if (!isLoaded) return {nullptr, FT_Done_Glyph};
-    if (face.thicken) Thicken(glyph, fontSizeInPixels);
+    if (face.usesSyntheticBold) Thicken(glyph, fontSizeInPixels);
     if (outlineWidth) AddOutline(glyph, stroker, outlineWidth);
     FT_Glyph_To_Bitmap(&glyph, FT_RENDER_MODE_NORMAL, nullptr, /*destroy=*/true);  // replaces the glyph
     return {glyph, FT_Done_Glyph};
@@ -242,7 +245,8 @@ void CopyToTexture(const FT_Bitmap& bitmap, Texture& texture, const glm::ivec2& 
 
 // Renders a glyph, and copies it into the texture. Glyphs that are too large are left out, because a few of
 // them would fill the whole texture.
-Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std::uint32_t glyphIndex) {
+Glyph GlyphAtlas::RenderToTexture(FontFace& face, int fontSizeInPixels, int outlineWidth,
+                                  std::uint32_t glyphIndex) {
     const FreeTypeGlyph rendered =
         RenderWithFreeType(face, freeType_->stroker, fontSizeInPixels, outlineWidth, glyphIndex);
     if (!rendered) return {};
@@ -253,7 +257,7 @@ Glyph GlyphAtlas::Render(Face& face, int fontSizeInPixels, int outlineWidth, std
     if (isEmpty || isTooLarge) return {};
     const glm::ivec2 topLeft = ReserveSpace(size);
     CopyToTexture(image->bitmap, *texture_, topLeft);
-    return {.textureRect = {topLeft, topLeft + size}, .penToTopLeft = {image->left, image->top}};
+    return {.textureRect = {topLeft, topLeft + size}, .bearing = {image->left, image->top}};
 }
 
 // Makes the texture higher than `height` pixels. Returns false if it can't become that high. The glyphs stay
@@ -278,7 +282,7 @@ glm::ivec2 GlyphAtlas::ReserveSpace(const glm::ivec2& size) {
     if (!fitsInRow) StartNewRow();
     if (!TryMakeTextureHigherThan(nextPosition_.y + size.y)) {
         StartNewTexture();
-        return ReserveSpace(size);  // always fits into the empty texture, see Render()
+        return ReserveSpace(size);  // always fits into the empty texture, see RenderToTexture()
     }
     const glm::ivec2 position = nextPosition_;
     nextPosition_.x += size.x + 1;

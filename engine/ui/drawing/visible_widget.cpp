@@ -27,7 +27,7 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
 
 // What the widgets of an object inherit from its parent objects.
 struct VisibleWidget::InheritedState {
-    Widget* nearestWidget = nullptr;  // of the parent or, if that has none, of the nearest object around it
+    Widget* parentWidget = nullptr;  // of the parent or, if that has none, of the nearest object around it
     int depth = 0;
     float alpha = 1;
     glm::vec2 buttonOffset{0, 0};
@@ -71,7 +71,7 @@ struct VisibleWidget::InheritedState {
     // what the object's children inherit. The area isn't clipped by a panel on its own object.
     VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
                                      std::size_t index) const {
-        return {.widget = childState.nearestWidget,
+        return {.widget = childState.parentWidget,
                 .touchArea = &area,
                 .drawOrder = {childState.depth, index},
                 .tint = {},
@@ -135,7 +135,7 @@ VisibleWidget::InheritedState VisibleWidget::AddOwnWidgetsAndMakeChildState(
     for (const auto& component : object.Components()) {
         auto* widget = dynamic_cast<Widget*>(component.get());
         if (!widget) continue;
-        widget->UpdateLayout(objectState.nearestWidget);
+        widget->UpdateLayout(objectState.parentWidget);
         if (!firstWidget) firstWidget = widget;
         if (!widget->IsRunning()) continue;
         if (!hasRunningWidget) childState.InheritFrom(*widget);
@@ -143,7 +143,7 @@ VisibleWidget::InheritedState VisibleWidget::AddOwnWidgetsAndMakeChildState(
         if (isLayerVisible)
             visible.push_back(objectState.MakeWidgetEntry(*widget, buttonTint, visible.size()));
     }
-    if (firstWidget) childState.nearestWidget = firstWidget;
+    if (firstWidget) childState.parentWidget = firstWidget;
     return childState;
 }
 

@@ -252,31 +252,31 @@ TEST(AudioOutputTest, TheDeviceIsClosedBeforeTheProcessExits) {
 // played in a loop, and one that fades out.
 TEST(SoundTest, CompressionIsInaudible) {
     constexpr int kRate = 32000, kFrequency = 440;
-    for (const int channels : {1, 2})
+    for (const int channelCount : {1, 2})
         for (const bool fadesOut : {false, true}) {
             const auto sampleAt = [&](double seconds) {
                 const double amplitude = fadesOut ? 8000 * std::exp(-12 * seconds) : 8000;
                 return amplitude * std::sin(seconds * kFrequency * 2 * std::numbers::pi);
             };
             std::vector<std::int16_t> samples;
-            for (int i = 0; i < kRate * channels; ++i)
+            for (int i = 0; i < kRate * channelCount; ++i)
                 samples.push_back(
-                    static_cast<std::int16_t>(sampleAt(static_cast<double>(i / channels) / kRate)));
-            const std::string bytes = Sound("beep", kRate, channels, samples).Write();
+                    static_cast<std::int16_t>(sampleAt(static_cast<double>(i / channelCount) / kRate)));
+            const std::string bytes = Sound("beep", kRate, channelCount, samples).Write();
             EXPECT_LT(bytes.size(), samples.size() / 3);
             const auto sound = Sound::Read(bytes);
             EXPECT_EQ(sound->name, "beep");
-            EXPECT_EQ(sound->channels, channels);
+            EXPECT_EQ(sound->channelCount, channelCount);
             EXPECT_NEAR(sound->Seconds(), 1, 1e-3);
             const auto decoded = sound->Samples();
-            ASSERT_EQ(decoded.size(), static_cast<std::size_t>(sound->rate * channels));
+            ASSERT_EQ(decoded.size(), static_cast<std::size_t>(sound->rate * channelCount));
             double largestError = 0;
             for (std::size_t i = 0; i < decoded.size(); ++i) {
                 const double seconds =
-                    static_cast<double>(i / static_cast<std::size_t>(channels)) / sound->rate;
+                    static_cast<double>(i / static_cast<std::size_t>(channelCount)) / sound->rate;
                 largestError = std::max(largestError, std::abs(decoded[i] - sampleAt(seconds)));
             }
-            EXPECT_LT(largestError, 800) << channels << " channels, fades out: " << fadesOut;
+            EXPECT_LT(largestError, 800) << channelCount << " channels, fades out: " << fadesOut;
             if (fadesOut) EXPECT_LT(std::abs(decoded.back()), 30);
             for (std::size_t length = 0; length < bytes.size(); length += 997)
                 EXPECT_THROW(Sound::Read(std::string_view(bytes).substr(0, length)), CorruptDataError);

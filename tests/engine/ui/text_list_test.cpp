@@ -52,8 +52,8 @@ TEST(TextListTest, OnlyLinesAtTheScrollPositionAreShown) {
     EXPECT_EQ(otherList->label->text, "");
 }
 
-// Letters are a whole number of pixels wide and high. Therefore their size in units is a little different on
-// each screen, and lines break at other words.
+// Characters are a whole number of pixels wide and high. Therefore their size in units is a little different
+// on each screen, and lines break at other words.
 TEST(TextListTest, TheNewestLineIsVisibleOnEveryScreen) {
     TestApp app;
     const auto sources = tools::MakeSourceBundle("content");
