@@ -9,7 +9,7 @@
 #include "app/map_picture.h"
 #include "app/packed_content.h"
 #include "app/z_fighting.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 namespace {
 
@@ -66,7 +66,7 @@ int main(int argc, char** argv) {
             PrintReport(map, report);
             PrintZFighting(maps::FindZFighting(packedContent, map));
             SaveVisibilityPicture({packedContent, map}, report, pictureFolder / (map + ".png"));
-            engine::ProcessState::ResetAll();
+            engine::GlobalObjects::ResetAll();
         }
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

@@ -29,7 +29,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
 #include "engine/core/files.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 #include "engine/physics/collider.h"
 #include "engine/scene/world.h"
@@ -333,7 +333,7 @@ void PlayMatches(const fs::path& packedContent, const std::string& map, int matc
     Statistics statistics;
     for (int seed = 1; seed <= matchCount; ++seed) {
         const Result result = Match(packedContent, map, static_cast<std::uint32_t>(seed)).Play();
-        ProcessState::ResetAll();  // the game's global objects still refer to this match
+        GlobalObjects::ResetAll();  // the game's global objects still refer to this match
         std::printf("%s %d: %d to %d in %.0f s\n", map.c_str(), seed, result.redScore, result.blueScore,
                     result.seconds);
         std::fflush(stdout);

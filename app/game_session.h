@@ -15,7 +15,7 @@
 #include "engine/application/program.h"
 #include "engine/assets/scene_load.h"
 #include "engine/assets/settings.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 // Tells the game where its content, its player's files and its servers are. Call this before the world is
 // created.
@@ -60,7 +60,7 @@ public:
     }
     ~GameSession() {
         program_.reset();
-        engine::ProcessState::ResetAll();
+        engine::GlobalObjects::ResetAll();
     }
     engine::Program& Program() { return *program_; }
 

@@ -41,7 +41,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/scene.h"
 #include "engine/core/files.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 #include "engine/navigation/navigation.h"
@@ -912,7 +912,7 @@ void SimulateRaids(const fs::path& packedContent, int raidCount, int playerCount
     for (int seed = 1; seed <= raidCount; ++seed) {
         const Result result =
             Raid(packedContent, static_cast<std::uint32_t>(seed), playerCount, difficulty).Play();
-        ProcessState::ResetAll();  // the game's global objects still refer to this raid
+        GlobalObjects::ResetAll();  // the game's global objects still refer to this raid
         wonRaidCount += result.isWon;
         deathCount += result.deaths;
         totalSeconds += result.seconds;

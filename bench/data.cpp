@@ -20,7 +20,7 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/manifest.h"
 #include "engine/core/files.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/net/http.h"
 #include "engine/scene/world.h"
 #include "tools/pack.h"
@@ -65,7 +65,7 @@ void ParseTables(benchmark::State& state) {
     const auto& tables = AllTables();
     for (auto _ : state) {
         state.PauseTiming();
-        engine::ProcessState::ResetGame();  // a starting game has no older tables to replace
+        engine::GlobalObjects::ResetGame();  // a starting game has no older tables to replace
         state.ResumeTiming();
         for (const auto& table : tables) table.file.OnHandleDownloadData(table.json);
     }
@@ -161,7 +161,7 @@ public:
             [this](const engine::HttpRequest& request) { return HandleRequest(request); });
     }
     ~MockBundleServer() {
-        engine::ProcessState::ResetAll();
+        engine::GlobalObjects::ResetAll();
         fs::remove_all(clientFolder_);
     }
 

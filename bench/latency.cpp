@@ -5,7 +5,7 @@
 
 #include "engine/application/application.h"
 #include "engine/application/program.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/input/controls.h"
 #include "engine/ui/sprite.h"
 
@@ -45,7 +45,7 @@ void MeasureInWindow(benchmark::State& state, Function&& function) {
         program.RunFrame();
         for (auto _ : state) function(program, *sprite);
     }
-    ProcessState::ResetAll();  // the next measurement begins like a new process
+    GlobalObjects::ResetAll();  // the next measurement begins like a new process
 }
 
 // Measures the time from a mouse movement to the end of the first frame that shows the movement.

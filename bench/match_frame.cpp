@@ -14,8 +14,8 @@
 #include "engine/assets/scene.h"
 #include "engine/assets/template.h"
 #include "engine/core/files.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/maths.h"
-#include "engine/core/process_state.h"
 #include "engine/render/camera.h"
 #include "engine/render/draw_list.h"
 #include "engine/render/gpu_resources.h"
@@ -215,7 +215,7 @@ void DrawMatch(benchmark::State& state, const char* map, int qualityLevel) {
         DrawUntilLightIsBaked(match);
         for (auto _ : state) match.Draw();
     }  // ends the match, because ResetAll() destroys objects that the match uses
-    ProcessState::ResetAll();
+    GlobalObjects::ResetAll();
 }
 
 // ---- the baseline ----
@@ -409,7 +409,7 @@ void DrawMatchBaseline(benchmark::State& state, const char* map) {
         std::size_t next = 0;
         for (auto _ : state) renderer.DrawAndWait(recording.frames[next++ % recording.frames.size()], target);
     }
-    ProcessState::ResetAll();
+    GlobalObjects::ResetAll();
 }
 
 // ---- registration ----

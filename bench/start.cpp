@@ -115,7 +115,7 @@ template <Server server>
 void DownloadFiles(benchmark::State& state) {
     const TestServers& servers = TestServers::Instance();
     for (auto _ : state) DownloadAllFiles(UrlOf(server), servers.files);
-    ProcessState::ResetAll();  // closes the connections, so that the next measurement opens new ones
+    GlobalObjects::ResetAll();  // closes the connections, so that the next measurement opens new ones
 }
 BENCHMARK(DownloadFiles<Server::Distant>)
     ->Name("cold start, download only")

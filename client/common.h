@@ -9,7 +9,7 @@
 #include "client/net/hub.h"
 #include "client/net/protocol/base_protocol.h"
 #include "engine/common.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 #include "engine/ui/sprite.h"

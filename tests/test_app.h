@@ -11,7 +11,7 @@
 #include <gtest/gtest.h>
 
 #include "engine/assets/template.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/input/controls.h"
 #include "engine/render/screen.h"
 #include "engine/scene/world.h"
@@ -33,7 +33,7 @@ public:
     }
     ~TestApp() {
         for (const auto& line : log) ADD_FAILURE() << "in the log: " << line;
-        ProcessState::ResetAll();
+        GlobalObjects::ResetAll();
     }
 
     // Empties the log and returns its lines. The test fails if a callback has thrown an exception.

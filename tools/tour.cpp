@@ -463,9 +463,9 @@ void Tour::ClickIfPossible(const std::string& objectName, double timeout) {
 // Moves the pressed mouse in short steps, one in each frame, as a hand does. All lengths are in pixels.
 void Tour::DragMouse(const glm::vec2& from, const glm::vec2& distance) {
     constexpr float kPixelsPerMove = 15;
-    const int moveCount = static_cast<int>(glm::length(distance) / kPixelsPerMove);
-    for (int i = 1; i <= moveCount; ++i) {
-        const glm::vec2 offset = distance * static_cast<float>(i) / static_cast<float>(moveCount);
+    const int transformVersion = static_cast<int>(glm::length(distance) / kPixelsPerMove);
+    for (int i = 1; i <= transformVersion; ++i) {
+        const glm::vec2 offset = distance * static_cast<float>(i) / static_cast<float>(transformVersion);
         PushMousePosition(program(), from + offset);
         RunFrame();
     }

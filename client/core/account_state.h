@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <utility>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 class AccountState {
 public:
@@ -19,14 +19,14 @@ public:
     static T& Of() {
         using Deleter = std::conditional_t<std::is_base_of_v<engine::Object, T>, engine::OwnedDeleter,
                                            std::default_delete<T>>;
-        std::shared_ptr<void>& instance = engine::ProcessState::Get<AccountState>()._instances[typeid(T)];
+        std::shared_ptr<void>& instance = engine::GlobalObjects::Get<AccountState>()._instances[typeid(T)];
         if (!instance) instance = std::shared_ptr<T>(new T(), Deleter());
         return *static_cast<T*>(instance.get());
     }
 
     // Deletes all instances. The map is emptied first: a destructor may call Of(), which would otherwise
     // change the map while its instances are being deleted.
-    static void Clear() { std::exchange(engine::ProcessState::Get<AccountState>()._instances, {}); }
+    static void Clear() { std::exchange(engine::GlobalObjects::Get<AccountState>()._instances, {}); }
 
 private:
     std::unordered_map<std::type_index, std::shared_ptr<void>> _instances;

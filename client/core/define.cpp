@@ -11,11 +11,11 @@
 #include "client/world/sound/audio_mixer_manager.h"
 #include "client/world/sound/qiv_audio_mixer.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 #include "engine/scene/world.h"
 
-using engine::ProcessState;
+using engine::GlobalObjects;
 using engine::Ref;
 
 struct Define::State : engine::Object {
@@ -29,7 +29,7 @@ struct Define::State : engine::Object {
     bool isNewMail = false;
 };
 
-Define::State& Define::Instance() { return ProcessState::Get<State>(); }
+Define::State& Define::Instance() { return GlobalObjects::Get<State>(); }
 
 namespace {
 
@@ -73,16 +73,16 @@ Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
 
 // ---- managers that aren't components: created at the first call ----
 
-::EffectManager& Define::EffectManager() { return ProcessState::Get<::EffectManager>(); }
+::EffectManager& Define::EffectManager() { return GlobalObjects::Get<::EffectManager>(); }
 
 // Third-person models: characters, weapons and zombies as other players see them.
-::QivGVModelFactory& Define::QivGVModelFactory() { return ProcessState::Get<::QivGVModelFactory>(); }
+::QivGVModelFactory& Define::QivGVModelFactory() { return GlobalObjects::Get<::QivGVModelFactory>(); }
 
 // First-person models: the player's own arms and weapons.
-::QivPVModelFactory& Define::QivPVModelFactory() { return ProcessState::Get<::QivPVModelFactory>(); }
+::QivPVModelFactory& Define::QivPVModelFactory() { return GlobalObjects::Get<::QivPVModelFactory>(); }
 
-TextureManager& Define::TextureMgr() { return ProcessState::Get<TextureManager>(); }
-::SoundMgr& Define::SoundMgr() { return ProcessState::Get<::SoundMgr>(); }
+TextureManager& Define::TextureMgr() { return GlobalObjects::Get<TextureManager>(); }
+::SoundMgr& Define::SoundMgr() { return GlobalObjects::Get<::SoundMgr>(); }
 
 // ---- the loader of assets: created by the boot scene, which chooses its type ----
 

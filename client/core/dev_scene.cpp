@@ -11,7 +11,7 @@
 #include "client/hud/nhud_talk.h"
 #include "client/login/options/game_option.h"
 #include "client/net/manager.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -53,9 +53,9 @@ struct CurrentDevScene {
 
 }  // namespace
 
-Ref<DevScene> DevScene::instance() { return ProcessState::Get<CurrentDevScene>().scene; }
+Ref<DevScene> DevScene::instance() { return GlobalObjects::Get<CurrentDevScene>().scene; }
 
-void DevScene::OnCreated() { ProcessState::Get<CurrentDevScene>().scene = this; }
+void DevScene::OnCreated() { GlobalObjects::Get<CurrentDevScene>().scene = this; }
 
 // Returns the entry of a page in this scene's list of pages. Null if the scene doesn't have the page.
 const ContentsInfo* DevScene::FindPage(eLoadContents pageId) const {

@@ -85,7 +85,7 @@ void ResetGameState() {
     const PlayerChoices choices = CurrentChoices();
     const auto client = Define::QivClient();
     DestroyPersistentObjects();
-    ProcessState::ResetGame();
+    GlobalObjects::ResetGame();
     client->CreateManagers();  // the old ones were deleted by the reset
     GameOption::Init();
     RestoreChoices(choices);

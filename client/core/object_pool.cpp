@@ -6,13 +6,13 @@
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
 #include "engine/assets/template.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using namespace engine;
 
 struct ObjectPoolMgr::State {
     std::map<std::string, ObjectPool> Pool;
-    static auto& Pools() { return ProcessState::Get<State>().Pool; }
+    static auto& Pools() { return GlobalObjects::Get<State>().Pool; }
 };
 
 // Adds hidden copies of an asset to its pool. Does nothing if there is no such asset.

@@ -10,7 +10,7 @@
 #include "engine/application/application.h"
 #include "engine/assets/bundle_cache.h"
 #include "engine/assets/manifest.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/net/http.h"
 
 namespace AssetBundles {
@@ -55,7 +55,7 @@ struct AssetBundleManager::State : engine::Object {
 
 namespace {
 
-AssetBundleManager::State& BundleState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
+AssetBundleManager::State& BundleState() { return engine::GlobalObjects::Get<AssetBundleManager::State>(); }
 
 // Remembers whether the server could be reached. ShouldRetry() only gives up on a bundle if the server has
 // answered that it doesn't have the bundle.

@@ -20,8 +20,8 @@
 #include "engine/assets/bundle.h"
 #include "engine/assets/manifest.h"
 #include "engine/core/date.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/json_path.h"
-#include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/net/http.h"
 
@@ -237,13 +237,13 @@ BundlePatcher::Files BundlePatcher::StartupFiles() {
 }
 
 void BundlePatcher::CreateBundlePatcher(eDataLoaderType type) {
-    auto& patcher = engine::ProcessState::Get<PatcherInstance>().patcher;
+    auto& patcher = engine::GlobalObjects::Get<PatcherInstance>().patcher;
     if (type == eDataLoaderType::Streaming) patcher.reset(new BundlePatcher);
     if (type == eDataLoaderType::Predownload) patcher.reset(new DownloadedBundlePatcher);
 }
 
 BundlePatcher* BundlePatcher::Instance() {
-    return engine::ProcessState::Get<PatcherInstance>().patcher.get();
+    return engine::GlobalObjects::Get<PatcherInstance>().patcher.get();
 }
 
 // Shows the progress of the patch scene. The progress bar never moves back.

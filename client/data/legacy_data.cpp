@@ -2,7 +2,7 @@
 
 #include "engine/assets/bundle.h"
 #include "engine/assets/texture.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -34,7 +34,7 @@ std::shared_ptr<Texture> FindIcon(const std::string& name) { return Bundle::Buil
 
 // ---- weapons and the shop ----
 
-CSVData& CSVData::Instance() { return ProcessState::Get<CSVData>(); }
+CSVData& CSVData::Instance() { return GlobalObjects::Get<CSVData>(); }
 
 void CSVData::InitShopList() {
     std::erase_if(FakeShopList, [](const Record& record) { return ColumnAsNumber(record, "Use") == 0; });
@@ -80,12 +80,12 @@ std::string CSVData::GetLobbyWeaponIcon(int weaponIndex) const {
 
 // ---- bundles ----
 
-const CSVBundleInfo::RootObject& CSVBundleInfo::BundleInfo() { return ProcessState::Get<RootObject>(); }
+const CSVBundleInfo::RootObject& CSVBundleInfo::BundleInfo() { return GlobalObjects::Get<RootObject>(); }
 
 const CSVBundleInfo::RootObject& CSVBundleInfo::GetBundleInfo(std::string_view text) {
     RootObject bundles;
     bundles.Read(text);  // throws an exception if the text is damaged; then the old data stay
-    RootObject& current = ProcessState::Get<RootObject>();
+    RootObject& current = GlobalObjects::Get<RootObject>();
     current = std::move(bundles);
     return current;
 }
@@ -113,7 +113,7 @@ struct CharacterTable {
 }  // namespace
 
 std::map<int, CharacterProperties>& CharacterPropertieMgr::_characterProperMap() {
-    return ProcessState::Get<CharacterTable>().characters;
+    return GlobalObjects::Get<CharacterTable>().characters;
 }
 
 const CharacterProperties* CharacterPropertieMgr::GetCharacterProper(int index) {

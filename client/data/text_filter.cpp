@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "client/data/tables/slang_words.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 
 namespace TextFilter {
@@ -11,7 +11,7 @@ namespace TextFilter {
 SlangFilter::SlangFilter() : _charactorValidateRangeDataList{{'0', '9'}, {'a', 'z'}, {'A', 'Z'}} {}
 
 // Returns the filter for banned words, which the whole game shares.
-SlangFilter& SlangFilter::Instance() { return engine::ProcessState::Get<SlangFilter>(); }
+SlangFilter& SlangFilter::Instance() { return engine::GlobalObjects::Get<SlangFilter>(); }
 
 // Replaces each character of a banned word by an asterisk. Capital and small letters count as equal.
 std::string SlangFilter::ChatFiltering(const std::string& original) const {

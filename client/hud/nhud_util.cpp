@@ -11,8 +11,8 @@
 #include "client/player/assist_collider.h"
 #include "client/player/game_player.h"
 #include "client/player/remote/game_3rd_player.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/maths.h"
-#include "engine/core/process_state.h"
 #include "engine/physics/casts.h"
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
@@ -74,8 +74,8 @@ Hit CastRayThroughCrossHair(float maxDistance) {
 
 }  // namespace
 
-Ref<NHUDUtil> NHUDUtil::instance() { return ProcessState::Get<CurrentUtil>().util; }
-void NHUDUtil::OnCreated() { ProcessState::Get<CurrentUtil>().util = this; }
+Ref<NHUDUtil> NHUDUtil::instance() { return GlobalObjects::Get<CurrentUtil>().util; }
+void NHUDUtil::OnCreated() { GlobalObjects::Get<CurrentUtil>().util = this; }
 void NHUDUtil::Init() { _isAssistEnabled = true; }
 
 // Sniper rifles have no cross-hair until the player looks through the scope.

@@ -32,7 +32,7 @@
 #include "client/social/clan/my_clan_info.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -147,7 +147,7 @@ void RequestPackages() {
 
 }  // namespace
 
-Ref<ChannelListUi> ChannelListUi::instance() { return ProcessState::Get<ShownChannelList>().page; }
+Ref<ChannelListUi> ChannelListUi::instance() { return GlobalObjects::Get<ShownChannelList>().page; }
 
 // ---- a row of the list ----
 
@@ -170,7 +170,7 @@ void ChannelElement::OnClick_ConnectBtn() {
 
 // Makes the page buttons call ShowPage(). The list stays hidden until there are channels to show.
 void ChannelListUi::OnCreated() {
-    ProcessState::Get<ShownChannelList>().page = this;
+    GlobalObjects::Get<ShownChannelList>().page = this;
     NotificationManager::SetCurrent(notificationManager);
     _pages->onPage = {this, &ChannelListUi::ShowPage};
     goRoot->SetActive(false);

@@ -5,7 +5,7 @@
 #include "client/net/hub.h"
 #include "client/net/protocol/lobby_protocol.h"
 #include "client/net/push_handlers.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using QivServerCommon::LobbyProtocol::SYNC_CHANNEL_USERINFO;
 using QivServerCommon::LobbyProtocol::SYNC_CHANNEL_USERLIST;
@@ -21,7 +21,7 @@ std::unordered_map<std::string, ChannelUserList::QivUserInfo>& Users() {
     struct State {
         std::unordered_map<std::string, ChannelUserList::QivUserInfo> users;
     };
-    return engine::ProcessState::Get<State>().users;
+    return engine::GlobalObjects::Get<State>().users;
 }
 
 }  // namespace

@@ -129,7 +129,7 @@ struct LobbyScene::State {
         for (const Page& page : kPages)
             pages.push_back({page.openEvent, page.contentsKey, page.background, page.btnName, page.stringID});
     }
-    static State& Instance() { return ProcessState::Get<State>(); }
+    static State& Instance() { return GlobalObjects::Get<State>(); }
 };
 
 // What the lobby remembers for the marks on its menu buttons. A mark tells the player that the button's page

@@ -4,7 +4,7 @@
 #include "client/data/text_filter.h"
 #include "client/data/text_ids.h"
 #include "client/lobby/lobby_scene.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -28,7 +28,7 @@ constexpr int kLettersAndDigitsOnly = 100718;
 // only after ShowChangePopup() was called.
 struct NameRequest {
     NickNamePopup::OnNameChosen _nextSequence;
-    static NameRequest& Instance() { return ProcessState::Get<NameRequest>(); }
+    static NameRequest& Instance() { return GlobalObjects::Get<NameRequest>(); }
 };
 
 // Returns the text id of the rule that a nickname breaks, or 0 if the nickname is allowed.

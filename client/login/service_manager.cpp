@@ -32,7 +32,7 @@ FIELDS(IPLocation, void, ip, country, cc)
 
 }  // namespace
 
-std::string& ServiceManager::ConfigHost() { return ProcessState::GetPersistent<ServiceUrls>().config; }
+std::string& ServiceManager::ConfigHost() { return GlobalObjects::GetPersistent<ServiceUrls>().config; }
 
 void ServiceManager::Init() {
     QivSignalR::Manager::AddConnectAddress(QivSignalR::eConnectAddressType::auth, "auth_server",
@@ -98,7 +98,7 @@ void ServiceManager::ClearRegionData() {
 }
 
 std::string& ServiceManager::GeoLocationUrl() {
-    return ProcessState::GetPersistent<ServiceUrls>().geoLocation;
+    return GlobalObjects::GetPersistent<ServiceUrls>().geoLocation;
 }
 
 std::string ServiceManager::GetServiceRegionWithCC(const std::string& cc) {

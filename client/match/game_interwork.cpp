@@ -13,7 +13,7 @@
 #include "client/net/protocol/zombie_raid_protocol.h"
 #include "client/player/game_player.h"
 #include "client/player/weapons/game_weapon_slot_mgr.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using namespace QivServerCommon::GameProtocol;
 using QivSignalR::eHubType;
@@ -38,7 +38,7 @@ struct AnswerHandlers : engine::Object {
     engine::Handler<int, int, std::int64_t> onLifeChange;
     engine::Handler<int, int, int> onRevival;
 
-    static AnswerHandlers& Instance() { return engine::ProcessState::Get<AnswerHandlers>(); }
+    static AnswerHandlers& Instance() { return engine::GlobalObjects::Get<AnswerHandlers>(); }
 
     void OnJoinAnswer(const ANS_LOGIN& answer) {
         if (answer.loginResult)

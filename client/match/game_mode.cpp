@@ -27,7 +27,7 @@
 #include "client/world/map/drop_item_element.h"
 #include "client/world/map/interact_item_element.h"
 #include "client/world/map/world_object_mgr.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/render/camera.h"
 #include "engine/scene/world.h"
 
@@ -45,13 +45,13 @@ GameMode::GameMode() = default;
 GameMode::~GameMode() = default;
 
 std::map<std::string, GameMode::PlayerData>& GameMode::playerDatas() {
-    return ProcessState::Get<State>().playerDatas;
+    return GlobalObjects::Get<State>().playerDatas;
 }
 std::map<std::string, std::vector<int>>& GameMode::sPlayRoomUserList() {
-    return ProcessState::Get<State>().sPlayRoomUserList;
+    return GlobalObjects::Get<State>().sPlayRoomUserList;
 }
 std::unique_ptr<QivServerCommon::GameProtocol::SYNC_GAME_END>& GameMode::sync_game_end() {
-    return ProcessState::Get<State>().sync_game_end;
+    return GlobalObjects::Get<State>().sync_game_end;
 }
 
 // ---- the players' equipment ----

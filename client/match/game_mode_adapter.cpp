@@ -5,10 +5,10 @@
 #include "client/match/game_mode_ai_td.h"
 #include "client/match/team_modes.h"
 #include "client/net/protocol/round_protocol.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 // Returns the only adapter, which owns the game mode of the running match.
-GameModeAdapter& GameModeAdapter::Instance() { return engine::ProcessState::Get<GameModeAdapter>(); }
+GameModeAdapter& GameModeAdapter::Instance() { return engine::GlobalObjects::Get<GameModeAdapter>(); }
 
 GameModeAdapter::GameModeAdapter() = default;
 GameModeAdapter::~GameModeAdapter() = default;

@@ -16,7 +16,7 @@
 #include "client/match/game_mode_adapter.h"
 #include "client/match/ingame_loader.h"
 #include "engine/assets/scene.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 #include "engine/render/window.h"
@@ -45,14 +45,14 @@ bool IsBakingMapLight() { return Window::instance && Window::instance->IsBakingL
 }  // namespace
 
 bool InGameLoadingScene::IsShown() {
-    const auto& scene = ProcessState::Get<CurrentLoadingScene>().scene;
+    const auto& scene = GlobalObjects::Get<CurrentLoadingScene>().scene;
     return scene && !scene->_isFadingOut;
 }
 
 // Shows the map's name and a tip. The map's picture is invisible until it is downloaded. If the map isn't in
 // the map table, nothing is shown, and OnStart() makes the player leave the match.
 void InGameLoadingScene::OnCreated() {
-    ProcessState::Get<CurrentLoadingScene>().scene = this;
+    GlobalObjects::Get<CurrentLoadingScene>().scene = this;
     LoadingImageTexture->alpha = 0;
     const int mapIndex = GameRoom::currentRoomInfo().MapID();
     const auto* mapTable = GameData::getMapInfoTable();

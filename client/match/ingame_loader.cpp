@@ -20,7 +20,7 @@
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_pv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 #include "engine/ui/ui.h"
@@ -39,7 +39,7 @@ void AddIfMissing(std::vector<T>& list, const T& value) {
 
 }  // namespace
 
-IngameLoader& IngameLoader::Instance() { return ProcessState::Get<IngameLoader>(); }
+IngameLoader& IngameLoader::Instance() { return GlobalObjects::Get<IngameLoader>(); }
 
 void IngameLoader::StartLoading(eModeIndex mode, const QivData::MapInfoTable::Info& mapInfo) {
     // The waiting room accepted clicks only on its cancel button. That restriction ends here.

@@ -3,7 +3,7 @@
 
 #include "client/core/qiv_client.h"
 #include "client/net/protocol/mode_index.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 struct LastMatch {
     QivClient::ExitGameReason reason = QivClient::eReaonExit_Max;  // eReaonExit_Max: no match was played
@@ -11,5 +11,5 @@ struct LastMatch {
     int reachedStage = 0;  // the stage of a raid that the players reached
     int stageCount = 0;    // all stages of that raid
 
-    static LastMatch& Instance() { return engine::ProcessState::Get<LastMatch>(); }
+    static LastMatch& Instance() { return engine::GlobalObjects::Get<LastMatch>(); }
 };

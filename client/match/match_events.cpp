@@ -1,5 +1,5 @@
 #include "client/match/match_events.h"
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
-MatchEvents& MatchEvents::Instance() { return engine::ProcessState::Get<MatchEvents>(); }
+MatchEvents& MatchEvents::Instance() { return engine::GlobalObjects::Get<MatchEvents>(); }

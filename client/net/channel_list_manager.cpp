@@ -5,12 +5,14 @@
 
 #include "client/core/qiv_log.h"
 #include "client/net/manager.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using QivSignalR::eConnectAddressType;
 using QivSignalR::Manager;
 
-ChannelListManager& ChannelListManager::Instance() { return engine::ProcessState::Get<ChannelListManager>(); }
+ChannelListManager& ChannelListManager::Instance() {
+    return engine::GlobalObjects::Get<ChannelListManager>();
+}
 
 void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { chList = list; }
 

@@ -18,7 +18,7 @@
 #include "client/net/game_hub.h"
 #include "client/net/lobby_hub.h"
 #include "client/net/protocol/return_type.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/world.h"
 
 namespace QivSignalR {
@@ -194,7 +194,7 @@ struct Manager::State : engine::Object {
 };
 
 namespace {
-Manager::State& ManagerState() { return engine::ProcessState::Get<Manager::State>(); }
+Manager::State& ManagerState() { return engine::GlobalObjects::Get<Manager::State>(); }
 }  // namespace
 
 // Creates the hubs, through which the client talks to the servers: there is one for each of their services,

@@ -5,7 +5,7 @@
 #include "client/login/native_bridge.h"
 #include "client/login/platform/platform_dependency.h"
 #include "client/net/latency_listener.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -20,13 +20,13 @@ struct CurrentObserver {
 }  // namespace
 
 engine::Ref<NetworkStatusObserver> NetworkStatusObserver::Instance() {
-    return engine::ProcessState::Get<CurrentObserver>().observer;
+    return engine::GlobalObjects::Get<CurrentObserver>().observer;
 }
 
 // Makes this the only observer, keeps it when the scene changes, and starts to report the status each second
 // and whenever the device changes the network.
 void NetworkStatusObserver::Initialize() {
-    auto& current = engine::ProcessState::Get<CurrentObserver>().observer;
+    auto& current = engine::GlobalObjects::Get<CurrentObserver>().observer;
     if (current && current != this) engine::Destroy(&current->Owner());
     current = this;
     engine::KeepAcrossScenes(&Owner());

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -39,14 +39,14 @@ struct ActiveComponents : Object {
 }  // namespace
 
 void AnimationComponent::OnActivated() {
-    auto& active = ProcessState::GetPersistent<ActiveComponents>();
+    auto& active = GlobalObjects::GetPersistent<ActiveComponents>();
     World::current->onAnimate.Add(Handler<>(&active, &ActiveComponents::Update));
     active.componentsByPhase[static_cast<std::size_t>(phase_)].push_back(this);
 }
 
 void AnimationComponent::OnDeactivated() {
     auto& components =
-        ProcessState::GetPersistent<ActiveComponents>().componentsByPhase[static_cast<std::size_t>(phase_)];
+        GlobalObjects::GetPersistent<ActiveComponents>().componentsByPhase[static_cast<std::size_t>(phase_)];
     std::replace(components.begin(), components.end(), this, static_cast<AnimationComponent*>(nullptr));
 }
 

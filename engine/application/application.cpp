@@ -6,7 +6,7 @@
 
 #include "engine/assets/settings.h"
 #include "engine/core/cipher.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 
@@ -33,7 +33,7 @@ bool IsWebAddress(const std::string& url) {
 
 }  // namespace
 
-Application& Application::Instance() { return ProcessState::GetPersistent<Application>(); }
+Application& Application::Instance() { return GlobalObjects::GetPersistent<Application>(); }
 
 std::string Application::DeviceId() {
     constexpr auto kKey = "deviceId";

@@ -1,8 +1,8 @@
 #include "engine/assets/scene_load.h"
 
 #include "engine/assets/bundle.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/main_thread.h"
-#include "engine/core/process_state.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -30,11 +30,11 @@ std::shared_ptr<SceneLoad> SceneLoad::Begin(const std::string& name) {
         World::current->Log(nullptr, "no such scene: " + name);
         return nullptr;
     }
-    const int number = ++ProcessState::GetPersistent<LatestLoad>().number;
+    const int number = ++GlobalObjects::GetPersistent<LatestLoad>().number;
     return std::shared_ptr<SceneLoad>(new SceneLoad(std::move(scene), number));
 }
 
-bool SceneLoad::IsLatest() const { return number_ == ProcessState::GetPersistent<LatestLoad>().number; }
+bool SceneLoad::IsLatest() const { return number_ == GlobalObjects::GetPersistent<LatestLoad>().number; }
 
 void SceneLoad::Activate() {
     if (isActivated_ || !IsLatest()) return;

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "engine/audio/audio_source.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/world.h"
 
 namespace engine {
@@ -106,7 +106,7 @@ bool CanStartSound(const std::shared_ptr<const Sound>& sound) {
 
 }  // namespace
 
-AudioMixer& AudioMixer::Instance() { return ProcessState::GetPersistent<AudioMixer>(); }
+AudioMixer& AudioMixer::Instance() { return GlobalObjects::GetPersistent<AudioMixer>(); }
 
 // Updates the source in each frame from now on, until none of its sounds is playing any more.
 void AudioMixer::Add(AudioSource& source) {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 namespace engine {
 
@@ -17,12 +17,12 @@ constexpr std::int64_t kDaysUntil1970 = 719162;  // since the year 1
 constexpr double kHalfDay = 43'200;              // seconds
 
 // The time at which a test has stopped the clock. This is a global atomic, because servers in the same
-// process read it on their own threads. Global state usually belongs to ProcessState, but that is destroyed
+// process read it on their own threads. Global state usually belongs to GlobalObjects, but that is destroyed
 // when the game ends, and the servers may run longer.
 constexpr std::int64_t kClockRuns = -1;
 std::atomic<std::int64_t> stoppedAt{kClockRuns};  // in ticks, see Date
 
-// Lets the clock run again when ProcessState::ResetAll() destroys this object, for example after a test.
+// Lets the clock run again when GlobalObjects::ResetAll() destroys this object, for example after a test.
 struct ClockReset {
     ~ClockReset() { stoppedAt = kClockRuns; }
 };
@@ -94,7 +94,7 @@ Date Date::UtcNow() {
 Date Date::LocalNow() { return UtcNow().ToLocal(); }
 
 void Date::SetFixedTime(const std::optional<Date>& utc) {
-    ProcessState::GetPersistent<ClockReset>();
+    GlobalObjects::GetPersistent<ClockReset>();
     stoppedAt = utc ? utc->ticks : kClockRuns;
 }
 

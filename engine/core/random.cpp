@@ -3,11 +3,11 @@
 #include <glm/geometric.hpp>
 
 #include "engine/core/date.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 namespace engine {
 
-Random& Random::Instance() { return ProcessState::GetPersistent<Random>(); }
+Random& Random::Instance() { return GlobalObjects::GetPersistent<Random>(); }
 
 Random::Random() : Random(static_cast<std::uint32_t>(Date::LocalNow().ticks)) {}
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 namespace engine {
 
@@ -14,7 +14,7 @@ bool Contains(const std::vector<int>& list, int value) {
 
 }  // namespace
 
-Controls& Controls::Instance() { return ProcessState::GetPersistent<Controls>(); }
+Controls& Controls::Instance() { return GlobalObjects::GetPersistent<Controls>(); }
 
 bool Controls::WasPressed(int key) const {
     const auto found = keys_.find(key);

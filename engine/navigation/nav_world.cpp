@@ -62,7 +62,7 @@ Aabb BoundsOf(const NavObstacle& obstacle) {
 
 // Cuts the boxes of all obstacles out of the mesh, unless nothing has changed since the last frame.
 void NavWorld::UpdateObstacles(NavMesh& mesh) {
-    const ObstacleVersion version{&mesh, Transform::TotalMoveCount(), obstacles.size()};
+    const ObstacleVersion version{&mesh, Transform::GlobalTransformVersion(), obstacles.size()};
     if (version == obstacleVersion_) return;
     obstacleVersion_ = version;
     std::vector<Aabb> boxes;

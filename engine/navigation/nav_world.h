@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/navigation/navigation.h"
 #include "engine/scene/world.h"
@@ -12,7 +12,7 @@ namespace engine {
 
 class NavWorld : public Object {
 public:
-    static NavWorld& Instance() { return ProcessState::GetPersistent<NavWorld>(); }
+    static NavWorld& Instance() { return GlobalObjects::GetPersistent<NavWorld>(); }
 
     std::vector<Ref<NavGround>> grounds;
     std::vector<Ref<NavObstacle>> obstacles;
@@ -35,7 +35,7 @@ private:
     // any object moves.
     struct ObstacleVersion {
         const NavMesh* mesh = nullptr;
-        unsigned moveCount = 0;  // Transform::TotalMoveCount()
+        unsigned transformVersion = 0;  // Transform::GlobalTransformVersion()
         std::size_t obstacleCount = 0;
         bool operator==(const ObstacleVersion&) const = default;
     };

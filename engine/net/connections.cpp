@@ -12,7 +12,7 @@
 #include <boost/beast/http.hpp>
 #include <boost/beast/websocket.hpp>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 
 namespace engine {
@@ -503,7 +503,7 @@ private:
 
 }  // namespace
 
-NetSettings& NetSettings::Instance() { return ProcessState::GetPersistent<NetSettings>(); }
+NetSettings& NetSettings::Instance() { return GlobalObjects::GetPersistent<NetSettings>(); }
 
 Task<> Pause(Milliseconds time) {
     asio::steady_timer timer(co_await asio::this_coro::executor, time);
@@ -674,7 +674,7 @@ std::shared_ptr<NetThread> NetThread::Instance() {
     struct SharedThread {
         std::shared_ptr<NetThread> thread = std::make_shared<NetThread>();
     };
-    return ProcessState::GetPersistent<SharedThread>().thread;
+    return GlobalObjects::GetPersistent<SharedThread>().thread;
 }
 
 NetThread::NetThread() {

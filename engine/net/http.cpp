@@ -6,8 +6,8 @@
 #include <optional>
 #include <unordered_map>
 
+#include "engine/core/global_objects.h"
 #include "engine/core/main_thread.h"
-#include "engine/core/process_state.h"
 #include "engine/net/connections.h"
 #include "engine/scene/world.h"
 
@@ -314,7 +314,8 @@ struct HttpClient : Object {
             const bool hasFailed = response.status == 0;
             if (hasFailed) LogFailure(url, response.error);
             handler(response);
-            if (!self) return;  // the handler has called ProcessState::ResetAll(), which destroys this client
+            if (!self)
+                return;  // the handler has called GlobalObjects::ResetAll(), which destroys this client
         }
     }
 
@@ -341,7 +342,7 @@ bool HttpResponse::IsNotFound() const {
 // Starts a download. The handler is called in a later frame, whether the download succeeds or fails. In
 // tests, a mock server answers instead.
 void Http::Get(HttpRequest request, Handler<const HttpResponse&> handler) {
-    auto& client = ProcessState::GetPersistent<HttpClient>();
+    auto& client = GlobalObjects::GetPersistent<HttpClient>();
     World::current->onFrameStart.Add({&client, &HttpClient::CallHandlers});
     const std::uint64_t id = ++client.lastId;
     client.pendingRequests[id] = {request.url, std::move(handler)};
@@ -352,12 +353,12 @@ void Http::Get(HttpRequest request, Handler<const HttpResponse&> handler) {
 }
 
 float Http::ProgressOfRunningDownloads() {
-    const auto& downloads = ProcessState::GetPersistent<HttpClient>().downloads;
+    const auto& downloads = GlobalObjects::GetPersistent<HttpClient>().downloads;
     return downloads ? downloads->ProgressOfRunningJobs() : 0;
 }
 
 void Http::SetMockServer(std::function<HttpResponse(const HttpRequest&)> mockServer) {
-    ProcessState::GetPersistent<HttpClient>().mockServer = std::move(mockServer);
+    GlobalObjects::GetPersistent<HttpClient>().mockServer = std::move(mockServer);
 }
 
 }  // namespace engine

@@ -9,8 +9,8 @@
 #include <array>
 #include <optional>
 
+#include "engine/core/global_objects.h"
 #include "engine/core/maths.h"
-#include "engine/core/process_state.h"
 #include "engine/physics/character_controller.h"
 #include "engine/scene/world.h"
 
@@ -275,7 +275,7 @@ Collider::~Collider() = default;
 void Collider::OnActivated() { PhysicsWorld::Instance().Add(*this); }
 void Collider::OnDeactivated() { PhysicsWorld::Instance().Remove(*this); }
 
-PhysicsWorld& PhysicsWorld::Instance() { return ProcessState::GetPersistent<PhysicsWorld>(); }
+PhysicsWorld& PhysicsWorld::Instance() { return GlobalObjects::GetPersistent<PhysicsWorld>(); }
 
 PhysicsWorld::PhysicsWorld() {
     gCalculateCombinedRestitutionCallback = &GreaterRestitution;
@@ -455,8 +455,8 @@ void PhysicsWorld::SimulateRigidBodies() {
 // Moves the colliders on these layers to where their objects are now. Returns early if they are up to date,
 // so that many casts in one frame stay fast.
 void PhysicsWorld::SyncTransforms(LayerMask layers) {
-    if (lastMoveCount_ != Transform::TotalMoveCount()) MarkAllLayersOutdated();
-    lastMoveCount_ = Transform::TotalMoveCount();
+    if (lastTransformVersion_ != Transform::GlobalTransformVersion()) MarkAllLayersOutdated();
+    lastTransformVersion_ = Transform::GlobalTransformVersion();
     const bool areSynced = (layers & ~syncedLayers_) == 0;
     if (areSynced) return;
     for (BulletCollider* collider : collidersToSync_)
@@ -470,12 +470,13 @@ void PhysicsWorld::UpdateCollider(BulletCollider& collider) {
     const SceneObject& object = collider.component.Owner();
     const ColliderShape shape = collider.component.Shape();
     const bool hasNewShape = shape != collider.shape;
-    const unsigned moveCount = object.MoveCount();  // also counts rotations and changes of scale
-    if (moveCount == collider.lastMoveCount && !hasNewShape) return;
+    const unsigned transformVersion =
+        object.TransformVersion();  // also counts rotations and changes of scale
+    if (transformVersion == collider.lastTransformVersion && !hasNewShape) return;
     const Pose& pose = object.WorldPose();
     if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.dimensions)) return;
 
-    collider.lastMoveCount = moveCount;
+    collider.lastTransformVersion = transformVersion;
     if (hasNewShape || pose.scale != collider.scale) {
         collider.shape = shape;
         collider.scale = pose.scale;
@@ -508,8 +509,8 @@ namespace {
 // If other code has moved the object since the last physics step, the body follows it.
 void MoveBodyToObject(BulletRigidBody& body) {
     const SceneObject& object = body.component.Owner();
-    if (object.MoveCount() == body.lastMoveCount) return;
-    body.lastMoveCount = object.MoveCount();
+    if (object.TransformVersion() == body.lastTransformVersion) return;
+    body.lastTransformVersion = object.TransformVersion();
     body.previousPose = body.latestPose = object.WorldPose();
     Pose pose = object.WorldPose();
     pose.position += pose.rotation * body.centreOfMass;
@@ -788,7 +789,7 @@ void PhysicsWorld::MoveObjectToBody(BulletRigidBody& body) {
     SceneObject& object = body.component.Owner();
     object.SetPosition(position);
     object.SetRotation(rotation);
-    body.lastMoveCount = object.MoveCount();  // makes MoveBodyToObject() ignore this move
+    body.lastTransformVersion = object.TransformVersion();  // makes MoveBodyToObject() ignore this move
     CopyVelocitiesFromBullet(body.bulletBody, body.component);
 }
 
@@ -800,10 +801,10 @@ void PhysicsWorld::Interpolate() {
     for (BulletRigidBody* body : rigidBodies_) {
         SceneObject& object = body->component.Owner();
         const bool isInterpolated = body->isSimulated && body->component.isInterpolated;
-        if (!isInterpolated || object.MoveCount() != body->lastMoveCount) continue;
+        if (!isInterpolated || object.TransformVersion() != body->lastTransformVersion) continue;
         object.SetPosition(Lerp(body->previousPose.position, body->latestPose.position, progress));
         object.SetRotation(Slerp(body->previousPose.rotation, body->latestPose.rotation, progress));
-        body->lastMoveCount = object.MoveCount();
+        body->lastTransformVersion = object.TransformVersion();
     }
 }
 

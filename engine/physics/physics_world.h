@@ -39,8 +39,8 @@ struct BulletCollider {
     // The shape and scale from which bulletShape was made.
     ColliderShape shape;
     glm::vec3 scale{0, 0, 0};
-    unsigned lastMoveCount = 0;  // the object's MoveCount() when the collider was last updated
-    unsigned shapeVersion = 0;   // counts the shapes that bulletShape has had
+    unsigned lastTransformVersion = 0;  // the object's TransformVersion() when the collider was last updated
+    unsigned shapeVersion = 0;          // counts the shapes that bulletShape has had
     std::unique_ptr<btStridingMeshInterface> triangles;  // null except for mesh colliders
     std::unique_ptr<btCollisionShape> bulletShape;
     btCollisionObject bulletObject;
@@ -60,7 +60,7 @@ struct BulletRigidBody {
     // Removes a deactivated collider. If it was solid, the next physics step builds the body's shape again.
     void RemoveCollider(const BulletCollider& collider);
     // Makes MoveBodyToObject() move the body to where its object is, even if the object hasn't moved.
-    void RequestMoveToObject() { lastMoveCount = 0; }
+    void RequestMoveToObject() { lastTransformVersion = 0; }
 
     RigidBody& component;
     std::vector<BodyCollider> colliders;
@@ -69,11 +69,11 @@ struct BulletRigidBody {
     std::vector<std::unique_ptr<btCollisionShape>> hulls;
     btCompoundShape compoundShape;
     btRigidBody bulletBody;
-    glm::vec3 centreOfMass{0, 0, 0};  // in the space of the object
-    float inscribedSphereRadius = 0;  // of a sphere that fits into the body, for PreventTunnelling()
-    unsigned lastMoveCount = 0;       // the object's MoveCount() when the simulation last moved it
-    Pose previousPose, latestPose;    // after the last two physics steps
-    bool isSimulated = false;         // false for kinematic bodies
+    glm::vec3 centreOfMass{0, 0, 0};    // in the space of the object
+    float inscribedSphereRadius = 0;    // of a sphere that fits into the body, for PreventTunnelling()
+    unsigned lastTransformVersion = 0;  // the object's TransformVersion() when the simulation last moved it
+    Pose previousPose, latestPose;      // after the last two physics steps
+    bool isSimulated = false;           // false for kinematic bodies
 };
 
 // What the simulation stores about an active joint.
@@ -193,7 +193,8 @@ private:
     // In Bullet's world, the colliders on these layers are up to date, unless an object has moved since the
     // last SyncTransforms().
     LayerMask syncedLayers_ = 0;
-    unsigned lastMoveCount_ = 0;  // Transform::TotalMoveCount() when syncedLayers_ was last updated
+    unsigned lastTransformVersion_ =
+        0;  // Transform::GlobalTransformVersion() when syncedLayers_ was last updated
 
     btDefaultCollisionConfiguration configuration_;
     Dispatcher dispatcher_{&configuration_};

@@ -438,7 +438,7 @@ glm::vec3 DrawList::FlashPosition(const Light& light, LayerMask visibleLayers) c
 // Finds the flashes, such as muzzle flashes and explosions, that light something in view.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     flashes.clear();
-    if (!Quality::Instance().flashLights) return;
+    if (!Quality::Instance().muzzleAndExplosionLights) return;
     for (const Light* light : ActiveComponents<Light>::All()) {
         if (light->kind != Light::Kind::Flash) continue;
         const float strength = light->CurrentStrength();

@@ -17,7 +17,7 @@ struct Quality {
     bool ambientOcclusion = true;  // corners and places where objects meet are darker
     bool colourGrading = false;    // more contrast and warmer light
     bool rimLight = false;         // characters have a bright edge
-    bool flashLights = true;       // shots and explosions light what is around them
+    bool muzzleAndExplosionLights = true;  // shots and explosions light what is around them
 
     // The world's resolution as a fraction of the screen's, so that the world has at most maxWorldPixels. The
     // fraction is at least a half, because with less the game would look too coarse.

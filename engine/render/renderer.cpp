@@ -74,7 +74,7 @@ std::array<glm::vec4, 3> RowsOf(const glm::mat4& matrix) {
 
 // Calculates the matrix and the bounding box again if the object has moved or the mesh has changed.
 void CachedTransform::Update(const SceneObject& object, const Mesh& mesh) {
-    const Source source{&object, object.MoveCount(), &mesh, mesh.Revision()};
+    const Source source{&object, object.TransformVersion(), &mesh, mesh.Revision()};
     if (source == source_) return;
     source_ = source;
 

@@ -31,7 +31,7 @@ public:
 private:
     struct Source {  // all that the matrix and the bounding box depend on
         const SceneObject* object = nullptr;
-        unsigned moveCount = 0;
+        unsigned transformVersion = 0;
         const Mesh* mesh = nullptr;
         unsigned meshRevision = 0;
         bool operator==(const Source&) const = default;

@@ -112,7 +112,7 @@ void StaticBatch::RemoveChangedObjectsFromBatch() {
 // Whether an object has moved or looks different since its light was baked.
 bool StaticBatch::HasChanged(const StaticObject& object) {
     const MeshRenderer& renderer = *object.renderer;
-    return renderer.Owner().MoveCount() != object.moveCount || !CanBeBatched(renderer) ||
+    return renderer.Owner().TransformVersion() != object.transformVersion || !CanBeBatched(renderer) ||
            renderer.materials[0].get() != object.material ||
            !(renderer.materials[0]->colour == object.colour);
 }
@@ -175,7 +175,7 @@ void StaticBatch::RememberScene(const Lighting& lighting) {
     lightingForNextBatch_ = lighting;
     candidatesForNextBatch_.clear();
     for (MeshRenderer* renderer : ActiveComponents<MeshRenderer>::All())
-        candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().MoveCount());
+        candidatesForNextBatch_.emplace_back(renderer, renderer->Owner().TransformVersion());
 }
 
 // Returns the renderers for the next batch. The candidates include the running objects of the current batch.
@@ -202,10 +202,10 @@ void StaticBatch::AddUnmovedCandidates(std::vector<Ref<MeshRenderer>>& staticRen
     // the list of running renderers. That list is sorted to make the search fast.
     auto runningRenderers = ActiveComponents<MeshRenderer>::All();
     std::ranges::sort(runningRenderers);
-    for (const auto& [candidate, moveCount] : candidatesForNextBatch_) {
+    for (const auto& [candidate, transformVersion] : candidatesForNextBatch_) {
         const bool isRunning = std::ranges::binary_search(runningRenderers, candidate);
         if (!isRunning) continue;
-        const bool hasMoved = candidate->Owner().MoveCount() != moveCount;
+        const bool hasMoved = candidate->Owner().TransformVersion() != transformVersion;
         if (!hasMoved && CanBeBatched(*candidate)) staticRenderers.emplace_back(candidate);
     }
 }
@@ -217,7 +217,7 @@ StaticGeometry::StaticObject StaticBatch::CopyForBaking(const MeshRenderer& rend
     object.pose = renderer.Owner().WorldPose();
     object.material = renderer.materials[0].get();  // for HasChanged(), on the main thread
     object.colour = object.material->colour;
-    object.moveCount = renderer.Owner().MoveCount();
+    object.transformVersion = renderer.Owner().TransformVersion();
     object.layer = renderer.Owner().layer;
     object.box = renderer.Bounds();
     return object;

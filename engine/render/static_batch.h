@@ -105,7 +105,7 @@ private:
     std::vector<OcclusionVolume> occlusionVolumes_;
     std::vector<ObjectInView> objectsInView_;  // on the camera's visible layers, the nearest first
 
-    // All running renderers, which may be added to the next batch, and the MoveCount() that each had when the
+    // All running renderers, which may be added to the next batch, and the TransformVersion() that each had when the
     // scene started to settle.
     std::vector<std::pair<MeshRenderer*, unsigned>> candidatesForNextBatch_;
     // For how many frames a new batch has been needed while the scene was at rest; 0 if none is needed.

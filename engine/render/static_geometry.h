@@ -82,7 +82,7 @@ public:
         Ref<MeshRenderer> renderer;          // null while baking, because only the main thread may use it
         const Material* material = nullptr;  // only compared with the renderer's, to notice a replacement
         Colour colour;
-        unsigned moveCount = 0;
+        unsigned transformVersion = 0;
         int layer = 0;
         bool isShown = true;
         Aabb box;

@@ -15,7 +15,7 @@ struct GuestDeviceId : testing::Test {
 
     ~GuestDeviceId() override {
         std::filesystem::remove_all(profile);
-        engine::ProcessState::ResetAll();
+        engine::GlobalObjects::ResetAll();
     }
     std::string StartGame() const {
         ConfigureGame(profile, profile, "");

@@ -5,7 +5,7 @@
 
 #include <fstream>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/net/http.h"
 #include "engine/scene/world.h"
 
@@ -25,7 +25,7 @@ struct HostTest : testing::Test, Object {
         std::ofstream(folder / "packed/host.json") << "{}";
     }
     ~HostTest() override {
-        ProcessState::ResetAll();
+        GlobalObjects::ResetAll();
         fs::remove_all(folder);
     }
     HttpResponse Get(const std::string& url) {

@@ -4,14 +4,14 @@
 #include "client/data/bundle_patcher.h"
 #include "client/login/service_manager.h"
 #include "engine/core/files.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "tests/packed_content.h"
 
 struct PackedContentTest : testing::Test {
     // Packs the content before a test creates a world, because the packer needs one of its own for photos,
     // and there can be only one at a time.
     static void SetUpTestSuite() { PackedContentFolder(); }
-    ~PackedContentTest() override { engine::ProcessState::ResetAll(); }
+    ~PackedContentTest() override { engine::GlobalObjects::ResetAll(); }
 
     // Loads all tables and texts, as the client does when it starts.
     static void LoadTables(eLocalizing language = eLocalizing::en) {

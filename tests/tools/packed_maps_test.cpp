@@ -29,7 +29,7 @@ std::string ToText(const glm::vec3& position) {
 // stage.
 TEST_F(PackedMaps, EveryPointOfARaidCanBeReached) {
     LoadTables();
-    const auto& raids = engine::ProcessState::Get<MapTool::DataV2::MapDataManager>()._dataList;
+    const auto& raids = engine::GlobalObjects::Get<MapTool::DataV2::MapDataManager>()._dataList;
     ASSERT_FALSE(raids.empty());
     for (const auto& raid : raids) {
         const std::string map = GameData::getMapInfoTable()->GetItem(raid._mapID)->MapData;

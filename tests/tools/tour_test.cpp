@@ -4,7 +4,7 @@
 
 #include "engine/application/application.h"
 #include "engine/application/program.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using tools::TourStep;
 
@@ -67,6 +67,6 @@ TEST(Tour, StepsFailWithoutTheirResultAndAfterErrors) {
         tour.Log("NHUDMinimap on ingamehud/map: threw: why?");
         EXPECT_FALSE(tour.Play(emptyStep)) << "the error in the log was ignored";
     }
-    engine::ProcessState::ResetAll();
+    engine::GlobalObjects::ResetAll();
     std::filesystem::remove_all(screenshots);
 }

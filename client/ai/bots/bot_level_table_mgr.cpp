@@ -4,7 +4,7 @@
 
 #include "client/data/json_loader.h"
 #include "client/data/tables/game_data.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 
 using engine::Random;
@@ -14,7 +14,7 @@ namespace {
 using BotLevels = std::map<int, BotLevelInfo>;  // by level number
 
 // The levels of difficulty that LoadDataFromJson() has read.
-BotLevels& LoadedBotLevels() { return engine::ProcessState::Get<BotLevels>(); }
+BotLevels& LoadedBotLevels() { return engine::GlobalObjects::Get<BotLevels>(); }
 
 // Reads a smallest and a largest value from a text like "0.3,0.7".
 void ReadRange(const std::string& text, std::array<float, 2>& range) {

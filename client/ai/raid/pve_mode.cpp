@@ -37,7 +37,7 @@
 #include "client/world/sound/sound_mgr.h"
 #include "client/world/sound/sound_object.h"
 #include "engine/audio/audio_source.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -83,7 +83,7 @@ PVEMode* PVEMode::Current() {
 }
 
 SYNC_STAGE_LIST_INFO& PVEMode::_ansSYNC_STAGE_LIST_INFO() {
-    return ProcessState::Get<SYNC_STAGE_LIST_INFO>();
+    return GlobalObjects::Get<SYNC_STAGE_LIST_INFO>();
 }
 
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST, game)

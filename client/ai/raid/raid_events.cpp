@@ -1,5 +1,5 @@
 #include "client/ai/raid/raid_events.h"
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
-PVE::RaidEvents& PVE::RaidEvents::Instance() { return engine::ProcessState::Get<RaidEvents>(); }
+PVE::RaidEvents& PVE::RaidEvents::Instance() { return engine::GlobalObjects::Get<RaidEvents>(); }

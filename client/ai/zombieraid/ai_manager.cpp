@@ -19,7 +19,7 @@
 #include "client/net/protocol/zombie_raid_protocol.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
@@ -43,7 +43,7 @@ struct SharedState {
     Ref<AIManager> manager;
     int round = 0;
     std::map<int, std::vector<Ref<ABRSupply>>> suppliesByWave;
-    static SharedState& Instance() { return ProcessState::Get<SharedState>(); }
+    static SharedState& Instance() { return GlobalObjects::Get<SharedState>(); }
 };
 
 double RealTime() { return World::current->clock.realTime; }

@@ -14,7 +14,7 @@
 #include "client/world/effects/effect_manager.h"
 #include "client/world/map/trigger_volume.h"
 #include "engine/animation/animator.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/navigation/nav_agent.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -551,7 +551,7 @@ std::map<int, ABRSamZacoZombie::Group>& ABRSamZacoZombie::Groups() {
     struct AllGroups {
         std::map<int, Group> byLeader;
     };
-    return ProcessState::Get<AllGroups>().byLeader;
+    return GlobalObjects::Get<AllGroups>().byLeader;
 }
 
 // Joins the group of the leader with the uid `leaderUid`.

@@ -6,7 +6,7 @@
 #include "client/core/qiv_log.h"
 #include "client/data/qiv_data_loader.h"
 #include "engine/assets/template.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -29,13 +29,13 @@ struct State {
 }  // namespace
 
 Ref<Atlas> AtlasManager::GetAtlas(const std::string& key) {
-    const auto& dic = ProcessState::Get<State>().dic;
+    const auto& dic = GlobalObjects::Get<State>().dic;
     const auto found = dic.find(key);
     return found == dic.end() ? nullptr : found->second;
 }
 
 void AtlasManager::Add(const std::string& atlasName, const Ref<Atlas>& atlas) {
-    if (atlas) ProcessState::Get<State>().dic[atlasName] = atlas;
+    if (atlas) GlobalObjects::Get<State>().dic[atlasName] = atlas;
 }
 
 void AtlasManager::AddDownloadedAtlases() {

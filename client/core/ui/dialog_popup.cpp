@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "client/data/text_ids.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -24,12 +24,12 @@ struct DialogState {
 
 }  // namespace
 
-Ref<DialogPopup> DialogPopup::Instance() { return ProcessState::Get<DialogState>().instance; }
+Ref<DialogPopup> DialogPopup::Instance() { return GlobalObjects::Get<DialogState>().instance; }
 std::vector<eLoadContents>& DialogPopup::closeContentsList() {
-    return ProcessState::Get<DialogState>().closedPages;
+    return GlobalObjects::Get<DialogState>().closedPages;
 }
 
-void DialogPopup::OnCreated() { ProcessState::Get<DialogState>().instance = this; }
+void DialogPopup::OnCreated() { GlobalObjects::Get<DialogState>().instance = this; }
 
 void DialogPopup::OnStart() {
     _alertBtn->onClick.Add({this, &DialogPopup::OnConfirmClick});

@@ -2,14 +2,14 @@
 
 #include <map>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/ui/ui.h"
 
 struct IgnoreUiEventManager::State {
     std::map<int, std::string> activeBlocks;  // the tag of each InputBlock that exists, by the block's number
     int lastNumber = 0;
 
-    static State& Instance() { return engine::ProcessState::Get<State>(); }
+    static State& Instance() { return engine::GlobalObjects::Get<State>(); }
     void Apply() const {
         if (engine::Ui::current) engine::Ui::current->isInputBlocked = !activeBlocks.empty();
     }

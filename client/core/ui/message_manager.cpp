@@ -8,7 +8,7 @@
 #include "client/data/tables/game_data.h"
 #include "client/login/my_info.h"
 #include "client/world/sound/sound_mgr.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/render/screen.h"
 #include "engine/scene/class_info.h"
 
@@ -25,7 +25,7 @@ struct MessageManager::State {
     Ref<MessageElement> element;  // widget of the latest message, which may be hidden already
     int lastUid = -1;
 
-    static State& Instance() { return ProcessState::Get<State>(); }
+    static State& Instance() { return GlobalObjects::Get<State>(); }
 };
 
 int MessageManager::AddMessage(MessageInfo info) {

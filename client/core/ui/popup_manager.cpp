@@ -10,7 +10,7 @@
 #include "client/world/sound/sound_mgr.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/world.h"
@@ -31,7 +31,7 @@ struct PopupManager::State {
     long lastKeyFrame = -1;                 // the frame in which a popup received a key last
     std::string termsOfService, privacyPolicy;
 
-    static State& Instance() { return ProcessState::Get<State>(); }
+    static State& Instance() { return GlobalObjects::Get<State>(); }
 
     bool IsInFront(int popupId) const { return !openPopups.empty() && openPopups.rbegin()->first == popupId; }
     // Whether an open popup is so new that the player can't have read it yet.

@@ -4,7 +4,7 @@
 
 #include "client/data/tables/data_util.h"
 #include "client/lobby/lobby_scene.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/input/keys.h"
 #include "engine/scene/class_info.h"
 
@@ -17,7 +17,7 @@ REGISTER_COMPONENT(PopupUI)
 // What the buttons of the open popup do.
 struct PopupUI::Actions {
     Handler<> yes, no;
-    static Actions& Instance() { return ProcessState::Get<Actions>(); }
+    static Actions& Instance() { return GlobalObjects::Get<Actions>(); }
 };
 
 void PopupUI::SetButtonCallback(Handler<> yes, Handler<> no) {

@@ -6,7 +6,7 @@
 
 #include "client/core/define.h"
 #include "client/core/qiv_client.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
@@ -47,7 +47,7 @@ float ValueBetween(const EaseTimeValueInfo& previous, const EaseTimeValueInfo& n
 }  // namespace
 
 // Clears the list of animations. They have ended, because the client object on which they ran was replaced.
-void QivItween::Initalize() { ProcessState::Get<RunningTweens>().ForgetAll(); }
+void QivItween::Initalize() { GlobalObjects::Get<RunningTweens>().ForgetAll(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end
 // value.
@@ -81,7 +81,7 @@ CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3
                                  QivEaseType easing, Setter apply) {
     const auto client = Define::QivClient();
     if (!client || !client->Owner().IsActive()) return {};
-    auto& runningTweens = ProcessState::Get<RunningTweens>();
+    auto& runningTweens = GlobalObjects::Get<RunningTweens>();
     runningTweens.RemoveFinished();
     const auto animation = client->RunCoroutine(Run(target, from, to, duration, easing, std::move(apply)));
     runningTweens.Remember(target.Get(), animation);
@@ -112,7 +112,7 @@ CoroutineHandle QivItween::ITweenMoveTo_AnchoredPos(Ref<Widget> target, glm::vec
 }
 
 void QivItween::Stop(const Target& target) {
-    auto& coroutinesByTarget = ProcessState::Get<RunningTweens>()._ItweenCoroutine;
+    auto& coroutinesByTarget = GlobalObjects::Get<RunningTweens>()._ItweenCoroutine;
     const auto found = coroutinesByTarget.find(target.Get());
     if (found == coroutinesByTarget.end()) return;
     for (CoroutineHandle& coroutine : found->second) coroutine.Stop();

@@ -9,7 +9,7 @@
 #include "client/core/qiv_log.h"
 #include "engine/assets/bundle.h"
 #include "engine/assets/template.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 #include "engine/ui/label.h"
@@ -35,7 +35,7 @@ struct SubLoading::State {
     std::optional<Reason> shownReason;
     Ref<SceneObject> overlay;  // deleted with its scene
 
-    static State& Instance() { return ProcessState::Get<State>(); }
+    static State& Instance() { return GlobalObjects::Get<State>(); }
 
     Handle AddReason(Reason reason) {
         const auto handle = std::make_shared<const Reason>(std::move(reason));

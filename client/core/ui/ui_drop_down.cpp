@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/ui.h"
 
@@ -22,7 +22,7 @@ namespace {
 struct State {
     Ref<UIDropDown> _sCurrent;
 };
-Ref<UIDropDown>& OpenList() { return ProcessState::Get<State>()._sCurrent; }  // null if all are closed
+Ref<UIDropDown>& OpenList() { return GlobalObjects::Get<State>()._sCurrent; }  // null if all are closed
 
 }  // namespace
 

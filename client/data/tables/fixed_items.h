@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 // The fixed items are amounts that every account has, such as experience and currencies. Messages and
 // accounts list them in this order.
@@ -29,5 +29,5 @@ enum class eFixedItem : int {
 // loaded.
 inline std::vector<int>& FixedItemIds() {
     struct Ids : std::vector<int> {};
-    return engine::ProcessState::Get<Ids>();
+    return engine::GlobalObjects::Get<Ids>();
 }

@@ -4,8 +4,8 @@
 
 #include "client/data/tables/fixed_items.h"
 #include "client/data/tables/slang_words.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/log.h"
-#include "engine/core/process_state.h"
 
 namespace QivData {
 
@@ -35,7 +35,7 @@ void OnTableLoaded(SlangNameTable::RootObject& table) {
 
 template <class RootObject>
 const RootObject* GetTable() {
-    return engine::ProcessState::Get<LoadedTable<RootObject>>().table.get();
+    return engine::GlobalObjects::Get<LoadedTable<RootObject>>().table.get();
 }
 
 // Parses a table and puts it in place of the old one, which stays if the text is damaged.
@@ -48,7 +48,7 @@ void LoadTable(const char* name, const std::string& json) {
         throw engine::JsonError(std::string(name) + ": " + error.what());
     }
     OnTableLoaded(*table);
-    engine::ProcessState::Get<LoadedTable<RootObject>>().table = std::move(table);
+    engine::GlobalObjects::Get<LoadedTable<RootObject>>().table = std::move(table);
 }
 
 // The row that an item's LinkID points to. Null if the item or the table is missing, or the item is of

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+#include "engine/core/global_objects.h"
 #include "engine/core/log.h"
-#include "engine/core/process_state.h"
 
 namespace MapTool {
 
@@ -79,12 +79,12 @@ MapDataElement& MapDataManager::Add(int mapID) {
 void MapDataManager::LoadDone(const std::string& json) {
     MapDataManager loaded;
     engine::ReadRecord(Fields(), &loaded, json);
-    engine::ProcessState::Get<MapDataManager>() = std::move(loaded);
+    engine::GlobalObjects::Get<MapDataManager>() = std::move(loaded);
 }
 
 // Returns a stage of a raid's map. Null if the downloaded data lack it, which is logged as an error.
 const StageData* MapDataManager::FindStage(int mapID, int stageID) {
-    const MapDataElement* map = engine::ProcessState::Get<MapDataManager>().Find(mapID);
+    const MapDataElement* map = engine::GlobalObjects::Get<MapDataManager>().Find(mapID);
     if (!map) {
         engine::Log("error: not found map data : " + std::to_string(mapID));
         return nullptr;

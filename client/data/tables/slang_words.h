@@ -10,7 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 namespace TextFilter {
 
@@ -41,7 +41,7 @@ private:
 
 // The client's banned words in chats and in names. GameData adds them when it loads their tables.
 struct SlangWords {
-    static SlangWords& Instance() { return engine::ProcessState::Get<SlangWords>(); }
+    static SlangWords& Instance() { return engine::GlobalObjects::Get<SlangWords>(); }
 
     void AddSlangChat(const std::string& slang) { AddSlang(slang, _chatRootNode); }
     void AddSlangName(const std::string& slang) { AddSlang(slang, _nameRootNode); }

@@ -5,7 +5,7 @@
 #include "client/core/ui/ui_label_ex.h"
 #include "client/login/service_manager.h"
 #include "engine/core/date.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -29,7 +29,7 @@ struct ServerEvents {
 };
 
 // The events that the server has sent: those that run, and those that begin later.
-std::vector<EventInfo>& KnownEvents() { return ProcessState::Get<ServerEvents>().events; }
+std::vector<EventInfo>& KnownEvents() { return GlobalObjects::Get<ServerEvents>().events; }
 
 // Adds those of `events` whose id isn't in the list yet.
 void AddMissingEvents(std::vector<EventInfo>& list, const std::vector<EventInfo>& events) {

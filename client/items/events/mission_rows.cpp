@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "client/items/events/mission_ui.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -35,7 +35,7 @@ Ref<MissionUIGoods>& LastClickedCell() {
     struct LastClick {
         Ref<MissionUIGoods> cell;
     };
-    return ProcessState::Get<LastClick>().cell;
+    return GlobalObjects::Get<LastClick>().cell;
 }
 
 }  // namespace

@@ -44,10 +44,10 @@ MissionUI::MissionType FirstTabWithReward() {
 
 }  // namespace
 
-Ref<MissionUI> MissionUI::instance() { return ProcessState::Get<MissionPage>().page; }
+Ref<MissionUI> MissionUI::instance() { return GlobalObjects::Get<MissionPage>().page; }
 
 void MissionUI::OnCreated() {
-    ProcessState::Get<MissionPage>().page = this;
+    GlobalObjects::Get<MissionPage>().page = this;
     _pages->onPage = {this, [this](int page) { UpdateView(_currentType, page); }};
 }
 

@@ -8,7 +8,7 @@
 #include "client/net/hub.h"
 #include "client/net/protocol/chat_protocol.h"
 #include "client/net/push_handlers.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/world.h"
 
@@ -16,7 +16,7 @@ using namespace engine;
 using namespace QivServerCommon;
 using QivSignalR::ReadPush;
 
-Notification::State& Notification::CurrentState() { return ProcessState::Get<State>(); }
+Notification::State& Notification::CurrentState() { return GlobalObjects::Get<State>(); }
 
 // Sets the notice's text, which runs across the screen repeatedly, with a pause after each pass.
 void Notification::State::SetText(const std::string& text, int pauseSeconds) {

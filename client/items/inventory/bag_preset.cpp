@@ -9,7 +9,7 @@
 #include "client/net/protocol/game_define.h"
 #include "client/net/protocol/item_protocol.h"
 #include "engine/assets/settings.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -27,7 +27,7 @@ struct BagPreset::State : Object {
     // kNoBag.
     int lastUnarmedBag = ItemManager::kNoBag;
 
-    static State& Instance() { return ProcessState::Get<State>(); }
+    static State& Instance() { return GlobalObjects::Get<State>(); }
 };
 
 namespace {

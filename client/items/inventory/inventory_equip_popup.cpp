@@ -13,7 +13,7 @@
 #include "client/net/protocol/item_protocol.h"
 #include "client/player/weapons/player_weapon.h"
 #include "client/player/weapons/weapon_bute_manager.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 
@@ -44,7 +44,7 @@ struct OpenedItem : Object {
     ItemManager::Item item;
     InventoryUiItem::eItemLocate openedFrom = InventoryUiItem::eItemLocate::none;
 
-    static OpenedItem& Instance() { return ProcessState::Get<OpenedItem>(); }
+    static OpenedItem& Instance() { return GlobalObjects::Get<OpenedItem>(); }
 };
 
 // The slot of a bag for this kind of item. None if the item can't be put into a bag.

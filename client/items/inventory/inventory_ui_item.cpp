@@ -5,7 +5,7 @@
 #include "client/data/text_ids.h"
 #include "client/items/inventory/inventory_equip_popup.h"
 #include "client/lobby/lobby_scene.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -107,7 +107,7 @@ Handler<const std::vector<std::int64_t>&>& ItemUI::Base::onUpdateChildItems() {
     struct Listener : Object {
         Handler<const std::vector<std::int64_t>&> changed;
     };
-    return ProcessState::Get<Listener>().changed;
+    return GlobalObjects::Get<Listener>().changed;
 }
 
 // Shows an item of the player in this cell. Null hides the cell. A cell's ItemUI decides what the cell shows

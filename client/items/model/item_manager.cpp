@@ -25,7 +25,7 @@ struct ItemManager::State : engine::Object {
     // Items that the client makes get negative unique ids, because the server's are positive.
     std::int64_t NextClientUID() { return --lastClientUID; }
 
-    static State& Instance() { return engine::ProcessState::Get<State>(); }
+    static State& Instance() { return engine::GlobalObjects::Get<State>(); }
 };
 
 namespace {

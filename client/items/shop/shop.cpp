@@ -47,7 +47,7 @@ struct PendingRequests : engine::Object {
     engine::Handler<> onServerTime, onShopInfo;
     engine::Date serverTime;
 
-    static PendingRequests& Instance() { return engine::ProcessState::Get<PendingRequests>(); }
+    static PendingRequests& Instance() { return engine::GlobalObjects::Get<PendingRequests>(); }
 };
 
 void SendAnalytics(const std::string& event, const InventoryItem& item, const char* valueName, int value) {
@@ -72,7 +72,7 @@ void Shop::PageCallbacks::Clear() {
     onRefreshViewer = {};
 }
 
-Shop::PageCallbacks& Shop::CurrentPage() { return engine::ProcessState::Get<PageCallbacks>(); }
+Shop::PageCallbacks& Shop::CurrentPage() { return engine::GlobalObjects::Get<PageCallbacks>(); }
 engine::Date& Shop::currentServerTime() { return PendingRequests::Instance().serverTime; }
 
 bool Shop::IsMeSelected(const Offer& offer) {

@@ -71,7 +71,7 @@ struct GameRoom::State {
     Handler<bool> onChangeAllowObserver, onChangeAllowIntrusion;
 
     State() { room.SetNumber(-1); }
-    static State& Instance() { return ProcessState::Get<State>(); }
+    static State& Instance() { return GlobalObjects::Get<State>(); }
 };
 
 // ---- the room and its users ----

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 std::vector<RoomList::Room>& RoomList::sDataList() {
     struct Rooms {
         std::vector<Room> list;
     };
-    return engine::ProcessState::Get<Rooms>().list;
+    return engine::GlobalObjects::Get<Rooms>().list;
 }
 
 RoomList::Room* RoomList::Find(int number) {

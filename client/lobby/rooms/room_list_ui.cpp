@@ -10,7 +10,7 @@
 #include "client/net/game_hub.h"
 #include "client/net/protocol/mode_index.h"
 #include "client/net/protocol/return_type.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -48,7 +48,7 @@ struct ListState {
     int sortDirection = kAscending;
     sortType sortedBy = sortType::no;
 
-    static ListState& Instance() { return ProcessState::Get<ListState>(); }
+    static ListState& Instance() { return GlobalObjects::Get<ListState>(); }
 };
 
 // The row that the player has selected, or null.

@@ -12,7 +12,7 @@
 #include "client/login/service_manager.h"
 #include "client/net/auth_hub.h"
 #include "engine/application/application.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/tweens.h"
@@ -23,7 +23,7 @@ FIELDS(LoginScene, void, _pcLoginUIRoot, _mobileLoginUIRoot, _webLoginUIRoot, _w
        _loginUiState, _notificationManager)
 REGISTER_COMPONENT(LoginScene)
 
-Login& LoginScene::LoginObject() { return ProcessState::Get<FirstLogin>(); }
+Login& LoginScene::LoginObject() { return GlobalObjects::Get<FirstLogin>(); }
 
 void LoginScene::OnStart() {
     SetUp();

@@ -10,8 +10,8 @@
 #include "client/world/map/qiv_world.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/assets/settings.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/maths.h"
-#include "engine/core/process_state.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/render/quality.h"
@@ -171,7 +171,7 @@ void ApplyToGraphics(const GameOption::Values& options) {
                                    .ambientOcclusion = options.PostProcessing,
                                    .colourGrading = options.PostProcessing,
                                    .rimLight = options.PostProcessing,
-                                   .flashLights = preset.muzzleAndExplosionLights};
+                                   .muzzleAndExplosionLights = preset.muzzleAndExplosionLights};
 }
 
 // Switches the lights and effects of the map, if a match is running.
@@ -198,7 +198,7 @@ int GameOption::ToPercent(float fraction) {
     return static_cast<int>(engine::RoundHalfToEven(fraction * 100));
 }
 
-GameOption::Values& GameOption::Current() { return engine::ProcessState::Get<Values>(); }
+GameOption::Values& GameOption::Current() { return engine::GlobalObjects::Get<Values>(); }
 
 // Sets the options for the screens before the lobby: the defaults, and the volumes that were used last.
 void GameOption::Init() {

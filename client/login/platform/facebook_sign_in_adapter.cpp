@@ -2,7 +2,7 @@
 
 #include "client/core/qiv_log.h"
 #include "engine/core/fields.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 
 namespace PlatformDependency {
@@ -53,10 +53,10 @@ void LogIfEmpty(const std::string& value, const std::string& name) {
 }  // namespace
 
 FacebookLibrary* FacebookLibrary::Instance() {
-    return engine::ProcessState::Get<RegisteredLibrary>().library.get();
+    return engine::GlobalObjects::Get<RegisteredLibrary>().library.get();
 }
 void FacebookLibrary::Use(std::shared_ptr<FacebookLibrary> library) {
-    engine::ProcessState::Get<RegisteredLibrary>().library = std::move(library);
+    engine::GlobalObjects::Get<RegisteredLibrary>().library = std::move(library);
 }
 
 void FacebookSignInAdapter::Init() {

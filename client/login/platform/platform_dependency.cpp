@@ -2,7 +2,7 @@
 
 #include "client/login/platform/login_elem.h"
 #include "engine/application/application.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 namespace PlatformDependency {
 
@@ -15,7 +15,7 @@ struct Elements::Slots {
     std::shared_ptr<IWebView> webView;
     std::shared_ptr<NaverCafe> naverCafe;
 
-    static Slots& Instance() { return engine::ProcessState::GetPersistent<Slots>(); }
+    static Slots& Instance() { return engine::GlobalObjects::GetPersistent<Slots>(); }
 };
 
 INativeProxy* Elements::nativeProxy() { return Slots::Instance().nativeProxy.get(); }

@@ -15,14 +15,14 @@
 #include "client/player/remote/game_3rd_player.h"
 #include "client/world/models/ak47_controller.h"
 #include "engine/core/enum_names.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/render/camera.h"
 #include "engine/render/screen.h"
 #include "engine/scene/world.h"
 
 using namespace engine;
 
-GameCameraManager& GameCameraManager::Instance() { return ProcessState::Get<GameCameraManager>(); }
+GameCameraManager& GameCameraManager::Instance() { return GlobalObjects::Get<GameCameraManager>(); }
 
 namespace {
 

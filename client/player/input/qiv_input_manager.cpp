@@ -9,7 +9,7 @@
 #include "client/login/options/game_option.h"
 #include "client/match/match_events.h"
 #include "client/social/chat/chatting_manager.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 
@@ -81,7 +81,7 @@ struct QivInputManager::State {
     UserKey userKey;
     std::map<Command, KeyInputStatus> inputCommandMap;
 
-    static State& Current() { return engine::ProcessState::Get<State>(); }
+    static State& Current() { return engine::GlobalObjects::Get<State>(); }
     void BindKeys();
 };
 

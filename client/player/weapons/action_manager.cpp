@@ -7,7 +7,7 @@
 #include "client/match/game_interwork.h"
 #include "client/player/game_player.h"
 #include "client/player/weapons/weapon_info.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using QivData::GameData;
 
@@ -28,7 +28,7 @@ int LocalPlayerIndex() {
 
 }  // namespace
 
-int& ActionManager::revivalTarget() { return engine::ProcessState::Get<RevivalTarget>().characterIndex; }
+int& ActionManager::revivalTarget() { return engine::GlobalObjects::Get<RevivalTarget>().characterIndex; }
 
 void ActionManager::Passive::InitValue(int itemID) {
     const auto* buffs = GameData::getBuffSkillTable();

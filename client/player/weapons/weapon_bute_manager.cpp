@@ -7,8 +7,8 @@
 #include "client/data/tables/damage_rules.h"
 #include "client/data/tables/data_util.h"
 #include "client/data/tables/game_data.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/maths.h"
-#include "engine/core/process_state.h"
 #include "engine/core/text.h"
 
 using QivData::GameData;
@@ -363,14 +363,14 @@ const Row* FindRow(const WEAPONINFO& weapon) {
 }  // namespace
 
 void WeaponButeManager::Initialize() {
-    auto& weapons = engine::ProcessState::Get<WeaponRegistry>().weapons;
+    auto& weapons = engine::GlobalObjects::Get<WeaponRegistry>().weapons;
     weapons.clear();
     if (const auto* table = GameData::getWeaponInfoTable())
         for (const Row& row : table->Infos.Info) weapons.insert_or_assign(row.ID, ReadWeapon(row));
 }
 
 const std::unordered_map<int, WEAPONINFO>& WeaponButeManager::weaponInfoMap() {
-    return engine::ProcessState::Get<WeaponRegistry>().weapons;
+    return engine::GlobalObjects::Get<WeaponRegistry>().weapons;
 }
 
 const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
@@ -381,7 +381,7 @@ const WEAPONINFO* WeaponButeManager::GetWeaponInfo(int itemID) {
 
 void WeaponButeManager::InitBuffs(int itemID) {
     if (const WEAPONINFO* weapon = GetWeaponInfo(itemID))
-        engine::ProcessState::Get<WeaponRegistry>()
+        engine::GlobalObjects::Get<WeaponRegistry>()
             .weapons.at(weapon->weaponItemID)
             .InitWeaponPassive(itemID);
 }

@@ -4,13 +4,13 @@
 
 #include "client/core/ui/dialog_popup.h"
 #include "client/social/buddy/buddy_hub.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 struct Buddy_Interwork::State : engine::Object {
     BuddyHub _buddyHub;
     std::array<BuddyList, 6> lists;  // by eBuddyState
 
-    static State& Instance() { return engine::ProcessState::Get<State>(); }
+    static State& Instance() { return engine::GlobalObjects::Get<State>(); }
 };
 
 BuddyHub& Buddy_Interwork::buddyHub() { return State::Instance()._buddyHub; }

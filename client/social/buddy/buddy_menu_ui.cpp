@@ -2,7 +2,7 @@
 
 #include "client/lobby/lobby_scene.h"
 #include "client/social/buddy/buddy_hub.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/scroll_view.h"
@@ -23,7 +23,7 @@ struct BuddyMenuUi::State {
     Ref<BuddyMenuUi> instance;
     eState sState = eState::none;
 
-    static State& Instance() { return ProcessState::Get<State>(); }
+    static State& Instance() { return GlobalObjects::Get<State>(); }
 };
 
 namespace {

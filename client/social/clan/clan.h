@@ -7,13 +7,13 @@
 
 #include "client/social/clan/clan_types.h"
 #include "client/social/clan/clan_ui.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 struct Clan {
     template <class... Args>
     using Callback = engine::Handler<Args...>;
 
-    static Clan& Instance() { return engine::ProcessState::Get<Clan>(); }
+    static Clan& Instance() { return engine::GlobalObjects::Get<Clan>(); }
 
     Callback<bool> SetWaitPage;     // shows or hides the sign that the page is waiting
     Callback<int> OnErrorMessage;   // a request has failed; the argument is the server's result code

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 // ---- members ----
 
@@ -34,6 +34,6 @@ void Clan_Interwork::removeSingUser(const std::string& Ukey) {
 
 // ---- the instance and its connection ----
 
-Clan_Interwork& Clan_Interwork::Instance() { return engine::ProcessState::Get<Clan_Interwork>(); }
+Clan_Interwork& Clan_Interwork::Instance() { return engine::GlobalObjects::Get<Clan_Interwork>(); }
 
 void Clan_Interwork::ConnectClanHub(int) { Instance()._clanHub.Connect(); }

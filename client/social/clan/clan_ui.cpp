@@ -14,7 +14,7 @@
 #include "client/social/clan/clan_manage_ui.h"
 #include "client/social/clan/clan_search_ui.h"
 #include "client/social/clan/my_clan_info.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/ui/markup.h"
@@ -92,7 +92,7 @@ ClanHub& Hub() { return ClanData()._clanHub; }
 
 }  // namespace
 
-ClanUI::eClanSubMenu& ClanUI::MenuState() { return ProcessState::Get<OpenWindow>().menu; }
+ClanUI::eClanSubMenu& ClanUI::MenuState() { return GlobalObjects::Get<OpenWindow>().menu; }
 
 void ClanUI::ShowAlert(const std::string& text, Handler<> onClosed) {
     const auto dialogs = DialogPopup::Instance();

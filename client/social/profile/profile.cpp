@@ -5,7 +5,7 @@
 
 #include "client/core/ui/ui_label_ex.h"
 #include "client/data/tables/game_data.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 
 using engine::Format;
@@ -172,7 +172,7 @@ RecordInfo FormatLine(const RecordLine& line, const std::vector<int>& counters) 
 
 Utils::Database<std::string, Profile::USER_PROFILE>& Profile::sData() {
     struct State : Utils::Database<std::string, USER_PROFILE> {};
-    return engine::ProcessState::Get<State>();
+    return engine::GlobalObjects::Get<State>();
 }
 
 std::string Profile::Count(int count, int textId) {

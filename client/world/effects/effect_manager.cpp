@@ -13,7 +13,7 @@
 #include "engine/assets/template.h"
 #include "engine/core/enum_names.h"
 #include "engine/core/fields.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/render/decal_renderer.h"
 #include "engine/render/light.h"
@@ -117,7 +117,7 @@ struct EffectManager::Pools {
 EffectManager::EffectManager() : _pools(std::make_unique<Pools>()) {}
 EffectManager::~EffectManager() = default;
 
-void EffectManager::SetEffectData(const std::string& json) { ProcessState::Get<EffectData>().json = json; }
+void EffectManager::SetEffectData(const std::string& json) { GlobalObjects::Get<EffectData>().json = json; }
 
 // ---- before and after a match ----
 
@@ -135,7 +135,7 @@ void EffectManager::Pools::CreateFromTable() {
     KeepAcrossScenes(unusedRoot);
     QivData::Records<QivData::EffectDataTable::Info> table;
     try {
-        table.Read(ProcessState::Get<EffectData>().json);
+        table.Read(GlobalObjects::Get<EffectData>().json);
     } catch (const JsonError&) {
         return QivLog::LogError(" EffectFactory Failed on parse json");
     }

@@ -8,7 +8,7 @@
 #include "client/player/weapons/weapon_bute_manager.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_model_object.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/physics/collider.h"
 #include "engine/physics/rigid_body.h"
 #include "engine/scene/class_info.h"
@@ -26,7 +26,7 @@ struct DropItems {
     std::vector<Ref<DropItemElement>> elements;
 };
 
-std::vector<Ref<DropItemElement>>& AllElements() { return ProcessState::Get<DropItems>().elements; }
+std::vector<Ref<DropItemElement>>& AllElements() { return GlobalObjects::Get<DropItems>().elements; }
 
 int Layer(const char* name) { return World::current->layers.IndexOf(name); }
 

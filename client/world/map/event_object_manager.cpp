@@ -3,7 +3,7 @@
 #include <map>
 #include <set>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -18,7 +18,7 @@ struct EventState {
     std::map<Type, std::vector<Ref<EventObject>>> _eventObjects;  // all objects of the loaded map
     std::set<Type> _showEvents;                                   // the types that this player sees
 
-    static EventState& Instance() { return ProcessState::Get<EventState>(); }
+    static EventState& Instance() { return GlobalObjects::Get<EventState>(); }
 };
 
 }  // namespace

@@ -12,7 +12,7 @@
 #include "client/world/models/qiv_animation_object.h"
 #include "client/world/models/qiv_gv_model_factory.h"
 #include "client/world/models/qiv_model_object.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -28,7 +28,7 @@ namespace {
 struct Boxes {
     std::vector<Ref<InteractItemElement>> list;
 };
-std::vector<Ref<InteractItemElement>>& AllBoxes() { return ProcessState::Get<Boxes>().list; }
+std::vector<Ref<InteractItemElement>>& AllBoxes() { return GlobalObjects::Get<Boxes>().list; }
 
 int SpawnEffectAt(eEventName effect, const Ref<QivModelObject>& box) {
     constexpr float kUntilDespawned = -1;

@@ -10,7 +10,7 @@
 #include "client/match/match_events.h"
 #include "client/player/game_player.h"
 #include "client/player/input/match_keys.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/text.h"
 #include "engine/input/controls.h"
 #include "engine/scene/class_info.h"
@@ -32,7 +32,7 @@ struct InteractionState {
     std::vector<Ref<const Component>> objects;  // what the player can use now
     long useFrame = kNever;                     // frame in which the player pressed "use"; kNever if consumed
 
-    static InteractionState& Instance() { return ProcessState::Get<InteractionState>(); }
+    static InteractionState& Instance() { return GlobalObjects::Get<InteractionState>(); }
 };
 
 bool IsLocalPlayerDead() {

@@ -5,7 +5,7 @@
 #include "client/match/game_mode.h"
 #include "client/match/game_mode_adapter.h"
 #include "client/world/map/trigger_volume.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 #include "engine/render/light.h"
 #include "engine/scene/class_info.h"
@@ -26,10 +26,10 @@ struct LoadedMap {
 
 }  // namespace
 
-Ref<QivWorld> QivWorld::instance() { return ProcessState::Get<LoadedMap>().world; }
+Ref<QivWorld> QivWorld::instance() { return GlobalObjects::Get<LoadedMap>().world; }
 
 void QivWorld::OnCreated() {
-    ProcessState::Get<LoadedMap>().world = this;
+    GlobalObjects::Get<LoadedMap>().world = this;
     if (const auto deadZone = World::current->Find("DeadZone")) deadZone->Add<DeadZone>();
 }
 

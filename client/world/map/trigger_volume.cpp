@@ -6,8 +6,8 @@
 #include "client/core/qiv_client.h"
 #include "client/match/camera/game_camera_manager.h"
 #include "client/player/game_player.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/maths.h"
-#include "engine/core/process_state.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
 
@@ -29,7 +29,7 @@ namespace {
 struct Ladders {
     std::vector<Ref<LadderTrigger>> list;
 };
-std::vector<Ref<LadderTrigger>>& AllLadders() { return ProcessState::Get<Ladders>().list; }
+std::vector<Ref<LadderTrigger>>& AllLadders() { return GlobalObjects::Get<Ladders>().list; }
 
 // Returns the first component of the object that wants to be notified of trigger volumes, or null.
 Ref<Component> FindListener(const SceneObject& object) {

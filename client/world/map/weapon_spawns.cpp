@@ -4,7 +4,7 @@
 #include "client/lobby/rooms/game_room.h"
 #include "client/net/protocol/drop_item.h"
 #include "client/world/map/drop_item_element.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/scene/class_info.h"
 
 using namespace engine;
@@ -48,11 +48,11 @@ int WeaponAt(int spawnNumber) {
 
 }  // namespace
 
-Ref<WeaponSpawns> WeaponSpawns::instance() { return ProcessState::Get<CurrentSpawns>().weaponSpawns; }
+Ref<WeaponSpawns> WeaponSpawns::instance() { return GlobalObjects::Get<CurrentSpawns>().weaponSpawns; }
 
 // Collects the spawn points: all descendants of this component's object.
 void WeaponSpawns::OnCreated() {
-    ProcessState::Get<CurrentSpawns>().weaponSpawns = this;
+    GlobalObjects::Get<CurrentSpawns>().weaponSpawns = this;
     Owner().VisitTree([this](SceneObject& object) {
         if (&object != &Owner()) _spawnPoints.push_back(&object);
         return false;

@@ -1,7 +1,7 @@
 #include "client/world/models/ak47_controller.h"
 
 #include "engine/animation/animation_controller.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using namespace engine;
 
@@ -105,6 +105,6 @@ struct ArmsState {
 
 }  // namespace
 
-PV_ANIM_STATE& PvSMB::_curAnimState() { return ProcessState::Get<ArmsState>().current; }
+PV_ANIM_STATE& PvSMB::_curAnimState() { return GlobalObjects::Get<ArmsState>().current; }
 void PvSMB::OnStateEntered(Animator&, int state) { _curAnimState() = static_cast<PV_ANIM_STATE>(state); }
 REGISTER_STATE_BEHAVIOUR(PvSMB)

@@ -3,7 +3,7 @@
 #include "client/core/define.h"
 #include "client/world/sound/sound_mgr.h"
 #include "engine/audio/audio_channel.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/core/random.h"
 #include "engine/scene/class_info.h"
 #include "engine/scene/world.h"
@@ -35,7 +35,7 @@ struct MusicFade : Object {
 // Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
 // its source, because the scene can change the volume of the source in each frame.
 void SetFadeInProgress(float progress) {
-    ProcessState::Get<MusicFade>().fadeIn = progress;
+    GlobalObjects::Get<MusicFade>().fadeIn = progress;
     // Applies the fade-in together with the volume that SetFadeVolume() has set.
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
 }
@@ -109,9 +109,9 @@ void BGMPlayer::StopBgm() {
     if (bgmSource) bgmSource->Stop();
 }
 
-float BGMPlayer::FadeVolume() { return ProcessState::Get<MusicFade>().fade; }
+float BGMPlayer::FadeVolume() { return GlobalObjects::Get<MusicFade>().fade; }
 void BGMPlayer::SetFadeVolume(float volume) {
-    auto& music = ProcessState::Get<MusicFade>();
+    auto& music = GlobalObjects::Get<MusicFade>();
     music.fade = volume;
     AudioChannel::Get(kChannel).volume = volume * music.fadeIn * SoundMgr::MusicVolume();
 }

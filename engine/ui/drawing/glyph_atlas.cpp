@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include FT_FREETYPE_H
 #include FT_GLYPH_H
 #include FT_OUTLINE_H
@@ -61,7 +61,7 @@ struct GlyphAtlas::FreeType {
 };
 
 // Returns the only atlas, which stays when the game restarts.
-GlyphAtlas& GlyphAtlas::Instance() { return ProcessState::GetPersistent<GlyphAtlas>(); }
+GlyphAtlas& GlyphAtlas::Instance() { return GlobalObjects::GetPersistent<GlyphAtlas>(); }
 
 GlyphAtlas::GlyphAtlas() : freeType_(new FreeType) { StartNewTexture(); }
 GlyphAtlas::~GlyphAtlas() = default;

@@ -20,7 +20,7 @@
 #include "engine/assets/manifest.h"
 #include "engine/assets/text_file.h"
 #include "engine/core/files.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/net/http.h"
 #include "engine/net/net_settings.h"
 #include "engine/scene/world.h"
@@ -99,7 +99,7 @@ struct StartupDownloads : testing::Test, Object {
     }
     ~StartupDownloads() override {
         for (const auto& line : log) ADD_FAILURE() << "in the log: " << line;
-        ProcessState::ResetAll();
+        GlobalObjects::ResetAll();
         std::filesystem::remove_all(cacheFolder);
     }
     static std::string Configuration(const std::string& tableVersion) {
@@ -194,7 +194,7 @@ TEST_F(StartupDownloads, TheSecondStartTakesBundlesFromTheCache) {
         EXPECT_EQ(bundleRequests, isFirstStart ? 3 : 0);
         EXPECT_EQ(requests.size(), isFirstStart ? 40u : 37u);
         progress.clear();
-        ProcessState::ResetGame();
+        GlobalObjects::ResetGame();
     }
 }
 
@@ -247,7 +247,7 @@ TEST_F(StartupDownloads, EveryFaultOfTheServerIsRetriedUntilItIsGone) {
         EXPECT_EQ(retryCountdowns, expected);
         EXPECT_GE(log.size(), 2u);
         log.clear();
-        ProcessState::ResetGame();
+        GlobalObjects::ResetGame();
         std::filesystem::remove_all(cacheFolder);
     }
 }
@@ -327,7 +327,7 @@ TEST_F(StartupDownloads, TheGameStartsWithoutOptionalFilesThatTheServerLacks) {
         EXPECT_TRUE(log.back().ends_with("the host doesn't have the bundle page")) << log.back();
         log.clear();
         retryCountdowns.clear();
-        ProcessState::ResetGame();
+        GlobalObjects::ResetGame();
     }
 }
 

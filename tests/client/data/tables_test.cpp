@@ -9,14 +9,14 @@
 #include "client/net/protocol/mode_index.h"
 #include "client/player/weapons/weapon_info.h"
 #include "engine/core/date.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using namespace QivData;
 
 namespace {
 
 struct Tables : testing::Test {
-    ~Tables() override { engine::ProcessState::ResetAll(); }
+    ~Tables() override { engine::GlobalObjects::ResetAll(); }
 };
 
 TEST_F(Tables, LookupsReturnTheFirstMatchingRow) {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using namespace engine;
 
@@ -22,7 +22,7 @@ TEST(Dates, AreParsedAndFormattedUnlessTheyAreInvalid) {
         EXPECT_FALSE(Date::Parse(invalid, kPattern)) << invalid;
     Date::SetFixedTime(date);
     EXPECT_EQ(Date::UtcNow(), *date);
-    ProcessState::ResetAll();
+    GlobalObjects::ResetAll();
     EXPECT_NE(Date::UtcNow(), *date);
 }
 

@@ -5,7 +5,7 @@
 
 #include <cmath>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 using namespace engine;
 
@@ -77,7 +77,7 @@ TEST(Texts, PlaceholdersAreReplacedByFormattedValues) {
     for (const auto& [formatted, expected] : cases) EXPECT_EQ(formatted, expected);
     NumberSeparators::Current() = {'.', ','};
     EXPECT_EQ(Format("{0:N0} {1:N2} {1:G} {1}", 1234567, 1234.5), "1.234.567 1.234,50 1234,5 1234.5");
-    ProcessState::ResetAll();
+    GlobalObjects::ResetAll();
 }
 
 }  // namespace

@@ -13,7 +13,7 @@
 
 #include "engine/application/application.h"
 #include "engine/application/program.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/ui/ui_event.h"
 #include "tests/test_app.h"
 
@@ -44,7 +44,7 @@ protected:
     }
     ~ProgramTest() override {
         program.reset();
-        ProcessState::ResetAll();
+        GlobalObjects::ResetAll();
     }
 
     void RunFrames(int count) {

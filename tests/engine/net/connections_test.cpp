@@ -6,7 +6,7 @@
 #include <set>
 #include <thread>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/net/http.h"
 #include "engine/net/hub_client.h"
 #include "engine/net/net_settings.h"
@@ -70,7 +70,7 @@ struct Connections : testing::Test, Object {
 
     ~Connections() override {
         for (const auto& line : log) ADD_FAILURE() << "unexpected line in the log: " << line;
-        ProcessState::ResetAll();
+        GlobalObjects::ResetAll();
     }
     void StartServer(const std::string& certificate = "") {
         server = std::make_unique<host::HttpServer>(0, certificate);
@@ -424,7 +424,7 @@ TEST_F(Connections, EncryptedConnectionsNeedAValidCertificate) {
                                                            {otherAddress, otherAddress, false},
                                                            {notYetValid, notYetValid, false},
                                                            {expired, expired, false}}) {
-        ProcessState::ResetAll();
+        GlobalObjects::ResetAll();
         received.clear();
         StartServer(certificate);
         NetSettings::Instance().trustedCertificates = trusted;

@@ -6,7 +6,7 @@
 #include <set>
 #include <thread>
 
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/net/hub_client.h"
 #include "engine/net/net_settings.h"
 #include "engine/scene/world.h"
@@ -83,7 +83,7 @@ struct Interruptions : testing::TestWithParam<int>, Object {
 
     ~Interruptions() override {
         for (const auto& line : log) ADD_FAILURE() << "unexpected line in the log: " << line;
-        ProcessState::ResetAll();
+        GlobalObjects::ResetAll();
     }
     bool Chance(int oneIn) { return std::uniform_int_distribution(1, oneIn)(random) == 1; }
     void RunFrame() {

@@ -118,7 +118,7 @@ TEST_F(ServerNotices, TheMaintenanceScreenOpensWhenTheCountdownEnds) {
 
     // The player changes to the servers of another region.
     SendNotice(eNoticeType::ServerCheck, "In a minute", 60, 1);
-    engine::ProcessState::ResetGame();
+    engine::GlobalObjects::ResetGame();
     stage.Advance(310);
     EXPECT_FALSE(HasOpenedMaintenanceScreen());
 }

@@ -13,7 +13,7 @@
 #include "engine/assets/settings.h"
 #include "engine/assets/template.h"
 #include "engine/audio/audio_channel.h"
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 #include "engine/input/controls.h"
 #include "engine/render/quality.h"
 #include "engine/render/screen.h"
@@ -108,7 +108,7 @@ TEST(GameOptions, TheVolumesApplyBeforeTheNextLogin) {
     OptionData data;
     data.GBGM = 0, data.GS = 59;
     GameOption::UpdateOptionData(data);
-    ProcessState::ResetGame();
+    GlobalObjects::ResetGame();
     GameOption::Init();
     EXPECT_EQ(SoundMgr::MusicVolume(), 0);
     EXPECT_EQ(AudioChannel::Get(SoundMgr::AMBIENCE_CHANNEL).volume, 0.59f);

@@ -1,4 +1,4 @@
-#include "engine/core/process_state.h"
+#include "engine/core/global_objects.h"
 
 #include <vector>
 
@@ -36,12 +36,12 @@ void ResetStates(bool includesPersistent) {
 
 }  // namespace
 
-bool ProcessState::Register(Reset reset, bool isPersistent) {
+bool GlobalObjects::Register(Reset reset, bool isPersistent) {
     States().push_back({reset, isPersistent});
     return true;
 }
 
-void ProcessState::ResetAll() { ResetStates(/*includesPersistent=*/true); }
-void ProcessState::ResetGame() { ResetStates(/*includesPersistent=*/false); }
+void GlobalObjects::ResetAll() { ResetStates(/*includesPersistent=*/true); }
+void GlobalObjects::ResetGame() { ResetStates(/*includesPersistent=*/false); }
 
 }  // namespace engine
