@@ -3,7 +3,7 @@
 
 #include "client/net/protocol/auth_protocol.h"
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -11,7 +11,7 @@ namespace auth = QivServerCommon::AuthProtocol;
 
 class AuthService {
 public:
-    AuthService(Realm& realm, Methods& methods);
+    AuthService(ServerContext& server, Methods& methods);
 
 private:
     // ---- guests ----
@@ -56,7 +56,7 @@ private:
     void ChangeName(Account& account, const std::string& name);
     std::vector<auth::ChannelInfo> Channels(const Player& player) const;
 
-    Realm& realm_;
+    ServerContext& server_;
 };
 
 }  // namespace host

@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -12,11 +12,11 @@ namespace buddy = QivServerCommon::BuddyProtocol;
 
 class BuddyService {
 public:
-    BuddyService(Realm& realm, Methods& methods);
+    BuddyService(ServerContext& server, Methods& methods);
 
 private:
     buddy::ANS_LOGIN LogIn(Connection& connection, const buddy::REQ_LOGIN& request);
-    buddy::ANS_BUDDY_LIST ListRelatedPlayers(Player& player, const buddy::REQ_BUDDY_LIST& request);
+    buddy::ANS_BUDDY_LIST ListContacts(Player& player, const buddy::REQ_BUDDY_LIST& request);
 
     // ---- finding players ----
     buddy::ANS_FIND_BUDDY FindBuddy(Player& player, const buddy::REQ_FIND_BUDDY& request);
@@ -48,7 +48,7 @@ private:
     void SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfo(Player& player, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfoToOthers(std::int64_t accountId);
-    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t accountId, buddy::eBuddyState relation);
+    std::optional<buddy::QivBuddyInfo> MakeBuddyInfo(std::int64_t accountId, buddy::eBuddyState relation);
     buddy::eUserState OnlineStateOf(std::int64_t accountId) const;
 
     void SendChanges();
@@ -60,7 +60,7 @@ private:
     bool HasMatchPlayerList(std::int64_t accountId);
     void RememberMatchPlayers(Player& player);
 
-    Realm& realm_;
+    ServerContext& server_;
     engine::Random random_;
     // By account: the state and level of that player which were last sent to others, so that only changes are
     // sent.

@@ -24,7 +24,7 @@ public:
                                     std::string_view argumentJson) override;
     void OnDisconnected(Connection& connection) override;
 
-    Announcements& GetAnnouncements() { return realm_.announcements; }
+    Announcements& GetAnnouncements() { return server_.announcements; }
     const Methods& GetMethods() const { return methods_; }
 
     std::atomic<bool> isClosed = false;  // every call is refused with the result code for maintenance
@@ -35,7 +35,7 @@ private:
     void BackUpRegularly();
 
     const Log log_;
-    Realm realm_;
+    ServerContext server_;
     Methods methods_;
     AuthService auth_;
     LobbyService lobby_;

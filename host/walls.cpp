@@ -59,8 +59,8 @@ float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) 
     float entryFraction = 0, exitFraction = 1;
     for (int axis = 0; axis < 3; ++axis) {
         const bool isParallelToSides = ray[axis] == 0;
-        const bool startsBesideWall = std::abs(start[axis]) >= halfSize[axis];
-        if (isParallelToSides && startsBesideWall) return 1;
+        const bool startsOutsideWall = std::abs(start[axis]) >= halfSize[axis];
+        if (isParallelToSides && startsOutsideWall) return 1;
         if (isParallelToSides) continue;
         const float lowPlaneFraction = (-halfSize[axis] - start[axis]) / ray[axis];
         const float highPlaneFraction = (halfSize[axis] - start[axis]) / ray[axis];
