@@ -35,7 +35,7 @@ std::unordered_set<std::int64_t> IdsOfPlayersWhoBlocked(std::int64_t accountId, 
     return blockers;
 }
 
-std::vector<PlayerPtr> PlayersOutsideRooms(const Players& players) {
+std::vector<PlayerPtr> PlayersInLobby(const Players& players) {
     std::vector<PlayerPtr> outside = players.All();
     std::erase_if(outside, [](const PlayerPtr& player) { return player->room != nullptr; });
     return outside;
@@ -103,9 +103,11 @@ PlayerPtr ChatService::FindOnlineByName(const std::string& name) {
 // Returns the players who get a chat message, depending on its type. The sender can be among them:
 // Deliver() leaves him out.
 std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
-    switch (message.CT) {  // type of chat
+    const int chatType = message.CT;
+    const std::string& receiverName = message.UN;  // only used if the message is whispered
+    switch (chatType) {
         case kLobbyChat:
-            return PlayersOutsideRooms(server_.players);
+            return PlayersInLobby(server_.players);
         case kRoomChat:
             return PlayersInRoomOf(sender);
         case kTeamChat:
@@ -113,7 +115,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
         case kClanChat:
             return OnlineClanMembers(server_, sender);
         case kWhisper:
-            if (const PlayerPtr receiver = FindOnlineByName(message.UN)) return {receiver};
+            if (const PlayerPtr receiver = FindOnlineByName(receiverName)) return {receiver};
             return {};
         default:
             return {};
@@ -129,7 +131,7 @@ std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
     const std::string& receiverName = message.UN;  // only used if the message is whispered
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
-        number = sender.room->info.RN;  // room number
+        number = sender.room->Number();
     else if (chatType == kWhisper)
         number = server_.accounts.FindIdByName(receiverName).value_or(0);
     return std::to_string(chatType) + " " + std::to_string(number);

@@ -42,7 +42,7 @@ Hubs::Hubs(const std::filesystem::path& contentFolder, const std::filesystem::pa
       chat_(server_, methods_),
       game_(server_, methods_),
       clan_(server_, methods_),
-      buddy_(server_, methods_) {
+      friends_(server_, methods_) {
     server_.missions.Start(methods_);
     server_.announcements.Start([this] { isClosed = true; });
     BackUpRegularly();

@@ -4,9 +4,9 @@
 #include <atomic>
 
 #include "host/auth_service.h"
-#include "host/buddy_service.h"
 #include "host/chat_service.h"
 #include "host/clan_service.h"
+#include "host/friend_service.h"
 #include "host/game_service.h"
 #include "host/lobby_service.h"
 #include "host/shop.h"
@@ -43,7 +43,7 @@ private:
     ChatService chat_;
     GameService game_;
     ClanService clan_;
-    BuddyService buddy_;
+    FriendService friends_;
 };
 
 }  // namespace host

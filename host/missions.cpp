@@ -60,8 +60,8 @@ bool Missions::HasExpired(const Mission& mission, std::int64_t lastMissionReset)
 // Whether the player has completed a mission, but hasn't claimed its reward before it expired.
 bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
-    const bool isClaimed = mission.IC;
-    const int progress = mission.V;
+    const bool isClaimed = mission.IsRewardClaimed();
+    const int progress = mission.Progress();
     return definition && !isClaimed && progress >= definition->Value && HasExpired(mission, lastMissionReset);
 }
 
@@ -105,7 +105,7 @@ bool Missions::AddProgressIfMetaMission(Mission& mission, int completedCount) co
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool countsCompletedMissions =
         definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
-    const bool isClaimed = mission.IC;
+    const bool isClaimed = mission.IsRewardClaimed();
     if (!countsCompletedMissions || isClaimed) return false;
     int& progress = mission.V;
     const int requiredCount = definition->Value;
@@ -195,7 +195,7 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
     for (const Mission& mission : player.account.missions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;
-        const bool isFinishedForGood = definition->Class == kPermanent && mission.IC;  // reward was claimed
+        const bool isFinishedForGood = definition->Class == kPermanent && mission.IsRewardClaimed();
         if (isFinishedForGood)
             answer.CSM.push_back(mission.ID);  // finished missions
         else
@@ -208,7 +208,7 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
 // Adds the events that a mission asks for to its progress. Returns whether the mission has made progress.
 bool Missions::AdvanceMission(Mission& mission, const std::vector<MissionEvent>& events) const {
     const MissionDefinition* definition = DefinitionOf(mission);
-    const bool isRewardClaimed = mission.IC;
+    const bool isRewardClaimed = mission.IsRewardClaimed();
     if (!definition || isRewardClaimed) return false;
     const int oldProgress = mission.V, goal = definition->Value;
     const int newProgress = std::min(oldProgress + CountMatchingEvents(*definition, events), goal);
@@ -244,8 +244,8 @@ void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
 
 // Returns a result code that says why the mission's reward can't be claimed, or 0 if it can.
 int Missions::ReasonToRefuseReward(const Mission& mission, const MissionDefinition& definition) const {
-    const bool isClaimed = mission.IC;
-    const int progress = mission.V;
+    const bool isClaimed = mission.IsRewardClaimed();
+    const int progress = mission.Progress();
     if (isClaimed || progress < definition.Value) return eRtn_Mission_Not_Complete;
     // The answer to the client can only describe rewards that are a number in the account, like gold, and no
     // items of the inventory.

@@ -56,6 +56,16 @@ SelectedItem ShownContent(const QivData::RandomBoxInfoTable::Info& drawn, const 
     return shown;
 }
 
+// Adds the content of one box to the message about all boxes that the player opens.
+void AddContent(SYNC_OPEN_RANDOMBOX& message, const QivData::RandomBoxInfoTable::Info& drawn,
+                const ServerContext::Granted& granted, std::int64_t now) {
+    if (granted.item)
+        message.IL.push_back(granted.item->ToMessage(now));  // the item in the inventory
+    else
+        message.GD[granted.currency] += granted.received.count;    // sums of gold and the like
+    message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
+}
+
 // Describes a package that a player has just bought. `claimedSteps` are the levels or days whose reward he
 // has, and `lastRewardTime` is in seconds since 1970.
 PackageInfo NewPackage(int group, const std::vector<int>& claimedSteps, std::int64_t lastRewardTime) {
@@ -298,11 +308,7 @@ void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& pos
     const Gift gift{
         .item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour};
     const auto granted = server_.GrantGift(player, gift);  // gold instead of an item that he owns forever
-    if (granted.item)
-        message.IL.push_back(granted.item->ToMessage(server_.UnixTime()));  // the item in the inventory
-    else
-        message.GD[granted.currency] += granted.received.count;    // sums of gold and the like
-    message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
+    AddContent(message, drawn, granted, server_.UnixTime());
 }
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.

@@ -26,7 +26,7 @@ namespace {
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
-constexpr auto kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
+constexpr auto kSpawnProtectionTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
 
 // Creates a match with the rules of its mode. All other modes are played as team death match.
 std::unique_ptr<Match> CreateMatch(int mode, ServerContext& server, Room& room) {
@@ -286,14 +286,14 @@ void Match::Spawn(Fighter& fighter) {
     fighter.lastAttackerAccount = fighter.assistCandidateAccount = kNoAccount;  // no assists for old damage
     // Before a round, the protection begins when players can attack.
     const double timeToFirstAttack = phase_ == Phase::Ready ? kPreparationTime : 0;
-    fighter.invulnerableUntil = Now() + kSpawnProtection + timeToFirstAttack;
+    fighter.invulnerableUntil = Now() + kSpawnProtectionTime + timeToFirstAttack;
     GiveStartingWeapons(fighter);  // instead of what the player had picked up
 
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
     respawn.vPos = fighter.position;
     respawn.rot = fighter.rotation;
-    respawn.superModeTime = kSpawnProtection;  // seconds without damage once players can attack
+    respawn.superModeTime = kSpawnProtectionTime;  // seconds without damage once players can attack
     Broadcast(respawn);
 }
 
@@ -377,7 +377,7 @@ void Match::TellPlayersIfMatchDoesNotCount(const MatchResults& results,
         server_.announcements.SendNotice(*fighter->player, kDoesNotCountTextId);
 }
 
-std::vector<Fighter*> Match::ConnectedFighters() const {
+std::vector<Fighter*> Match::FightersWithoutObservers() const {
     std::vector<Fighter*> contestants;
     for (const auto& fighter : fighters_)
         if (!fighter->IsObserver()) contestants.push_back(fighter.get());
@@ -398,7 +398,7 @@ void Match::EndMatch(Winner winner) {
     // if something below throws.
     Schedule(0, onEnd_);
 
-    const std::vector<Fighter*> contestants = ConnectedFighters();
+    const std::vector<Fighter*> contestants = FightersWithoutObservers();
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, OutcomeFor(*fighter, winner));
     SendResults(results, winner);

@@ -266,7 +266,8 @@ private:
     void SendResults(const MatchResults& results, Winner winner);
     void TellPlayersIfMatchDoesNotCount(const MatchResults& results,
                                         const std::vector<Fighter*>& contestants);
-    std::vector<Fighter*> ConnectedFighters() const;  // all players but observers and disconnected ones
+    std::vector<Fighter*> FightersWithoutObservers()
+        const;  // all players but observers and disconnected ones
     Outcome OutcomeFor(const Fighter& fighter, Winner winner) const;
     PlayerMovement::MoveResult MoveIfReachable(Fighter& fighter, const glm::vec3& position) const;
     void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report);
@@ -296,6 +297,8 @@ private:
     game::ANS_INTRUSION_LOADING_END JoinAnswerFor(const Player& joiner) const;
     void SendTimeLeft(Player& player) const;
     game::DropItem MakeDropItem(int dropId, const DroppedWeapon& weapon) const;
+    static game::SYNC_THROW_GRENADE GrenadeThrownMessage(const Fighter& thrower,
+                                                         const game::UPDATE_THROW_GRENADE& report);
     static game::SYNC_USE_OBJECT ObjectSwitchedMessage(int objectNumber, bool isOn);
     std::optional<int> TeamWithSeatFor(const Player& player, const Fighter& disconnected) const;
     void StartWhenAllHaveLoaded();

@@ -382,6 +382,15 @@ bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const
            server_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
 }
 
+SYNC_THROW_GRENADE Match::GrenadeThrownMessage(const Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
+    SYNC_THROW_GRENADE message;
+    message.charIndex = static_cast<std::int16_t>(thrower.index);
+    message.weaponIndex = report.weaponIndex;
+    message.shotPos = report.shotPos;
+    message.shotVel = report.shotVel;
+    return message;
+}
+
 // Handles a thrown grenade. The thrower's own client creates the grenade only when it gets the message back,
 // and then reports whom it hits.
 void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
@@ -393,12 +402,7 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
 
     thrower.RememberThrownGrenade(grenadeId, *grenade, report.shotVel, Now());
     ++thrower.attackStats[kThrownGrenades];
-    SYNC_THROW_GRENADE throwMessage;
-    throwMessage.charIndex = static_cast<std::int16_t>(thrower.index);
-    throwMessage.weaponIndex = grenadeId;
-    throwMessage.shotPos = report.shotPos;
-    throwMessage.shotVel = report.shotVel;
-    Broadcast(throwMessage);  // also to the thrower
+    Broadcast(GrenadeThrownMessage(thrower, report));  // also to the thrower
 }
 
 void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {

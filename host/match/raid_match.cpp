@@ -565,6 +565,14 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
     return monster.walkStart + (monster.walkEnd - monster.walkStart) * (walked / pathLength);
 }
 
+void RaidMatch::BroadcastMonsterWalk(int monsterId, const Monster& monster) {
+    SYNC_MONSTER_VELOCITY_ROTATION message;
+    message.UID = monsterId;
+    message.vFromPos = monster.walkStart;
+    message.vToPos = monster.walkEnd;
+    Broadcast(message);
+}
+
 // Handles a monster's new walk. Only the monster controller may report it: that is the player whose client
 // decides where the monsters walk.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
@@ -574,11 +582,8 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
     monster->walkStart = report.vFromPos;
     monster->walkEnd = report.vToPos;
     monster->walkStartedAt = Now();
-    SYNC_MONSTER_VELOCITY_ROTATION push;
-    push.UID = monsterId;  // id of the monster
-    push.vFromPos = report.vFromPos;
-    push.vToPos = report.vToPos;
-    Broadcast(push);  // also to the sender, whose client moves the monster only when this arrives
+    // Also to the sender, whose client moves the monster only when this arrives.
+    BroadcastMonsterWalk(monsterId, *monster);
 }
 
 // Passes on what a monster does. A boss can whirl around, which hurts everybody near it.

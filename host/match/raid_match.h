@@ -153,6 +153,7 @@ private:
     bool HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const;
     void TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
     void DamagePlayer(int monsterId, int monsterDamage, Fighter& victim);
+    void BroadcastMonsterWalk(int monsterId, const Monster& monster);
     void BroadcastMonsterAttack(int monsterId, const Fighter& victim);
     // What one attack does to a monster.
     struct MonsterHit {

@@ -119,6 +119,8 @@ struct MissionData {
     int ID = 0;       // mission id
     int V = 0;        // progress towards the mission's goal
     bool IC = false;  // the reward has been collected
+    int Progress() const { return V; }
+    bool IsRewardClaimed() const { return IC; }
     HAS_FIELDS(MissionData)
 };
 

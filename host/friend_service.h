@@ -10,16 +10,16 @@ namespace host {
 
 namespace buddy = QivServerCommon::BuddyProtocol;
 
-class BuddyService {
+class FriendService {
 public:
-    BuddyService(ServerContext& server, Methods& methods);
+    FriendService(ServerContext& server, Methods& methods);
 
 private:
     buddy::ANS_LOGIN LogIn(Connection& connection, const buddy::REQ_LOGIN& request);
     buddy::ANS_BUDDY_LIST ListContacts(Player& player, const buddy::REQ_BUDDY_LIST& request);
 
     // ---- finding players ----
-    buddy::ANS_FIND_BUDDY FindBuddy(Player& player, const buddy::REQ_FIND_BUDDY& request);
+    buddy::ANS_FIND_BUDDY FindPlayer(Player& player, const buddy::REQ_FIND_BUDDY& request);
     buddy::ANS_BUDDY_PROFILE_INFO Profile(Player& player, const buddy::REQ_BUDDY_PROFILE_INFO& request);
     buddy::ANS_REFRESH_RECOMMEND_FRIEND RefreshRecommendations(
         Player& player, const buddy::REQ_REFRESH_RECOMMEND_FRIEND& request);
@@ -30,7 +30,7 @@ private:
         Player& player, const buddy::REQ_INVITE_ALL_RECOMMEND_BUDDY& request);
     buddy::ANS_PROCESS_BUDDY_REQUEST AnswerFriendRequest(Player& player,
                                                          const buddy::REQ_PROCESS_BUDDY_REQUEST& request);
-    buddy::ANS_DELETE_BUDDY RemoveBuddy(Player& player, const buddy::REQ_DELETE_BUDDY& request);
+    buddy::ANS_DELETE_BUDDY RemoveFromList(Player& player, const buddy::REQ_DELETE_BUDDY& request);
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
