@@ -151,6 +151,24 @@ ANS_ROOM_LIST RoomListAnswer(std::vector<RoomSimpleInfo> rooms) {
     return answer;
 }
 
+// Answers whether a supply item was used. `effect` is for example healing, and `targetIndex` the player whom
+// the item helps.
+game::ANS_USE_SUPPLY_ITEM SupplyAnswer(bool isUsed, int effect, int targetIndex) {
+    game::ANS_USE_SUPPLY_ITEM answer;
+    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
+    answer.T = effect;
+    answer.CI = targetIndex;
+    return answer;
+}
+
+// Answers with the room that the player has created, and the player as its owner.
+ANS_MAKE_ROOM NewRoomAnswer(const Player& player, const Room& room) {
+    ANS_MAKE_ROOM answer;
+    answer.RI = room.info;
+    answer.RUI = room.UserInfoFor(player, room.seats.front());
+    return answer;
+}
+
 // Tells clients that the countdown has ended without a match.
 SYNC_GAME_START_CANCEL CountdownCancelledMessage(int reason) {
     SYNC_GAME_START_CANCEL message;
@@ -264,11 +282,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     room.SetOpenToObservers(AllowsObservers(room));  // not every game mode supports them
     constexpr int kFirstTeam = 0;
     room.Add(player, kFirstTeam, server_.timers.Now());  // the first player becomes the owner
-
-    ANS_MAKE_ROOM answer;
-    answer.RI = info;                                           // the new room
-    answer.RUI = room.UserInfoFor(player, room.seats.front());  // the player in it
-    return answer;
+    return NewRoomAnswer(player, room);
 }
 
 int GameService::FreeRoomNumber() const {
@@ -940,10 +954,7 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     const bool isValidIndex = balanceIndex >= 0 && balanceIndex < kBalanceCount;
     const bool isUsed = isValidIndex && TryUseSupply(player, balanceIndex, effect, targetIndex);
 
-    game::ANS_USE_SUPPLY_ITEM answer;
-    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
-    answer.T = effect;        // for example healing
-    answer.CI = targetIndex;  // the player whom the item helps
+    game::ANS_USE_SUPPLY_ITEM answer = SupplyAnswer(isUsed, effect, targetIndex);
     const int remainingCount = isValidIndex ? player.account.balances[balanceIndex] : countOnClient;
     SetNewBalance(answer, balanceIndex, remainingCount);
     if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health

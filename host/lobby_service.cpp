@@ -37,15 +37,12 @@ bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& loadout, std::in
 // What the lobby shows of an account at first: its statistics, and the active loadout and character.
 GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
     const std::vector<int>& statistics = account.statistics;
-    const int kills = statistics[kKills], deaths = statistics[kDeaths], assists = statistics[kAssists];
-    const auto activeLoadoutIndex = account.activeLoadout;
-    const auto activeCharacterUid = account.activeCharacterUid;
     GameInfo info;
-    info.K = kills;
-    info.D = deaths;
-    info.A = assists;
-    info.LBP = activeLoadoutIndex;
-    info.CUID = activeCharacterUid;
+    info.K = statistics[kKills];
+    info.D = statistics[kDeaths];
+    info.A = statistics[kAssists];
+    info.LBP = account.activeLoadout;
+    info.CUID = account.activeCharacterUid;
     info.CU = clanKey;  // empty if the player is in no clan
     return info;
 }

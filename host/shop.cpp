@@ -66,6 +66,22 @@ void AddContent(SYNC_OPEN_RANDOMBOX& message, const QivData::RandomBoxInfoTable:
     message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
 }
 
+// Tells the client what it has bought, if that is gold or the like.
+void SetPurchasedCurrency(ANS_BUY_ITEM& answer, const ServerContext::Granted& granted) {
+    answer.PGI = granted.currency;
+    answer.PC = granted.newBalance;
+}
+
+// Marks the reward for a level or day as claimed. Returns whether it was the last one of the package.
+bool MarkRewardAsClaimed(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount,
+                         std::int64_t now) {
+    std::vector<int>& claimedSteps = package.LSL;
+    claimedSteps.push_back(levelOrDay);
+    package.LD = UnixTimeToTicks(now);                     // date of the last reward
+    package.IC = claimedSteps.size() >= totalRewardCount;  // whether all rewards were claimed
+    return package.IC;
+}
+
 // Describes a package that a player has just bought. `claimedSteps` are the levels or days whose reward he
 // has, and `lastRewardTime` is in seconds since 1970.
 PackageInfo NewPackage(int group, const std::vector<int>& claimedSteps, std::int64_t lastRewardTime) {
@@ -227,8 +243,7 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     ANS_BUY_ITEM answer;
     // The balance after paying: the client itself adds gold from a bought box.
     SetNewBalance(answer, payment.currency, payment.newBalance);
-    answer.PGI = granted.currency;  // what was bought, if it is gold or the like
-    answer.PC = granted.newBalance;
+    SetPurchasedCurrency(answer, granted);
     ReportSpendingToMissions(player, payment, offer.Price);
     if (granted.item) {
         answer.ii = granted.item->ToMessage(server_.UnixTime());
@@ -433,10 +448,8 @@ ANS_PACKAGE_REWARD Shop::GivePackageReward(Player& player, PackageInfo& package,
     ANS_PACKAGE_REWARD answer;
     server_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        package.LSL.push_back(claimedLevelOrDay);          // claimed rewards
-        package.LD = UnixTimeToTicks(server_.UnixTime());  // date of the last reward
-        const bool isLastReward = package.LSL.size() >= totalRewardCount;
-        package.IC = isLastReward;  // whether all rewards were claimed
+        const bool isLastReward =
+            MarkRewardAsClaimed(package, claimedLevelOrDay, totalRewardCount, server_.UnixTime());
         answer.PI = package;
         answer.PI.LSL = {claimedLevelOrDay};  // only the new claim: the client knows the earlier ones
 

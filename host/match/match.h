@@ -358,6 +358,8 @@ private:
     void EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool IsLauncher(int weaponId) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
+    void BroadcastLaunch(const Fighter& shooter, int weaponId, const glm::vec3& start,
+                         const glm::vec3& target);
     void LaunchProjectile(Fighter& shooter, int weaponId, const glm::vec3& start, const glm::vec3& target);
     std::vector<std::int16_t> OnlyPresentFighters(const std::vector<std::int16_t>& indices) const;
     void BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosionPosition,

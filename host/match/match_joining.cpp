@@ -378,9 +378,8 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
         const bool takesPart = fighter || &player == &joiner;
         if (!takesPart) continue;  // only waits in the room
         const UserEquipData equipment = fighter ? fighter->loadout : LoadoutOf(player);
-        const int character = equipment.CharacterId();
-        const std::vector<int>& itemsBySlot = equipment.ItemsBySlot();
-        playersToLoad.push_back({player.KeyShownTo(joiner), character, itemsBySlot});
+        playersToLoad.push_back(
+            {player.KeyShownTo(joiner), equipment.CharacterId(), equipment.ItemsBySlot()});
     }
     return playersToLoad;
 }
@@ -434,25 +433,19 @@ int Match::ItemInHand(const Fighter& fighter) const {
 // messages about the fighter's changes. `viewer` is the player whose client gets the state.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     const Player& player = *fighter.player;
-    const auto& nickname = player.account.name;
-    const int totalExperience = player.Experience();
-    const int character = fighter.loadout.CharacterId();
-    const std::vector<int>& itemsBySlot = fighter.loadout.ItemsBySlot();
-    const int itemInHand = ItemInHand(fighter), slotInHand = fighter.activeSlot;
     constexpr int kRespawnMilliseconds = GameDefine::TD_RespawnTime;
-
     PlayerSnapshotInfo snapshot;
     snapshot.UKey = player.KeyShownTo(viewer);  // only he himself gets the secret key
-    snapshot.NN = nickname;
+    snapshot.NN = player.account.name;
     snapshot.T = static_cast<std::uint8_t>(fighter.team);
-    snapshot.TE = totalExperience;
-    snapshot.CID = character;
+    snapshot.TE = player.Experience();
+    snapshot.CID = fighter.loadout.CharacterId();
     snapshot.CI = static_cast<std::int16_t>(fighter.index);
-    snapshot.BID = itemsBySlot;
+    snapshot.BID = fighter.loadout.ItemsBySlot();
     snapshot.PRI = StatsOf(fighter);
     snapshot.PWI = fighter.weapons;
-    snapshot.CWID = itemInHand;
-    snapshot.CWS = slotInHand;
+    snapshot.CWID = ItemInHand(fighter);
+    snapshot.CWS = fighter.activeSlot;
     snapshot.RT = kRespawnMilliseconds;  // the whole time, not what is left of it
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;

@@ -428,18 +428,24 @@ bool Match::IsLauncher(int weaponId) const {
     return weapon && weapon->Class == WEAPON_CLASS_LAUNCHER;
 }
 
+// Shows a launcher's shot on the other clients. `target` is where the shooter has aimed.
+void Match::BroadcastLaunch(const Fighter& shooter, int weaponId, const glm::vec3& start,
+                            const glm::vec3& target) {
+    SYNC_FIRE_LAUNCHER message;
+    message.CI = static_cast<std::int16_t>(shooter.index);
+    message.WI = weaponId;
+    message.SP = start;
+    message.DP = target;
+    Broadcast(message, shooter.player);
+}
+
 // Creates a launcher's projectile, and shows the shot on the other clients.
 void Match::LaunchProjectile(Fighter& shooter, int weaponId, const glm::vec3& start,
                              const glm::vec3& target) {
     const WeaponData& launcher = *FindWeaponData(weaponId);
     const auto path = server_.tables.walls.ProjectilePath(MapId(), launcher.TrajectoryTo(start, target));
     shooter.LaunchProjectile(weaponId, launcher, path, Now());
-    SYNC_FIRE_LAUNCHER push;
-    push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
-    push.WI = weaponId;                                  // weapon
-    push.SP = start;                                     // start of its path
-    push.DP = target;                                    // where the shooter has aimed
-    Broadcast(push, shooter.player);
+    BroadcastLaunch(shooter, weaponId, start, target);
 }
 
 // Removes the indices of players who have left. The result is in the order of fighters_.

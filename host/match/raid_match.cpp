@@ -866,11 +866,9 @@ void RaidMatch::Equip(Fighter& fighter) {
 std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     joiner.Send(Hub::Game, StagesAndPlayersFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
-    for (const auto& [accountId, fighter] : AllFighters()) {
-        const int characterId = fighter->loadout.CharacterId();
-        const std::vector<int>& itemsBySlot = fighter->loadout.ItemsBySlot();
-        infos.push_back({Player::KeyShownTo(joiner, accountId), characterId, itemsBySlot});
-    }
+    for (const auto& [accountId, fighter] : AllFighters())
+        infos.push_back({Player::KeyShownTo(joiner, accountId), fighter->loadout.CharacterId(),
+                         fighter->loadout.ItemsBySlot()});
     return infos;
 }
 
