@@ -61,14 +61,14 @@ bool IsValidName(const std::string& name) {
     return length >= kMinNameLength && length <= kMaxNameLength;
 }
 
-// Gives the client new keys for its next steps: one to enter the lobby, and one to return from there to the
+// Gives the client new tokens for its next steps: one to enter the lobby, and one to return from there to the
 // list of channels.
 template <class Answer>
-void GiveNewKeys(Player& player, Answer& answer) {
-    player.lobbyKey = RandomSecret();
-    player.returnKey = RandomSecret();
-    answer.HashKey = player.lobbyKey;
-    answer.SKey = player.returnKey;
+void GiveNewTokens(Player& player, Answer& answer) {
+    player.lobbyToken = RandomSecret();
+    player.returnToken = RandomSecret();
+    answer.HashKey = player.lobbyToken;
+    answer.SKey = player.returnToken;
 }
 
 // Returns the device id from the connection's URL, or "". This id only tells devices apart, for the limits
@@ -97,7 +97,7 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
 // Adds to an answer the key and the token, which the client has to send when it enters the lobby.
 template <class Answer>
 void AddLobbyCredentials(Answer& answer, const Player& player) {
-    const std::string &playerKey = player.account.secretKey, &signInToken = player.token;
+    const std::string &playerKey = player.account.secretKey, &signInToken = player.sessionToken;
     answer.UKey = playerKey;
     answer.XjToken = signInToken;
     answer.XjExpire = kTokenLifetime;  // seconds
@@ -170,7 +170,7 @@ ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST
     const PlayerPtr player = server_.players.SignIn(connection, FindGuestOrRefuse(device));
     ANS_GUEST_LOGIN answer;
     answer.UKey = player->account.secretKey;
-    answer.Token = player->token;
+    answer.Token = player->sessionToken;
     return answer;
 }
 
@@ -205,7 +205,7 @@ ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& r
 }
 
 // Signs a guest in by the id that an app store or another sign-in provider has given him. The answer
-// contains the keys for the next steps: one to enter the lobby, and one to return from there to the list of
+// contains the tokens for the next steps: one to enter the lobby, and one to return from there to the list of
 // channels. A guest without a nickname is refused with a result code that makes the client ask for one.
 ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ_LOGIN_AUTH& request) {
     const std::string& providerId = request.UUID;
@@ -215,7 +215,7 @@ ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ
     ANS_LOGIN_AUTH answer;
     answer.UKey = player->account.secretKey;  // identifies the player
     answer.NN = player->account.name;         // nickname
-    GiveNewKeys(*player, answer);
+    GiveNewTokens(*player, answer);
     return answer;
 }
 
@@ -356,12 +356,12 @@ ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_U
 
 // ---- nicknames and channels ----
 
-// Gives the client the key for the lobby. If the player has no nickname yet, the result code asks for it.
+// Gives the client the token for the lobby. If the player has no nickname yet, the result code asks for it.
 ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
-    player.lobbyKey = RandomSecret();
+    player.lobbyToken = RandomSecret();
     ANS_XJ_AUTH_ENTER answer;
-    answer.NN = player.account.name;   // nickname
-    answer.HashKey = player.lobbyKey;  // needed to enter the lobby
+    answer.NN = player.account.name;     // nickname
+    answer.HashKey = player.lobbyToken;  // needed to enter the lobby
     const bool hasName = !player.account.name.empty();
     if (!hasName) answer.RS = eRtn_Account_Has_No_Nick;  // result code
     return answer;
@@ -404,36 +404,36 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
 }
 
 namespace {
-// SignInByProviderId() and each return give the client a new return key, and older keys are refused. A client
-// that has signed in otherwise has none at its first return. It has already proved with the secret player key
-// who the player is.
-bool IsReturnKeyValid(const Player& player, const std::string& returnKey) {
-    return returnKey.empty() || returnKey == player.returnKey;
+// SignInByProviderId() and each return give the client a new return token, and older ones are refused. A
+// client that has signed in otherwise has none at its first return. It has already proved with the secret
+// player key who the player is.
+bool IsReturnTokenValid(const Player& player, const std::string& returnToken) {
+    return returnToken.empty() || returnToken == player.returnToken;
 }
 }  // namespace
 
 // Finds the player who wants to return from the lobby to the list of channels. Refuses if the time for that
-// is over, or if a key is wrong.
+// is over, or if the key or the token is wrong.
 PlayerPtr AuthService::FindReturningPlayerOrRefuse(const std::string& playerKey,
-                                                   const std::string& returnKey) {
+                                                   const std::string& returnToken) {
     const PlayerPtr player = server_.players.FindByKey(playerKey);
     const bool isInTime = player && server_.timers.Now() < player->returnDeadline;
-    if (!isInTime || !IsReturnKeyValid(*player, returnKey)) throw RequestError{eRtn_User_Invalid_Session};
+    if (!isInTime || !IsReturnTokenValid(*player, returnToken)) throw RequestError{eRtn_User_Invalid_Session};
     return player;
 }
 
 // Lets a player who has left the lobby return to the list of channels. His client has opened a new
-// connection, but he needn't sign in again. The answer contains the channels, and new keys for the next steps
-// of his client.
+// connection, but he needn't sign in again. The answer contains the channels, and new tokens for the next
+// steps of his client.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
                                                          const REQ_CHANNEL_MOVER_ENTRY& request) {
-    const std::string &playerKey = request.UKey, &returnKey = request.SKey;
-    const PlayerPtr player = FindReturningPlayerOrRefuse(playerKey, returnKey);
+    const std::string &playerKey = request.UKey, &returnToken = request.SKey;
+    const PlayerPtr player = FindReturningPlayerOrRefuse(playerKey, returnToken);
     player->returnDeadline = 0;  // the player can't return again before his next visit of the lobby
     server_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
     answer.ChList = Channels(*player);
-    GiveNewKeys(*player, answer);
+    GiveNewTokens(*player, answer);
     return answer;
 }
 

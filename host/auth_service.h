@@ -44,7 +44,7 @@ private:
     auth::ANS_CHANNEL_MOVER_ENTRY ReturnToChannelList(Connection& connection,
                                                       const auth::REQ_CHANNEL_MOVER_ENTRY& request);
 
-    PlayerPtr FindReturningPlayerOrRefuse(const std::string& playerKey, const std::string& returnKey);
+    PlayerPtr FindReturningPlayerOrRefuse(const std::string& playerKey, const std::string& returnToken);
     Account FindGuestOrRefuse(const std::string& device);
     Account CreateGuestAccount(const Connection& connection, const std::string& device);
     std::string RunInBackgroundAndRestartCall(Connection& connection, std::function<std::string()> work);

@@ -1060,7 +1060,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     const int deaths = std::max(request.Death, 0);
     // The client's next message asks to count the match: see Missions::OnTrainingReported().
-    player.hasTrainingToCountForMissions = duration >= kMinDurationForMissions;
+    player.hasUncountedTraining = duration >= kMinDurationForMissions;
 
     const Bonus todaysEventBonus(server_.LocalTime());
     const TrainingReward reward = RewardForTraining(duration, kills, todaysEventBonus);

@@ -105,14 +105,16 @@ LobbyService::LobbyService(ServerContext& server, Methods& methods) : server_(se
 
 // ---- entering and leaving, and the player's data ----
 
-// Returns the player whom a client names. Throws unless the request contains the player's token and lobby
-// key. Only the client that signed in to the account last knows them.
+// Returns the player whom a client names. Throws unless the request contains the player's session token and
+// lobby token. Only the client that signed in to the account last knows them.
 PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
-    const std::string &playerKey = request.UKey, &token = request.XjToken, &lobbyKey = request.HashKey;
+    const std::string &playerKey = request.UKey, &sessionToken = request.XjToken,
+                      &lobbyToken = request.HashKey;
     const PlayerPtr player = server_.players.FindByKey(playerKey);
     if (!player || player->account.name.empty()) throw RequestError{eRtn_User_Invalid_Session};
-    const bool hasLobbyKey = !player->lobbyKey.empty() && player->lobbyKey == lobbyKey;
-    if (player->token != token || !hasLobbyKey) throw RequestError{eRtn_User_Duplicate_Connection};
+    const bool hasLobbyToken = !player->lobbyToken.empty() && player->lobbyToken == lobbyToken;
+    if (player->sessionToken != sessionToken || !hasLobbyToken)
+        throw RequestError{eRtn_User_Duplicate_Connection};
     return player;
 }
 

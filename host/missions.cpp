@@ -233,10 +233,10 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
 
 // Counts a match against bots for the player's missions. The server ignores the number of matches that the
 // client reports, and counts one each time after such a match has ended: see
-// Player::hasTrainingToCountForMissions.
+// Player::hasUncountedTraining.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
-    if (!player.hasTrainingToCountForMissions) return;
-    player.hasTrainingToCountForMissions = false;
+    if (!player.hasUncountedTraining) return;
+    player.hasUncountedTraining = false;
     AddProgress(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
 }
 

@@ -47,7 +47,7 @@ void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
 // Signs a player in, and ends his older session if there is one, for example on another phone.
 PlayerPtr Players::SignIn(Connection& connection, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
-    player->token = RandomSecret();  // the client needs the token to enter the lobby
+    player->sessionToken = RandomSecret();  // the client needs the token to enter the lobby
     player->address = connection.address;
     player->language = LanguageOf(connection);
 

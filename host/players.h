@@ -59,9 +59,9 @@ public:
 
     // ---- the session ----
 
-    std::string token, lobbyKey;               // both are needed to enter the lobby
-    std::string returnKey;                     // needed to return from a channel to the list of channels
-    double returnDeadline = 0;                 // until when returnKey is valid, on the servers' clock
+    std::string sessionToken, lobbyToken;      // both are needed to enter the lobby
+    std::string returnToken;                   // needed to return from a channel to the list of channels
+    double returnDeadline = 0;                 // until when returnToken is valid, on the servers' clock
     std::string address;                       // the IP address of the client that signed in
     std::string language;                      // language of the client's texts, for example "ENG"
     bool hasEnteredLobby = false;              // also true while the player is in a room or match
@@ -69,7 +69,7 @@ public:
     bool isVip = false;                        // wears a premium item
     std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by mailbox
     // A match against bots has ended. Missions count it when the client reports it to them.
-    bool hasTrainingToCountForMissions = false;
+    bool hasUncountedTraining = false;
     std::string lastSaveError;  // empty if the last change of the account was saved
 
     // ---- rooms ----
