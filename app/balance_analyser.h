@@ -136,7 +136,7 @@ public:
     Income SavingsAfter(int evenings) const {
         const double hours = evenings * kEveningHours;
         constexpr int kGoldCounter = 1, kCashCounter = 2;
-        const auto starterCounts = host::Accounts::StarterCounts();
+        const auto starterCounts = host::Accounts::StarterBalances();
         Income savings{.gold = double(starterCounts[kGoldCounter]),
                        .cash = double(starterCounts[kCashCounter])};
         savings += EveningIncome() * evenings;

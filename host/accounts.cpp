@@ -18,10 +18,57 @@ using QivServerCommon::LobbyProtocol::InventoryItem;
 
 namespace host {
 
-FIELDS(AttendanceProgress, void, event, since, last, turns)
-FIELDS_EXCEPT(3, Account, void, counts, bag, character, options, state, baseLog, weaponLog, attended, boxes,
-              packages, bought, missions, missionDay, rewardedLevel, greeted, coupons, trained, devices,
-              readMail, latest, newestMail)
+// A field whose name in the database differs from that of the member. Stored names can't change, because
+// accounts that were saved with the old ones have to stay readable.
+#define STORED_FIELD(Record, storedName, member)                                                            \
+    Field {                                                                                                 \
+        storedName, ",\"" storedName "\":", offsetof(Record, member), &kFieldType<decltype(Record::member)> \
+    }
+
+const RecordType& AttendanceProgress::Fields() {
+    static constexpr std::array fields{
+        STORED_FIELD(AttendanceProgress, "event", event),
+        STORED_FIELD(AttendanceProgress, "since", startedOn),
+        STORED_FIELD(AttendanceProgress, "last", lastClaimedOn),
+        STORED_FIELD(AttendanceProgress, "turns", claimedDays),
+    };
+    static_assert(!HasMoreMembersThan<AttendanceProgress, fields.size()>(),
+                  "a field isn't listed here: it wouldn't be stored");
+    static const RecordType record{"AttendanceProgress", nullptr, 0, fields};
+    return record;
+}
+
+// The fields that are stored as one JSON text. The others have columns of their own.
+const RecordType& Account::Fields() {
+    static constexpr std::array fields{
+        STORED_FIELD(Account, "counts", balances),
+        STORED_FIELD(Account, "bag", activeLoadout),
+        STORED_FIELD(Account, "character", activeCharacterUid),
+        STORED_FIELD(Account, "options", options),
+        STORED_FIELD(Account, "state", clientFlags),
+        STORED_FIELD(Account, "baseLog", statistics),
+        STORED_FIELD(Account, "weaponLog", weaponStatistics),
+        STORED_FIELD(Account, "attended", attendanceEvents),
+        STORED_FIELD(Account, "boxes", randomBoxes),
+        STORED_FIELD(Account, "packages", packages),
+        STORED_FIELD(Account, "bought", purchasedPackages),
+        STORED_FIELD(Account, "missions", missions),
+        STORED_FIELD(Account, "missionDay", missionsRenewedOn),
+        STORED_FIELD(Account, "rewardedLevel", lastRewardedLevel),
+        STORED_FIELD(Account, "greeted", dailyRewardsShownOn),
+        STORED_FIELD(Account, "coupons", usedCoupons),
+        STORED_FIELD(Account, "trained", lastTrainingEnd),
+        STORED_FIELD(Account, "devices", knownDevices),
+        STORED_FIELD(Account, "readMail", newestReadMailUids),
+        STORED_FIELD(Account, "latest", lastVisit),
+        STORED_FIELD(Account, "newestMail", newestMailUid),
+    };
+    constexpr std::size_t kFieldsWithColumns = 3;
+    static_assert(!HasMoreMembersThan<Account, fields.size() + kFieldsWithColumns>(),
+                  "a field isn't listed here: it wouldn't be stored");
+    static const RecordType record{"Account", nullptr, 0, fields};
+    return record;
+}
 
 namespace {
 
@@ -52,7 +99,7 @@ constexpr StarterItem kStarterItems[] = {
     {1131000014},       {1131000015},       {1110000005, 0, 0}, {1110000011, 0, 1}, {1110000006, 0, 2},
     {1110000007, 0, 3}, {1110000008, 0, 4}, {1110000007, 1, 3}, {1110000007, 2, 3}, {1110000007, 3, 3},
 };
-constexpr std::pair<int, int> kStarterCounts[] = {{1, 5000}, {2, 100}, {5, 3}};  // gold, cash, revivals
+constexpr std::pair<int, int> kStarterBalances[] = {{1, 5000}, {2, 100}, {5, 3}};  // gold, cash, revivals
 
 const Accounts::Mail kWelcomeMails[] = {
     {.title = text_id::kWelcomeGoldTitle, .text = text_id::kWelcomeGold, .gift = {1200000002, 1000}},
@@ -179,14 +226,15 @@ Item ReadItem(const Database::Row& row) {
 void AddValuesMissingInOldAccounts(Account& account) {
     const Account newAccount;
     const auto extend = [](auto& list, std::size_t size) { list.resize(std::max(list.size(), size)); };
-    extend(account.counts, kCounterCount);                   // gold, experience and the like
-    extend(account.baseLog, newAccount.baseLog.size());      // statistics
-    extend(account.weaponLog, newAccount.weaponLog.size());  // hits and shots
-    account.readMail.resize(newAccount.readMail.size());     // the newest read mail of each box
+    extend(account.balances, kBalanceCount);                               // gold, experience and the like
+    extend(account.statistics, newAccount.statistics.size());              // statistics
+    extend(account.weaponStatistics, newAccount.weaponStatistics.size());  // hits and shots
+    account.newestReadMailUids.resize(
+        newAccount.newestReadMailUids.size());  // the newest read mail of each box
 }
 
 // Describes a mail for a client.
-MailMessage DescribeMail(const Database::Row& row, std::int64_t now) {
+MailMessage ReadMail(const Database::Row& row, std::int64_t now) {
     // In the order in which ListMails() and FindMail() select them.
     enum MailColumn : int { Uid, Sender, Title, Text, SentAt, ItemId, ItemCount, ItemHours, IsTaken };
     const auto intIn = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
@@ -223,7 +271,7 @@ void DropLastMailsUntilTextFits(std::vector<MailMessage>& mails) {
 }
 
 // Describes a note for a client.
-NoteMessage DescribeNote(const Database::Row& row, std::int64_t now) {
+NoteMessage ReadNote(const Database::Row& row, std::int64_t now) {
     enum NoteColumn : int { Uid, Sender, Text, SentAt };  // in the order in which ListNotes() selects them
     // If the server's clock was ahead when the note was sent, the date would be in the future.
     const std::int64_t sentAt = std::min(row.Number(SentAt), now);
@@ -326,7 +374,7 @@ void Accounts::BackUpIfDue() {
 
 // Renames the old backup if it has players whom the present database doesn't have, so that the next backup
 // doesn't overwrite the only copy of their accounts.
-void Accounts::RenameBackupOfOtherDatabase(const fs::path& backup) {
+void Accounts::PreserveBackupOfOtherDatabase(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -348,7 +396,7 @@ void Accounts::BackUp() {
         database_.Run("VACUUM INTO ?", {std::string_view(temporaryFile.native())});
         // Other users of this machine must not read the secret keys of the players.
         fs::permissions(temporaryFile, fs::perms::owner_read | fs::perms::owner_write);
-        RenameBackupOfOtherDatabase(backup);
+        PreserveBackupOfOtherDatabase(backup);
         fs::rename(temporaryFile, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(temporaryFile, ignored);
@@ -359,7 +407,7 @@ void Accounts::BackUp() {
 // Replaces items that no longer exist in the game by their successors, for all players. Items without a
 // successor are kept, in case the game gets them back.
 void Accounts::ReplaceFormerItems() {
-    database_.Transaction([this] {
+    database_.RunInTransaction([this] {
         const auto& formerItems = tables_.formerItems.Infos.Info;
         for (const auto& [former, replacement] : formerItems) {
             database_.Run("UPDATE item SET item = ? WHERE item = ?", {replacement, former});
@@ -383,7 +431,7 @@ std::optional<Account> Accounts::LoadAccount(std::string_view sql, const Databas
             return;  // `account` stays empty
         }
         account->id = row.Number(Id);
-        account->key = row.Text(Key);  // the secret of the player's client
+        account->secretKey = row.Text(Key);  // the secret of the player's client
         account->name = name;
         AddValuesMissingInOldAccounts(*account);
     });
@@ -419,8 +467,8 @@ void Accounts::AddStarterItems(Account& account) {
         const Item item = AddItem(account.id, {starter.item}, /*isNew=*/false);
         if (!starter.IsCharacter())
             Equip(account.id, starter.loadout, starter.slot, item.uid);
-        else if (account.character == 0)
-            account.character = item.uid;
+        else if (account.activeCharacterUid == 0)
+            account.activeCharacterUid = item.uid;
     }
 }
 
@@ -429,13 +477,13 @@ void Accounts::AddStarterItems(Account& account) {
 Account Accounts::Create(const Credentials& credentials) {
     const std::int64_t now = Now();
     Account account;
-    account.key = HashHex(RandomBytes(32));  // the secret by which the player's client identifies him
+    account.secretKey = HashHex(RandomBytes(32));  // the secret by which the player's client identifies him
     database_.Run("INSERT INTO account (key, device, address, password) VALUES (?, ?, ?, ?)",
-                  {account.key, NullIfEmpty(credentials.deviceIdHash), NullIfEmpty(credentials.email),
+                  {account.secretKey, NullIfEmpty(credentials.deviceIdHash), NullIfEmpty(credentials.email),
                    NullIfEmpty(credentials.passwordHash)});
     account.id = database_.LastInsertId();
-    account.counts = StarterCounts();  // gold and the like
-    account.trained = now;             // training matches are paid for the time since this date
+    account.balances = StarterBalances();  // gold and the like
+    account.lastTrainingEnd = now;         // training matches are paid for the time since this date
     AddStarterItems(account);
     Save(account);
     SendWelcomeMails(account.id, now);
@@ -453,7 +501,7 @@ void Accounts::SendWelcomeMails(std::int64_t accountId, std::int64_t now) {
 std::optional<Account> Accounts::CreateForDevice(const std::string& device) {
     std::optional<Account> account;
     if (!FindByDevice(device))
-        database_.Transaction([&] { account = Create({.deviceIdHash = HashDeviceId(device)}); });
+        database_.RunInTransaction([&] { account = Create({.deviceIdHash = HashDeviceId(device)}); });
     return account;
 }
 
@@ -463,7 +511,7 @@ std::optional<Account> Accounts::CreateForEmail(const std::string& email, const 
                                                 const std::string& name) {
     if (FindByEmail(email)) return std::nullopt;
     std::optional<Account> account;
-    database_.Transaction([&] {
+    database_.RunInTransaction([&] {
         account = Create({.email = ToLower(email), .passwordHash = passwordHash});
         if (!TryRename(*account, name)) throw std::runtime_error("the name of a new account is taken");
     });
@@ -490,7 +538,7 @@ bool Accounts::IsNameTaken(const std::string& name, std::int64_t ownAccount) {
 
 // Reserves the present name of a player who gets another one. Only a few names are kept for each player, so
 // that nobody can reserve many of them.
-void Accounts::KeepFormerName(const Account& account) {
+void Accounts::ReserveFormerName(const Account& account) {
     database_.Run(
         "INSERT INTO former_name (plain_name, look, account, until) VALUES (?, ?, ?, ?)",
         {ToLower(account.name), LookalikeKey(account.name), account.id, Now() + kFormerNameLifetime});
@@ -506,11 +554,11 @@ bool Accounts::TryRename(Account& account, const std::string& name) {
     if (IsNameTaken(name, account.id)) return false;
     const std::string lowerNewName = ToLower(name);
     const bool hadName = !account.name.empty(), changesOnlyCase = ToLower(account.name) == lowerNewName;
-    database_.Transaction([&] {
+    database_.RunInTransaction([&] {
         // The new name can be stored as a former name: of this player, or of another one whose reservation
         // has expired. That entry is deleted, because the name is in use again.
         database_.Run("DELETE FROM former_name WHERE plain_name = ?", {lowerNewName});
-        if (hadName && !changesOnlyCase) KeepFormerName(account);
+        if (hadName && !changesOnlyCase) ReserveFormerName(account);
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
                       {name, lowerNewName, account.id});
     });
@@ -551,9 +599,9 @@ bool Accounts::IsStarter(const Item& item) {
            std::ranges::find(kStarterItems, item.id, &StarterItem::item) != std::end(kStarterItems);
 }
 
-std::vector<int> Accounts::StarterCounts() {
-    std::vector<int> counts(kCounterCount);
-    for (const auto& [counter, value] : kStarterCounts) counts[counter] = value;
+std::vector<int> Accounts::StarterBalances() {
+    std::vector<int> counts(kBalanceCount);
+    for (const auto& [counter, value] : kStarterBalances) counts[counter] = value;
     return counts;
 }
 
@@ -665,7 +713,7 @@ void Accounts::UpdateNewItemFlags(std::int64_t accountId, const std::set<std::in
                       if (isNew != wasNew) changed.emplace_back(uid, isNew);
                   });
     if (changed.empty()) return;
-    database_.Transaction([&] {
+    database_.RunInTransaction([&] {
         for (const auto& [uid, isNew] : changed)
             database_.Run("UPDATE item SET is_new = ? WHERE uid = ?", {std::int64_t{isNew}, uid});
     });
@@ -708,15 +756,15 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;
-    const std::int64_t endUid = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
+    const std::int64_t uidLimit = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
     const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier mails have expired
     std::vector<MailMessage> mails;
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
-        {accountId, box, endUid, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
-        [&](const Database::Row& row) { mails.push_back(DescribeMail(row, now)); });
+        {accountId, box, uidLimit, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
+        [&](const Database::Row& row) { mails.push_back(ReadMail(row, now)); });
     DropLastMailsUntilTextFits(mails);
     // Only now, so that mails with an untaken item are the last ones to be dropped.
     std::ranges::sort(mails, std::greater(), &MailMessage::UID);
@@ -731,27 +779,28 @@ std::optional<MailMessage> Accounts::FindMail(std::int64_t accountId, int box, s
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ? AND box = ? AND uid = ? AND sent >= ?",
         {accountId, box, uid, now - kMailLifetime},
-        [&](const Database::Row& row) { mail = DescribeMail(row, now); });
+        [&](const Database::Row& row) { mail = ReadMail(row, now); });
     return mail;
 }
 
 // Returns the boxes with mails that came after the last one that the player has read. `readMail` has that
 // mail's uid for each box.
-std::vector<int> Accounts::UnreadBoxes(const Account& account) {
+std::vector<int> Accounts::BoxesWithUnreadMail(const Account& account) {
     std::vector<int> boxes;
-    database_.Run("SELECT box, MAX(uid) FROM mail WHERE account = ? AND sent >= ? GROUP BY box ORDER BY box",
-                  {account.id, Now() - kMailLifetime}, [&](const Database::Row& row) {
-                      const auto box = static_cast<std::size_t>(row.Number(0));
-                      const std::int64_t newestMail = row.Number(1);
-                      if (box < account.readMail.size() && newestMail > account.readMail[box])
-                          boxes.push_back(static_cast<int>(box));
-                  });
+    database_.Run(
+        "SELECT box, MAX(uid) FROM mail WHERE account = ? AND sent >= ? GROUP BY box ORDER BY box",
+        {account.id, Now() - kMailLifetime}, [&](const Database::Row& row) {
+            const auto box = static_cast<std::size_t>(row.Number(0));
+            const std::int64_t newestMail = row.Number(1);
+            if (box < account.newestReadMailUids.size() && newestMail > account.newestReadMailUids[box])
+                boxes.push_back(static_cast<int>(box));
+        });
     return boxes;
 }
 
 // A mail with an item that the player hasn't taken counts as unread, so that he doesn't forget it.
 bool Accounts::HasUnreadMail(const Account& account) {
-    bool hasUnread = !UnreadBoxes(account).empty();
+    bool hasUnread = !BoxesWithUnreadMail(account).empty();
     database_.Run("SELECT 1 FROM mail WHERE account = ? AND sent >= ? AND item != 0 AND taken = 0 LIMIT 1",
                   {account.id, Now() - kMailLifetime}, [&](const Database::Row&) { hasUnread = true; });
     return hasUnread;
@@ -774,7 +823,7 @@ void Accounts::RenewExpiredMails(const Account& account, std::int64_t now) {
     database_.Run("UPDATE mail SET sent = ?1 WHERE account = ?2 AND sent < ?3 AND item != 0 AND taken = 0",
                   {now, account.id, earliestUnexpiredDate});
 
-    const std::int64_t lastVisit = account.latest, newestUidThen = account.newestMail;
+    const std::int64_t lastVisit = account.lastVisit, newestUidThen = account.newestMailUid;
     const bool isClockBehind = now < lastVisit;
     if (isClockBehind) return;
     // A mail that came after the last visit can't have an earlier date than that visit.
@@ -786,16 +835,16 @@ void Accounts::RenewExpiredMails(const Account& account, std::int64_t now) {
 // RenewExpiredMails() uses both to find mails with a wrong date. If the last visit seems to be in the
 // future, the clock is wrong now or was wrong then, and nothing changes.
 void Accounts::RecordVisit(Account& account, std::int64_t now) {
-    const bool isClockBehind = now < account.latest;
+    const bool isClockBehind = now < account.lastVisit;
     if (isClockBehind) return;
-    account.latest = now - now % kDay;
+    account.lastVisit = now - now % kDay;
     database_.Run("SELECT MAX(uid) FROM mail WHERE account = ?", {account.id},
-                  [&](const Database::Row& row) { account.newestMail = row.Number(0); });
+                  [&](const Database::Row& row) { account.newestMailUid = row.Number(0); });
 }
 
 // Returns false if a player has too many unread notes, from this sender or altogether, to get another one.
 bool Accounts::CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now) {
-    const std::int64_t newestReadUid = receiver.readMail[kNotes];
+    const std::int64_t newestReadUid = receiver.newestReadMailUids[kNotes];
     const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier notes have expired
     bool canReceive = true;
     database_.Run(
@@ -830,7 +879,7 @@ std::vector<NoteMessage> Accounts::ListNotes(std::int64_t accountId, std::int64_
         " WHERE account = ?1 AND box = ?2 AND (uid < ?3 OR ?3 <= 0) AND sent >= ?4"
         " ORDER BY uid DESC LIMIT ?5",
         {accountId, kNotes, beforeUid, earliestUnexpiredDate, kMailsPerPage},
-        [&](const Database::Row& row) { notes.push_back(DescribeNote(row, now)); });
+        [&](const Database::Row& row) { notes.push_back(ReadNote(row, now)); });
     return notes;
 }
 
@@ -838,7 +887,7 @@ std::vector<NoteMessage> Accounts::ListNotes(std::int64_t accountId, std::int64_
 // returned ones from its list.
 std::vector<int> Accounts::DeleteMails(std::int64_t accountId, int box, const std::set<int>& uids) {
     std::vector<int> deleted;
-    Transaction([&] {
+    RunInTransaction([&] {
         for (const int uid : uids) {
             database_.Run("DELETE FROM mail WHERE uid = ? AND account = ? AND box = ?",
                           {uid, accountId, box});

@@ -16,15 +16,15 @@ namespace host {
 // A player's progress in an attendance event, which gives a reward for each day. Days are numbered from 0.
 struct AttendanceProgress {
     int event = 0;
-    // Dates are numbers of days, as Realm::LocalDayNumber() returns them.
-    std::int64_t since = 0;  // when the event began for this player
+    // Dates are numbers of days, as ServerContext::LocalDayNumber() returns them.
+    std::int64_t startedOn = 0;  // when the event began for this player
     // The last day on which the player got that day's reward. Rewards of missed days can be bought.
-    std::int64_t last = 0;
-    std::vector<int> turns;  // the days of the event whose reward the player has
+    std::int64_t lastClaimedOn = 0;
+    std::vector<int> claimedDays;  // the days of the event whose reward the player has
     HAS_FIELDS(AttendanceProgress)
 };
 
-// Indices into Account::baseLog, the player's statistics.
+// Indices into Account::statistics, the player's statistics.
 enum StatisticIndex : int {
     // The number of lost matches has the next index. That is also true for each kind of match below.
     kMatchesWon = 1,
@@ -46,43 +46,45 @@ enum StatisticIndex : int {
 
 struct Account {
     std::int64_t id = 0;
-    std::string key;   // the secret with which the player's client proves who it is
-    std::string name;  // empty until the player has chosen a nickname
+    std::string secretKey;  // with which the player's client proves who it is
+    std::string name;       // empty until the player has chosen a nickname
 
-    // ---- stored as one JSON text ----
+    // ---- stored as one JSON text, with other names: see Account::Fields() ----
 
-    // Gold, experience and the like: see Counter().
-    std::vector<int> counts = std::vector<int>(kCounterCount);
-    int bag = 0;                 // index of the active loadout
-    std::int64_t character = 0;  // uid of the active character
+    // Gold, experience and the like: see Balance().
+    std::vector<int> balances = std::vector<int>(kBalanceCount);
+    int activeLoadout = 0;  // index into the player's loadouts
+    std::int64_t activeCharacterUid = 0;
     QivServerCommon::BaseProtocol::OptionData options = DefaultOptions();
-    std::vector<std::uint8_t> state{0};  // flags that the client stores: see LobbyService::SetClientFlag()
-    std::vector<int> baseLog = std::vector<int>(24);    // statistics: see kMatchesWon and those after it
-    std::vector<int> weaponLog = std::vector<int>(15);  // hits and shots, by class of weapon
-    std::vector<AttendanceProgress> attended;           // attendance events
+    std::vector<std::uint8_t> clientFlags{0};  // stored for the client: see LobbyService::SetClientFlag()
+    std::vector<int> statistics = std::vector<int>(24);        // by StatisticIndex
+    std::vector<int> weaponStatistics = std::vector<int>(15);  // hits and shots, by class of weapon
+    std::vector<AttendanceProgress> attendanceEvents;
     // For each kind of random box, how many the player has opened since he last got a rare item from one.
-    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> boxes;
+    std::vector<QivServerCommon::LobbyProtocol::RandomboxStackInfo> randomBoxes;
     std::vector<QivServerCommon::LobbyProtocol::PackageInfo> packages;  // with rewards still to come
     // How many packages of each group the player has bought. Those of some groups are sold only once.
-    std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> bought;
+    std::vector<QivServerCommon::LobbyProtocol::PurchasedPackageInfo> purchasedPackages;
     std::vector<QivServerCommon::BaseProtocol::MissionData> missions;  // active and finished ones
-    std::int64_t missionDay = 0;  // the date of the last renewal of missions: see Realm::LocalDayNumber()
-    int rewardedLevel = 1;        // the highest level whose reward the player has
-    std::int64_t greeted = 0;     // the date on which the daily rewards were last shown
-    std::vector<std::string> coupons;  // used codes
-    std::int64_t trained = 0;          // end of the last match against bots, in seconds since 1970
-    std::vector<std::string> devices;  // ids of devices that have used the password, the latest last
-    std::vector<std::int64_t> readMail = std::vector<std::int64_t>(3);  // uid of the newest read mail, by box
+    // The dates of the last renewal of missions, and of the last time that the daily rewards were shown: see
+    // ServerContext::LocalDayNumber().
+    std::int64_t missionsRenewedOn = 0;
+    std::int64_t dailyRewardsShownOn = 0;
+    int lastRewardedLevel = 1;              // the highest level whose reward the player has
+    std::vector<std::string> usedCoupons;   // their codes
+    std::int64_t lastTrainingEnd = 0;       // end of the last match against bots, in seconds since 1970
+    std::vector<std::string> knownDevices;  // ids of devices that have used the password, the latest last
+    std::vector<std::int64_t> newestReadMailUids = std::vector<std::int64_t>(3);  // by mail box
     // The date of the last visit, in seconds since 1970. The servers didn't exist before 2026, so that an
     // earlier date of the machine's clock is wrong.
-    std::int64_t latest = 1'767'225'600;
-    std::int64_t newestMail = 0;  // uid of the newest mail at the last visit, in any box
+    std::int64_t lastVisit = 1'767'225'600;
+    std::int64_t newestMailUid = 0;  // uid of the newest mail at the last visit, in any box
     HAS_FIELDS(Account)
 
     // Whether the player has finished a match against other players.
-    bool HasPlayed() const { return baseLog[kMinutesPlayed] > 0; }
-    int& Counter(eFixedItem kind) { return counts.at(static_cast<std::size_t>(kind)); }
-    int Counter(eFixedItem kind) const { return counts.at(static_cast<std::size_t>(kind)); }
+    bool HasPlayed() const { return statistics[kMinutesPlayed] > 0; }
+    int& Balance(eFixedItem kind) { return balances.at(static_cast<std::size_t>(kind)); }
+    int Balance(eFixedItem kind) const { return balances.at(static_cast<std::size_t>(kind)); }
 
 private:
     static QivServerCommon::BaseProtocol::OptionData DefaultOptions();
@@ -154,8 +156,8 @@ public:
 
     std::vector<Item> LoadItems(std::int64_t accountId);
     std::optional<Item> FindItem(std::int64_t accountId, std::int64_t uid);
-    static bool IsStarter(const Item& item);  // whether every new player gets this item
-    static std::vector<int> StarterCounts();  // the counters of a new player: see Account::counts
+    static bool IsStarter(const Item& item);    // whether every new player gets this item
+    static std::vector<int> StarterBalances();  // gold and the like of a new player: see Account::balances
     // Items that are marked as new are highlighted until the player has seen them.
     Item AddItem(std::int64_t accountId, const Gift& gift, bool isNew = true);
     // Increases the count of an item that the player has already, or adds the item if he has none.
@@ -201,7 +203,7 @@ public:
     // dates with the visit before, which RecordVisit() overwrites.
     void RenewExpiredMails(const Account& account, std::int64_t now);
     void RecordVisit(Account& account, std::int64_t now);
-    std::vector<int> UnreadBoxes(const Account& account);
+    std::vector<int> BoxesWithUnreadMail(const Account& account);
     bool HasUnreadMail(const Account& account);  // or a read one whose item hasn't been taken
 
     // Returns false if the receiver has too many unread notes, from this sender or altogether.
@@ -212,15 +214,15 @@ public:
     // Deletes mails or notes, and returns the uids of those that existed.
     std::vector<int> DeleteMails(std::int64_t accountId, int box, const std::set<int>& uids);
 
-    void Transaction(const std::function<void()>& work) { database_.Transaction(work); }
-    void AfterCommit(std::function<void()> action) { database_.AfterCommit(std::move(action)); }
+    void RunInTransaction(const std::function<void()>& work) { database_.RunInTransaction(work); }
+    void RunAfterCommit(std::function<void()> action) { database_.RunAfterCommit(std::move(action)); }
     Database& GetDatabase() { return database_; }  // for clans and friends, which are in the same file
 
 private:
     std::int64_t CountPlayers();
     bool IsDailyBackupDue() const;
     void BackUp();
-    void RenameBackupOfOtherDatabase(const std::filesystem::path& backup);
+    void PreserveBackupOfOtherDatabase(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
     // A guest signs in with his device, any other player with an email address and a password.
@@ -230,7 +232,7 @@ private:
     Account Create(const Credentials& credentials);
     void AddStarterItems(Account& account);
     void SendWelcomeMails(std::int64_t accountId, std::int64_t now);
-    void KeepFormerName(const Account& account);
+    void ReserveFormerName(const Account& account);
     void DeleteClanMailWithSameTitle(std::int64_t accountId, const std::string& title);
     void DeleteOldMailsIfBoxFull(std::int64_t accountId, int box);
     bool CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now);

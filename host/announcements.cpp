@@ -1,6 +1,6 @@
 #include "host/announcements.h"
 
-#include "host/realm.h"
+#include "host/server_context.h"
 
 using QivServerCommon::BaseProtocol::SYNC_NOTICE;
 
@@ -19,17 +19,17 @@ void Send(Player& player, const SYNC_NOTICE& notice) {
 
 void Announcements::Start(std::function<void()> closeServers) {
     closeServers_ = std::move(closeServers);
-    nextNewsTime_ = realm_.timers.Now() + kNewsInterval;
+    nextNewsTime_ = server_.timers.Now() + kNewsInterval;
     Update();
 }
 
 // Announces the next news or the closing of the servers when it is time. Runs every second.
 void Announcements::Update() {
-    realm_.timers.After(1, [this] { Update(); });
-    playerCount_ = realm_.players.CountInLobby();
+    server_.timers.After(1, [this] { Update(); });
+    playerCount_ = server_.players.CountInLobby();
     const int request = requestedClosing_.exchange(kNoRequest);
     if (request != kNoRequest) ScheduleClosing(request);
-    const double now = realm_.timers.Now();
+    const double now = server_.timers.Now();
     if (IsClosingScheduled() && now >= closingTime_) Close();
     if (!IsClosingScheduled() && now >= nextNewsTime_) SendNextNews();
 }
@@ -37,10 +37,10 @@ void Announcements::Update() {
 // Tells all players when the servers will close, or, for 0 seconds, that they stay open after all.
 void Announcements::ScheduleClosing(int seconds) {
     const bool wasClosingScheduled = IsClosingScheduled();
-    closingTime_ = seconds > 0 ? realm_.timers.Now() + seconds : 0;
+    closingTime_ = seconds > 0 ? server_.timers.Now() + seconds : 0;
     SYNC_NOTICE cancellation;
     cancellation.NT = kClosingCancelled;  // type of notice
-    for (const PlayerPtr& player : realm_.players.All()) {
+    for (const PlayerPtr& player : server_.players.All()) {
         if (seconds > 0) SendNotice(*player, text_id::kServersCloseSoon);
         if (seconds == 0 && wasClosingScheduled) Send(*player, cancellation);
     }
@@ -52,7 +52,7 @@ void Announcements::Close() {
     // clients that have received its start late, and still show a few seconds.
     SYNC_NOTICE notice;
     notice.NT = kClosing;  // type of notice
-    for (const PlayerPtr& player : realm_.players.All()) Send(*player, notice);
+    for (const PlayerPtr& player : server_.players.All()) Send(*player, notice);
     closingTime_ = 0;
     closeServers_();
 }
@@ -65,11 +65,11 @@ void Announcements::WarnIfServersClose(Player& player) {
 // it replaces the countdown that the client shows.
 void Announcements::SendNotice(Player& player, const std::string& textOrId) const {
     SYNC_NOTICE notice;
-    notice.M = realm_.tables.LocalisedText(textOrId, player.language);
+    notice.M = server_.tables.LocalisedText(textOrId, player.language);
     notice.PlayCnt = 1;  // how often the text scrolls over the screen
     notice.I = 10;       // seconds until it scrolls again
     if (IsClosingScheduled()) {
-        const int secondsLeft = static_cast<int>(closingTime_ - realm_.timers.Now());
+        const int secondsLeft = static_cast<int>(closingTime_ - server_.timers.Now());
         notice.NT = kClosing;                             // type of notice
         notice.ClosingRemain = std::max(secondsLeft, 1);  // 0 would mean that the servers close now
     }
@@ -78,12 +78,12 @@ void Announcements::SendNotice(Player& player, const std::string& textOrId) cons
 
 // Shows the next text of the news table to everybody who is in the lobby.
 void Announcements::SendNextNews() {
-    nextNewsTime_ = realm_.timers.Now() + kNewsInterval;
-    const auto& news = realm_.tables.news.Infos.Info;
+    nextNewsTime_ = server_.timers.Now() + kNewsInterval;
+    const auto& news = server_.tables.news.Infos.Info;
     if (news.empty()) return;
     const std::string text = text_id::IdOf(news[nextNews_ % news.size()].TextID);
     ++nextNews_;
-    for (const PlayerPtr& player : realm_.players.All())
+    for (const PlayerPtr& player : server_.players.All())
         if (player->hasEnteredLobby) SendNotice(*player, text);
 }
 

@@ -6,12 +6,12 @@
 
 namespace host {
 
-struct Realm;
+struct ServerContext;
 class Player;
 
 class Announcements {
 public:
-    explicit Announcements(Realm& realm) : realm_(realm) {}
+    explicit Announcements(ServerContext& server) : server_(server) {}
     void Start(std::function<void()> closeServers);
     void WarnIfServersClose(Player& player);
     // Shows a text to one player: see GameTables::LocalisedText().
@@ -30,7 +30,7 @@ private:
     void SendNextNews();
     bool IsClosingScheduled() const { return closingTime_ > 0; }
 
-    Realm& realm_;
+    ServerContext& server_;
     std::function<void()> closeServers_;
     std::atomic<int> requestedClosing_ = kNoRequest;  // the argument of CloseIn(), until the next update
     std::atomic<int> playerCount_ = 0;                // in the lobby or in matches

@@ -61,6 +61,16 @@ bool IsValidName(const std::string& name) {
     return length >= kMinNameLength && length <= kMaxNameLength;
 }
 
+// Gives the client new tokens for its next steps: one to enter the lobby, and one to return from there to the
+// list of channels.
+template <class Answer>
+void GiveNewTokens(Player& player, Answer& answer) {
+    player.lobbyToken = RandomSecret();
+    player.returnToken = RandomSecret();
+    answer.HashKey = player.lobbyToken;
+    answer.SKey = player.returnToken;
+}
+
 // Returns the device id from the connection's URL, or "". This id only tells devices apart, for the limits
 // of wrong passwords. It is not the secret id with which a guest signs in.
 std::string DeviceIdOf(const Connection& connection) {
@@ -77,8 +87,8 @@ struct GuessLimit {
 
 // Returns the limits for a client that signs in to this account: see kPasswordTriesForAccount.
 std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Account& account) {
-    const std::string device = DeviceIdOf(connection), accountKey = "password of " + account.key;
-    const bool isKnownDevice = !device.empty() && std::ranges::count(account.devices, device) > 0;
+    const std::string device = DeviceIdOf(connection), accountKey = "password of " + account.secretKey;
+    const bool isKnownDevice = !device.empty() && std::ranges::count(account.knownDevices, device) > 0;
     if (isKnownDevice) return {GuessLimit{kPasswordTriesFromKnownDevice, accountKey + " on " + device}};
     return {GuessLimit{kPasswordTriesForAccount, accountKey},
             GuessLimit{kPasswordTriesFromAddress, "password from " + connection.address}};
@@ -87,21 +97,21 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
 // Adds to an answer the key and the token, which the client has to send when it enters the lobby.
 template <class Answer>
 void AddLobbyCredentials(Answer& answer, const Player& player) {
-    const std::string &playerKey = player.account.key, &signInToken = player.token;
+    const std::string &playerKey = player.account.secretKey, &signInToken = player.sessionToken;
     answer.UKey = playerKey;
     answer.XjToken = signInToken;
     answer.XjExpire = kTokenLifetime;  // seconds
 }
 
 void CheckDeviceId(const std::string& device) {
-    if (IsBlank(device) || device.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_UDID};
+    if (IsBlank(device) || device.size() > kMaxInputLength) throw RequestError{eRtn_Req_Not_Exist_UDID};
 }
 
 }  // namespace
 
 // Registers the methods that clients can call. A new player chooses his first name with SetName(). Players
 // in the lobby, who have a name already, change it with Rename(), which is a method of the lobby hub.
-AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
+AuthService::AuthService(ServerContext& server, Methods& methods) : server_(server) {
     methods.Add(Hub::Auth, *this, &AuthService::CheckGuest, &AuthService::CreateGuest,
                 &AuthService::SignInGuest, &AuthService::SignInByEmail, &AuthService::Register,
                 &AuthService::SignInBySocial, &AuthService::SignInByApple, &AuthService::VerifyApple,
@@ -117,15 +127,15 @@ AuthService::AuthService(Realm& realm, Methods& methods) : realm_(realm) {
 // Returns the account of a device. Throws if the device has none.
 Account AuthService::FindGuestOrRefuse(const std::string& device) {
     CheckDeviceId(device);
-    auto account = realm_.accounts.FindByDevice(device);
-    if (!account) throw Refusal{eRtn_DB_Failed_Not_Exist_UDID};
+    auto account = server_.accounts.FindByDevice(device);
+    if (!account) throw RequestError{eRtn_DB_Failed_Not_Exist_UDID};
     return std::move(*account);
 }
 
 Account AuthService::CreateGuestAccount(const Connection& connection, const std::string& device) {
-    if (!realm_.rateLimiter.TryConsume(kNewGuestLimit, "new guests from " + connection.address))
-        throw Refusal{eRtn_DB_Too_Many_Request};
-    return realm_.accounts.CreateForDevice(device).value();
+    if (!server_.rateLimiter.TryConsume(kNewGuestLimit, "new guests from " + connection.address))
+        throw RequestError{eRtn_DB_Too_Many_Request};
+    return server_.accounts.CreateForDevice(device).value();
 }
 
 // Tells a client whether its device has an account.
@@ -133,8 +143,8 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
     const std::string& device = request.UDID;
     CheckDeviceId(device);
     ANS_CHECK_EXIST_GUEST answer;
-    if (const auto account = realm_.accounts.FindByDevice(device))
-        answer.UKey = account->key;
+    if (const auto account = server_.accounts.FindByDevice(device))
+        answer.UKey = account->secretKey;
     else
         answer.RS = eRtn_DB_Failed_Not_Exist_UDID;  // result code
     return answer;
@@ -145,10 +155,10 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
 ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREATE_GUEST& request) {
     const std::string& device = request.UDID;
     CheckDeviceId(device);
-    auto account = realm_.accounts.FindByDevice(device);
+    auto account = server_.accounts.FindByDevice(device);
     if (!account) account = CreateGuestAccount(connection, device);
     ANS_CREATE_GUEST answer;
-    answer.UKey = account->key;
+    answer.UKey = account->secretKey;
     answer.Token = RandomSecret();
     return answer;
 }
@@ -157,10 +167,10 @@ ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREA
 // lobby.
 ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
     const std::string& device = request.UDID;
-    const PlayerPtr player = realm_.players.SignIn(connection, FindGuestOrRefuse(device));
+    const PlayerPtr player = server_.players.SignIn(connection, FindGuestOrRefuse(device));
     ANS_GUEST_LOGIN answer;
-    answer.UKey = player->account.key;
-    answer.Token = player->token;
+    answer.UKey = player->account.secretKey;
+    answer.Token = player->sessionToken;
     return answer;
 }
 
@@ -170,7 +180,7 @@ ANS_IS_EXISTED_ACCOUNT AuthService::HasProviderAccount(Connection&, const REQ_IS
     const std::string& providerId = request.UUID;
     CheckDeviceId(providerId);
     ANS_IS_EXISTED_ACCOUNT answer;
-    answer.existed = realm_.accounts.FindByDevice(providerId).has_value();
+    answer.existed = server_.accounts.FindByDevice(providerId).has_value();
     return answer;
 }
 
@@ -180,9 +190,9 @@ ANS_AUTH_CREATE_ACCOUNT AuthService::CreateByProviderId(Connection& connection,
                                                         const REQ_AUTH_CREATE_ACCOUNT& request) {
     const std::string& providerId = request.UUID;
     CheckDeviceId(providerId);
-    if (realm_.accounts.FindByDevice(providerId)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    if (server_.accounts.FindByDevice(providerId)) throw RequestError{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
-    answer.UKey = CreateGuestAccount(connection, providerId).key;
+    answer.UKey = CreateGuestAccount(connection, providerId).secretKey;
     answer.StoreType = request.StoreType;
     return answer;
 }
@@ -195,20 +205,17 @@ ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& r
 }
 
 // Signs a guest in by the id that an app store or another sign-in provider has given him. The answer
-// contains the keys for the next steps: one to enter the lobby, and one to return from there to the list of
+// contains the tokens for the next steps: one to enter the lobby, and one to return from there to the list of
 // channels. A guest without a nickname is refused with a result code that makes the client ask for one.
 ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ_LOGIN_AUTH& request) {
     const std::string& providerId = request.UUID;
     Account account = FindGuestOrRefuse(providerId);
-    if (account.name.empty()) throw Refusal{eRtn_Account_Has_No_Nick};
-    const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
-    player->lobbyKey = RandomSecret();
-    player->returnKey = RandomSecret();
+    if (account.name.empty()) throw RequestError{eRtn_Account_Has_No_Nick};
+    const PlayerPtr player = server_.players.SignIn(connection, std::move(account));
     ANS_LOGIN_AUTH answer;
-    answer.UKey = player->account.key;  // identifies the player
-    answer.NN = player->account.name;   // nickname
-    answer.HashKey = player->lobbyKey;  // needed to enter the lobby
-    answer.SKey = player->returnKey;    // needed to return from the lobby: see ReturnToChannelList()
+    answer.UKey = player->account.secretKey;  // identifies the player
+    answer.NN = player->account.name;         // nickname
+    GiveNewTokens(*player, answer);
     return answer;
 }
 
@@ -223,8 +230,8 @@ std::string AuthService::RunInBackgroundAndRestartCall(Connection& connection,
     const bool isFirstRun = !connection.backgroundResult.has_value();
     const std::string rateLimitKey = "passwords of " + connection.address;
     // Only the first run counts for the limit, because the second one only gets the result.
-    if (isFirstRun && !realm_.rateLimiter.TryConsume(kPasswordWorkLimit, rateLimitKey))
-        throw Refusal{eRtn_DB_Too_Many_Request};
+    if (isFirstRun && !server_.rateLimiter.TryConsume(kPasswordWorkLimit, rateLimitKey))
+        throw RequestError{eRtn_DB_Too_Many_Request};
     return connection.RunInBackground(std::move(work));
 }
 
@@ -233,7 +240,7 @@ std::string AuthService::RunInBackgroundAndRestartCall(Connection& connection,
 bool AuthService::IsPasswordCorrect(Connection& connection, const std::string& email,
                                     const std::string& password) {
     static constexpr const char *kCorrect = "correct", *kWrong = "wrong";  // background work returns a text
-    const auto verify = [password, hash = realm_.accounts.PasswordHashOf(email)] {
+    const auto verify = [password, hash = server_.accounts.PasswordHashOf(email)] {
         return std::string(VerifyPassword(password, hash) ? kCorrect : kWrong);
     };
     return RunInBackgroundAndRestartCall(connection, verify) == kCorrect;
@@ -242,7 +249,7 @@ bool AuthService::IsPasswordCorrect(Connection& connection, const std::string& e
 // Returns false if the password is wrong, or if there were too many wrong ones: see GuessLimitsFor().
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
     const std::string &password = request.PW, &email = request.Email;
-    RateLimiter& rateLimiter = realm_.rateLimiter;
+    RateLimiter& rateLimiter = server_.rateLimiter;
     const std::vector<GuessLimit> limits = GuessLimitsFor(connection, account);
     for (const GuessLimit& limit : limits)
         if (!rateLimiter.IsAllowed(limit.rate, limit.key)) return false;
@@ -266,11 +273,11 @@ ANS_XJ_AUTH SignInError(int reason) {
 // device is remembered, so that he can still sign in from it while others guess his password.
 ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH& request) {
     const std::string& email = request.Email;
-    std::optional<Account> account = realm_.accounts.FindByEmail(email);
+    std::optional<Account> account = server_.accounts.FindByEmail(email);
     if (!account) return SignInError(NOT_EXIST_USER);
     const bool isPasswordCorrect = CheckPassword(connection, *account, request);
     if (!isPasswordCorrect) return SignInError(kWrongPassword);
-    const PlayerPtr player = realm_.players.SignIn(connection, std::move(*account));
+    const PlayerPtr player = server_.players.SignIn(connection, std::move(*account));
     RememberDevice(*player, DeviceIdOf(connection));
     ANS_XJ_AUTH answer;
     AddLobbyCredentials(answer, *player);
@@ -280,11 +287,11 @@ ANS_XJ_AUTH AuthService::SignInByEmail(Connection& connection, const REQ_XJ_AUTH
 // Adds a device to those that the account knows. Known devices may try more passwords than others: see
 // kPasswordTriesFromKnownDevice.
 void AuthService::RememberDevice(Player& player, const std::string& device) {
-    if (device.empty()) return;                   // the client hasn't sent a valid id
-    auto& knownDevices = player.account.devices;  // the one that was used last is at the end
+    if (device.empty()) return;                        // the client hasn't sent a valid id
+    auto& knownDevices = player.account.knownDevices;  // the one that was used last is at the end
     const bool isMostRecentDevice = !knownDevices.empty() && knownDevices.back() == device;
     if (isMostRecentDevice) return;
-    realm_.TryChangeAccount(player, "can't save the device of an account", [&] {
+    server_.TryChangeAccount(player, "can't save the device of an account", [&] {
         std::erase(knownDevices, device);
         knownDevices.push_back(device);
         if (knownDevices.size() > kMaxKnownDevices) knownDevices.erase(knownDevices.begin());
@@ -296,11 +303,11 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
                                   const std::string& name) {
     const std::size_t atSign = email.find('@');
     const bool isEmail = atSign > 0 && atSign < email.size() - 1;
-    if (!isEmail || email.size() > kMaxInputLength) throw Refusal{eRtn_Req_Not_Exist_Email};
-    if (password.empty() || password.size() > kMaxInputLength) throw Refusal{eRtn_Req_Invalid_Password};
-    if (realm_.accounts.FindByEmail(email)) throw Refusal{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
-    if (!IsValidName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
-    if (realm_.accounts.IsNameTaken(name)) throw Refusal{eRtn_DB_NickName_is_Duplicate};
+    if (!isEmail || email.size() > kMaxInputLength) throw RequestError{eRtn_Req_Not_Exist_Email};
+    if (password.empty() || password.size() > kMaxInputLength) throw RequestError{eRtn_Req_Invalid_Password};
+    if (server_.accounts.FindByEmail(email)) throw RequestError{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
+    if (!IsValidName(name) || server_.tables.IsForbiddenName(name)) throw RequestError{eRtn_NameInvalid};
+    if (server_.accounts.IsNameTaken(name)) throw RequestError{eRtn_DB_NickName_is_Duplicate};
 }
 
 // Creates an account with an email address, a password and a nickname, and signs the player in.
@@ -308,14 +315,14 @@ ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGIS
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     const std::string rateLimitKey = "new accounts from " + connection.address;
     CheckNewAccount(email, password, name);
-    if (!realm_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
-        throw Refusal{eRtn_DB_Too_Many_Request};
+    if (!server_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
+        throw RequestError{eRtn_DB_Too_Many_Request};
     // Restarts the call when the hash is ready. Therefore nothing above this line may change anything.
     const std::string passwordHash =
         RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
-    realm_.rateLimiter.Consume(kNewAccountLimit, rateLimitKey);
-    Account account = realm_.accounts.CreateForEmail(email, passwordHash, name).value();
-    const PlayerPtr player = realm_.players.SignIn(connection, std::move(account));
+    server_.rateLimiter.Consume(kNewAccountLimit, rateLimitKey);
+    Account account = server_.accounts.CreateForEmail(email, passwordHash, name).value();
+    const PlayerPtr player = server_.players.SignIn(connection, std::move(account));
     RememberDevice(*player, DeviceIdOf(connection));
     ANS_XJ_REGISTER answer;
     AddLobbyCredentials(answer, *player);
@@ -349,12 +356,12 @@ ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_U
 
 // ---- nicknames and channels ----
 
-// Gives the client the key for the lobby. If the player has no nickname yet, the result code asks for it.
+// Gives the client the token for the lobby. If the player has no nickname yet, the result code asks for it.
 ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
-    player.lobbyKey = RandomSecret();
+    player.lobbyToken = RandomSecret();
     ANS_XJ_AUTH_ENTER answer;
-    answer.NN = player.account.name;   // nickname
-    answer.HashKey = player.lobbyKey;  // needed to enter the lobby
+    answer.NN = player.account.name;     // nickname
+    answer.HashKey = player.lobbyToken;  // needed to enter the lobby
     const bool hasName = !player.account.name.empty();
     if (!hasName) answer.RS = eRtn_Account_Has_No_Nick;  // result code
     return answer;
@@ -370,24 +377,24 @@ ANS_XJ_SET_NICKNAME AuthService::SetName(Player& player, const REQ_XJ_SET_NICKNA
 ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAME& request) {
     const std::string& newName = request.NN;
     ChangeName(player.account, newName);
-    realm_.players.onRenamed(player);
+    server_.players.onRenamed(player);
     if (Room* const room = player.room) {
         room->BroadcastUserInfo(player);
         if (room->owner == &player) room->SetOwner(player);  // the room's title is its owner's name
-        room->Broadcast(room->RulesMessage());
+        room->Broadcast(room->RoomSettingsMessage());
     }
-    realm_.missions.AddProgress(player, {{eMissionConditionType::eChangNickName}});
+    server_.missions.AddProgress(player, {{eMissionConditionType::eChangNickName}});
     return {};
 }
 
 void AuthService::SetFirstName(Account& account, const std::string& name) {
-    if (!account.name.empty()) throw Refusal{eRtn_NameInvalid};
+    if (!account.name.empty()) throw RequestError{eRtn_NameInvalid};
     ChangeName(account, name);
 }
 
 void AuthService::ChangeName(Account& account, const std::string& name) {
-    if (!IsValidName(name) || realm_.tables.IsForbiddenName(name)) throw Refusal{eRtn_NameInvalid};
-    if (!realm_.accounts.TryRename(account, name)) throw Refusal{eRtn_NameAlreadyUse};
+    if (!IsValidName(name) || server_.tables.IsForbiddenName(name)) throw RequestError{eRtn_NameInvalid};
+    if (!server_.accounts.TryRename(account, name)) throw RequestError{eRtn_NameAlreadyUse};
 }
 
 ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_CHANNEL_LIST&) {
@@ -397,39 +404,36 @@ ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_C
 }
 
 namespace {
-// SignInByProviderId() and each return give the client a new return key, and older keys are refused. A client
-// that has signed in otherwise has none at its first return. It has already proved with the secret player key
-// who the player is.
-bool IsReturnKeyValid(const Player& player, const std::string& returnKey) {
-    return returnKey.empty() || returnKey == player.returnKey;
+// SignInByProviderId() and each return give the client a new return token, and older ones are refused. A
+// client that has signed in otherwise has none at its first return. It has already proved with the secret
+// player key who the player is.
+bool IsReturnTokenValid(const Player& player, const std::string& returnToken) {
+    return returnToken.empty() || returnToken == player.returnToken;
 }
 }  // namespace
 
 // Finds the player who wants to return from the lobby to the list of channels. Refuses if the time for that
-// is over, or if a key is wrong.
+// is over, or if the key or the token is wrong.
 PlayerPtr AuthService::FindReturningPlayerOrRefuse(const std::string& playerKey,
-                                                   const std::string& returnKey) {
-    const PlayerPtr player = realm_.players.FindByKey(playerKey);
-    const bool isInTime = player && realm_.timers.Now() < player->returnDeadline;
-    if (!isInTime || !IsReturnKeyValid(*player, returnKey)) throw Refusal{eRtn_User_Invalid_Session};
+                                                   const std::string& returnToken) {
+    const PlayerPtr player = server_.players.FindByKey(playerKey);
+    const bool isInTime = player && server_.timers.Now() < player->returnDeadline;
+    if (!isInTime || !IsReturnTokenValid(*player, returnToken)) throw RequestError{eRtn_User_Invalid_Session};
     return player;
 }
 
 // Lets a player who has left the lobby return to the list of channels. His client has opened a new
-// connection, but he needn't sign in again. The answer contains the channels, and new keys for the next steps
-// of his client.
+// connection, but he needn't sign in again. The answer contains the channels, and new tokens for the next
+// steps of his client.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
                                                          const REQ_CHANNEL_MOVER_ENTRY& request) {
-    const std::string &playerKey = request.UKey, &returnKey = request.SKey;
-    const PlayerPtr player = FindReturningPlayerOrRefuse(playerKey, returnKey);
+    const std::string &playerKey = request.UKey, &returnToken = request.SKey;
+    const PlayerPtr player = FindReturningPlayerOrRefuse(playerKey, returnToken);
     player->returnDeadline = 0;  // the player can't return again before his next visit of the lobby
-    player->returnKey = RandomSecret();
-    player->lobbyKey = RandomSecret();
-    realm_.players.SetConnection(connection, Hub::Auth, player);
+    server_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
     answer.ChList = Channels(*player);
-    answer.HashKey = player->lobbyKey;  // needed to enter the lobby
-    answer.SKey = player->returnKey;    // needed to return from the lobby the next time
+    GiveNewTokens(*player, answer);
     return answer;
 }
 
@@ -437,9 +441,9 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
 std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     ChannelInfo channel;
     channel.SvrGroup = channel.ChNum = 1;
-    channel.ChName = realm_.tables.LocalisedText(text_id::kChannelName, player.language);
-    channel.LobbyURL = channel.GameURL = channel.ChatURL = realm_.hubUrl;
-    channel.CCU = realm_.players.CountInLobby();  // number of players
+    channel.ChName = server_.tables.LocalisedText(text_id::kChannelName, player.language);
+    channel.LobbyURL = channel.GameURL = channel.ChatURL = server_.hubUrl;
+    channel.CCU = server_.players.CountInLobby();  // number of players
     return {channel};
 }
 

@@ -3,7 +3,7 @@
 
 #include "client/net/protocol/auth_protocol.h"
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -11,7 +11,7 @@ namespace auth = QivServerCommon::AuthProtocol;
 
 class AuthService {
 public:
-    AuthService(Realm& realm, Methods& methods);
+    AuthService(ServerContext& server, Methods& methods);
 
 private:
     // ---- guests ----
@@ -44,7 +44,7 @@ private:
     auth::ANS_CHANNEL_MOVER_ENTRY ReturnToChannelList(Connection& connection,
                                                       const auth::REQ_CHANNEL_MOVER_ENTRY& request);
 
-    PlayerPtr FindReturningPlayerOrRefuse(const std::string& playerKey, const std::string& returnKey);
+    PlayerPtr FindReturningPlayerOrRefuse(const std::string& playerKey, const std::string& returnToken);
     Account FindGuestOrRefuse(const std::string& device);
     Account CreateGuestAccount(const Connection& connection, const std::string& device);
     std::string RunInBackgroundAndRestartCall(Connection& connection, std::function<std::string()> work);
@@ -56,7 +56,7 @@ private:
     void ChangeName(Account& account, const std::string& name);
     std::vector<auth::ChannelInfo> Channels(const Player& player) const;
 
-    Realm& realm_;
+    ServerContext& server_;
 };
 
 }  // namespace host

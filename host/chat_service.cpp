@@ -35,7 +35,7 @@ std::unordered_set<std::int64_t> IdsOfPlayersWhoBlocked(std::int64_t accountId, 
     return blockers;
 }
 
-std::vector<PlayerPtr> PlayersOutsideRooms(const Players& players) {
+std::vector<PlayerPtr> PlayersInLobby(const Players& players) {
     std::vector<PlayerPtr> outside = players.All();
     std::erase_if(outside, [](const PlayerPtr& player) { return player->room != nullptr; });
     return outside;
@@ -48,7 +48,7 @@ std::vector<PlayerPtr> PlayersInRoomOf(const Player& player) {
     return players;
 }
 
-std::vector<PlayerPtr> TeamOf(const Player& player) {
+std::vector<PlayerPtr> TeammatesOf(const Player& player) {
     std::vector<PlayerPtr> team;
     if (!player.room) return team;
     const Seat& ownSeat = *player.room->SeatOf(player);
@@ -58,24 +58,24 @@ std::vector<PlayerPtr> TeamOf(const Player& player) {
 }
 
 // Returns nobody if the player has only applied to a clan.
-std::vector<PlayerPtr> OnlineClanMembers(Realm& realm, const Player& player) {
+std::vector<PlayerPtr> OnlineClanMembers(ServerContext& server, const Player& player) {
     std::vector<PlayerPtr> members;
-    const auto membership = realm.clans.MembershipOf(player.account.id);
+    const auto membership = server.clans.MembershipOf(player.account.id);
     if (!membership || membership->IsApplicant()) return members;
-    for (const ClanMembership& member : realm.clans.MembersOf(membership->clanId))
-        if (const PlayerPtr online = realm.players.FindById(member.accountId)) members.push_back(online);
+    for (const ClanMembership& member : server.clans.MembersOf(membership->clanId))
+        if (const PlayerPtr online = server.players.FindById(member.accountId)) members.push_back(online);
     return members;
 }
 
 }  // namespace
 
-ChatService::ChatService(Realm& realm, Methods& methods) : realm_(realm) {
+ChatService::ChatService(ServerContext& server, Methods& methods) : server_(server) {
     methods.Add(Hub::Chat, *this, &ChatService::LogIn, &ChatService::JoinRoom, &ChatService::SendChatMessage);
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_CHAT_LOGIN& request) {
     const std::string &playerKey = request.UKey, &name = request.NN;
-    JoinHub(realm_.players, connection, Hub::Chat, playerKey, name);
+    JoinHub(server_.players, connection, Hub::Chat, playerKey, name);
     return {};
 }
 
@@ -87,15 +87,15 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
     const int roomNumber = request.RN;
     if (roomNumber == kNoRoom) return {};
     const bool isInThatRoom = player.room && player.room->info.RN == roomNumber;  // number of his room
-    if (!isInThatRoom) throw Refusal{eRtn_Room_Not_Your_Room};
+    if (!isInThatRoom) throw RequestError{eRtn_Room_Not_Your_Room};
     return {};
 }
 
 // Finds the receiver of a whispered message. Returns null if no such player is online and connected to the
 // chat.
 PlayerPtr ChatService::FindOnlineByName(const std::string& name) {
-    const auto account = realm_.accounts.FindIdByName(name);
-    const PlayerPtr player = account ? realm_.players.FindById(*account) : nullptr;
+    const auto account = server_.accounts.FindIdByName(name);
+    const PlayerPtr player = account ? server_.players.FindById(*account) : nullptr;
     const bool canReceive = player && player->hasEnteredLobby && player->connections[int(Hub::Chat)];
     return canReceive ? player : nullptr;
 }
@@ -103,17 +103,19 @@ PlayerPtr ChatService::FindOnlineByName(const std::string& name) {
 // Returns the players who get a chat message, depending on its type. The sender can be among them:
 // Deliver() leaves him out.
 std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
-    switch (message.CT) {  // type of chat
+    const int chatType = message.CT;
+    const std::string& receiverName = message.UN;  // only used if the message is whispered
+    switch (chatType) {
         case kLobbyChat:
-            return PlayersOutsideRooms(realm_.players);
+            return PlayersInLobby(server_.players);
         case kRoomChat:
             return PlayersInRoomOf(sender);
         case kTeamChat:
-            return TeamOf(sender);
+            return TeammatesOf(sender);
         case kClanChat:
-            return OnlineClanMembers(realm_, sender);
+            return OnlineClanMembers(server_, sender);
         case kWhisper:
-            if (const PlayerPtr receiver = FindOnlineByName(message.UN)) return {receiver};
+            if (const PlayerPtr receiver = FindOnlineByName(receiverName)) return {receiver};
             return {};
         default:
             return {};
@@ -122,16 +124,16 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 
 // Returns a text that identifies a message's receivers for the rate limit: the type of the chat, and the
 // number of a room or player. The receivers matter because new players behind one IP address share a limit
-// for messages to the same ones: see Realm::TryConsumeRateLimit().
+// for messages to the same ones: see ServerContext::TryConsumeRateLimit().
 std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
                                                   const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
     const std::string& receiverName = message.UN;  // only used if the message is whispered
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
-        number = sender.room->info.RN;  // room number
+        number = sender.room->Number();
     else if (chatType == kWhisper)
-        number = realm_.accounts.FindIdByName(receiverName).value_or(0);
+        number = server_.accounts.FindIdByName(receiverName).value_or(0);
     return std::to_string(chatType) + " " + std::to_string(number);
 }
 
@@ -139,7 +141,7 @@ std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
 // himself, whose client has shown the message already.
 void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
                           const std::vector<PlayerPtr>& receivers) {
-    const auto blockers = IdsOfPlayersWhoBlocked(sender.account.id, realm_.friends);
+    const auto blockers = IdsOfPlayersWhoBlocked(sender.account.id, server_.friends);
     SYNC_USER_CHAT push;
     push.CT = message.CT;           // type of chat
     push.NN = sender.account.name;  // sender
@@ -151,7 +153,7 @@ void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
 
 // Tells a player why nobody has got his whispered message: its receiver is offline or doesn't exist.
 void ChatService::ReportMissingReceiver(Player& sender, const std::string& receiverName) {
-    const bool receiverExists = realm_.accounts.FindIdByName(receiverName).has_value();
+    const bool receiverExists = server_.accounts.FindIdByName(receiverName).has_value();
     SendSystemMessage(sender, receiverExists ? kPlayerIsOfflineTextId : kUnknownPlayerTextId);
 }
 
@@ -162,8 +164,8 @@ void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& messag
     const int chatType = message.CT;
     const bool isValid = CanPlayersSend(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
-    const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",
-                                                              RateLimitKeyForReceivers(sender, message));
+    const bool isWithinRateLimit = server_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",
+                                                               RateLimitKeyForReceivers(sender, message));
     if (!isWithinRateLimit) return SendSystemMessage(sender, kTooManyMessagesTextId, kShownWaitingTime);
     const std::vector<PlayerPtr> receivers = ReceiversOf(sender, message);
     if (chatType == kWhisper && receivers.empty()) return ReportMissingReceiver(sender, receiverName);
@@ -175,7 +177,7 @@ void ChatService::SendSystemMessage(Player& player, int textId, const std::strin
     SYNC_USER_CHAT push;
     push.CT = kSystemMessage;  // type of chat
     push._msg =
-        realm_.tables.LocalisedText(text_id::WithArgument(text_id::IdOf(textId), argument), player.language);
+        server_.tables.LocalisedText(text_id::WithArgument(text_id::IdOf(textId), argument), player.language);
     player.Send(Hub::Chat, push);
 }
 

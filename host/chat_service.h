@@ -3,7 +3,7 @@
 
 #include "client/net/protocol/chat_protocol.h"
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -11,7 +11,7 @@ namespace chat = QivServerCommon::ChatProtocol;
 
 class ChatService {
 public:
-    ChatService(Realm& realm, Methods& methods);
+    ChatService(ServerContext& server, Methods& methods);
 
 private:
     chat::ANS_LOBBY_CHAT_LOGIN LogIn(Connection& connection, const chat::REQ_LOBBY_CHAT_LOGIN& request);
@@ -26,7 +26,7 @@ private:
     void ReportMissingReceiver(Player& sender, const std::string& receiverName);
     void SendSystemMessage(Player& player, int textId, const std::string& argument = "");
 
-    Realm& realm_;
+    ServerContext& server_;
 };
 
 }  // namespace host

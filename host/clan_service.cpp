@@ -43,21 +43,21 @@ bool IsValidName(const std::string& name) {
 }
 
 // The field of the message is unsigned, so that only the upper limit has to be checked.
-bool IsJoinType(int value) { return value <= kOnApproval; }
+bool IsValidJoinPolicy(int value) { return value <= kOnApproval; }
 
 bool IsClanFull(const ClanInfo& clan) {
     const int members = clan.MC, maxMembers = clan.MMC;
     return members >= maxMembers;
 }
 
-int MaxSubLeaders(int clanLevel) {
+int MaxOfficers(int clanLevel) {
     if (clanLevel < 3) return 2;
     return clanLevel < 7 ? 3 : 4;
 }
 
 }  // namespace
 
-ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
+ClanService::ClanService(ServerContext& server, Methods& methods) : server_(server) {
     methods.Add(Hub::Clan, *this, &ClanService::LogIn, &ClanService::Info, &ClanService::Recommend,
                 &ClanService::Search, &ClanService::Create, &ClanService::Join, &ClanService::CancelJoin,
                 &ClanService::LeaveOrRemove, &ClanService::Disband, &ClanService::ListMembers,
@@ -66,9 +66,9 @@ ClanService::ClanService(Realm& realm, Methods& methods) : realm_(realm) {
 
 ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
     const std::string &playerKey = request.UKey, &name = request.NN;
-    Player& player = JoinHub(realm_.players, connection, Hub::Clan, playerKey, name);
-    realm_.TryChangeAccount(player, "can't save when a clan member was last seen",
-                            [&] { realm_.clans.SetLastSeen(player.account.id, realm_.UnixTime()); });
+    Player& player = JoinHub(server_.players, connection, Hub::Clan, playerKey, name);
+    server_.TryChangeAccount(player, "can't save when a clan member was last seen",
+                             [&] { server_.clans.SetLastSeen(player.account.id, server_.UnixTime()); });
     return {};
 }
 
@@ -79,18 +79,18 @@ ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
     auto& membershipState = answer.S;
     membershipState = kNoClan;
-    const auto membership = realm_.clans.MembershipOf(player.account.id);
+    const auto membership = server_.clans.MembershipOf(player.account.id);
     if (!membership) return answer;
     membershipState = membership->IsMember() ? kJoined : kApplied;
-    answer.ci = realm_.clans.FindById(membership->clanId).value_or(ClanInfo());  // the clan
-    answer.cm = DescribeMember(player, *membership).value();                     // the player as a member
-    if (membership->IsMember()) realm_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
+    answer.ci = server_.clans.FindById(membership->clanId).value_or(ClanInfo());  // the clan
+    answer.cm = MakeMemberInfo(player, *membership).value();                      // the player as a member
+    if (membership->IsMember()) server_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 
 ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
     ANS_RECOMMEND_CLAN_LIST answer;
-    answer.cl = realm_.clans.ListClansWithSpace();  // the clans
+    answer.cl = server_.clans.ListClansWithSpace();  // the clans
     return answer;
 }
 
@@ -98,8 +98,9 @@ ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN
 ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& request) {
     const std::string& searchText = request.SS;
     const bool isByName = request.ST == kSearchByName;  // type of search
-    const auto found = isByName ? realm_.clans.FindByName(searchText) : realm_.clans.FindByLeader(searchText);
-    if (!found) throw Refusal{eRtn_DB_Clan_Dont_Exist};
+    const auto found =
+        isByName ? server_.clans.FindByName(searchText) : server_.clans.FindByLeader(searchText);
+    if (!found) throw RequestError{eRtn_DB_Clan_Dont_Exist};
     ANS_CLAN_SEARCH answer;
     answer.ci = *found;  // the clan
     return answer;
@@ -110,25 +111,25 @@ ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& request) {
 // Throws if the player is a member of a clan. An applicant is in no clan yet, and may still choose another
 // one.
 void ClanService::CheckIsInNoClan(const Player& player) {
-    const auto membership = realm_.clans.MembershipOf(player.account.id);
-    if (membership && membership->IsMember()) throw Refusal{eRtn_Clan_Another_Join};
+    const auto membership = server_.clans.MembershipOf(player.account.id);
+    if (membership && membership->IsMember()) throw RequestError{eRtn_Clan_Another_Join};
 }
 
 // Throws if a new clan can't have this name, description, emblem or type. Only the name is checked for
 // forbidden words.
 void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
     const std::string &name = request.CN, &description = request.DSC;
-    const int joinType = request.JT;
+    const int joinPolicy = request.JT;
     const ClanMarkInfo& emblem = request.MI;
     const int symbol = emblem.M, background = emblem.BG, frame = emblem.F;
     const std::size_t descriptionLength = Utf16Length(description);
-    const bool isNameValid = IsValidName(name) && !realm_.tables.IsForbiddenName(name);
+    const bool isNameValid = IsValidName(name) && !server_.tables.IsForbiddenName(name);
     const bool isDescriptionValid =
         descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
     const bool hasEmblem = symbol && background && frame;
-    if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsJoinType(joinType))
-        throw Refusal{eRtn_NameInvalid};  // the description and emblem have no result code of their own
-    if (realm_.clans.IsNameTaken(name)) throw Refusal{eRtn_Clan_Name_Already_Use};
+    if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsValidJoinPolicy(joinPolicy))
+        throw RequestError{eRtn_NameInvalid};  // the description and emblem have no result code of their own
+    if (server_.clans.IsNameTaken(name)) throw RequestError{eRtn_Clan_Name_Already_Use};
 }
 
 // Founds a clan, with the player as its leader.
@@ -136,10 +137,10 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
     CheckIsInNoClan(player);
     CheckNewClan(request);
     ANS_CLAN_CREATE answer;
-    realm_.accounts.Transaction([&] {
-        const std::int64_t now = realm_.UnixTime();
-        const std::int64_t clanId = realm_.clans.Create(request, now);
-        realm_.clans.AddMember(player.account.id, clanId, kLeader, now);
+    server_.accounts.RunInTransaction([&] {
+        const std::int64_t now = server_.UnixTime();
+        const std::int64_t clanId = server_.clans.Create(request, now);
+        server_.clans.AddMember(player.account.id, clanId, kLeader, now);
         answer.CU = ClanKey(clanId);  // key of the new clan
     });
     return answer;
@@ -147,56 +148,56 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
 
 // Returns the clan. Throws if it doesn't exist or is full, or if the player is a member of a clan.
 Clans::Info ClanService::RequireJoinableClan(const Player& player, std::int64_t clanId) {
-    const std::optional<ClanInfo> clan = realm_.clans.FindById(clanId);
-    if (!clan) throw Refusal{eRtn_DB_Clan_Dont_Exist};
+    const std::optional<ClanInfo> clan = server_.clans.FindById(clanId);
+    if (!clan) throw RequestError{eRtn_DB_Clan_Dont_Exist};
     CheckIsInNoClan(player);
-    if (IsClanFull(*clan)) throw Refusal{eRtn_DB_Clan_User_Max};
+    if (IsClanFull(*clan)) throw RequestError{eRtn_DB_Clan_User_Max};
     return *clan;
 }
 
 // Lets a player join a clan, or apply to it. Players join an open clan at once. Other clans get an
-// application, which their leader or a subleader accepts or rejects.
+// application, which their leader or an officer accepts or rejects.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::int64_t clanId = ClanIdFromKey(request.CU), playerId = player.account.id;
     const ClanInfo clan = RequireJoinableClan(player, clanId);
     const std::string &clanKey = clan.CU, &clanName = clan.CN;
-    const auto joinType = clan.JT;  // whether the clan is open, or approves new members
+    const auto joinPolicy = clan.JT;  // whether the clan is open, or approves new members
     const bool isWithinRateLimit =
-        realm_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", clanKey);
-    if (!isWithinRateLimit) throw Refusal{eRtn_DB_Too_Many_Request};
+        server_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", clanKey);
+    if (!isWithinRateLimit) throw RequestError{eRtn_DB_Too_Many_Request};
 
-    realm_.clans.RemoveApplicant(playerId);  // withdraws his application to another clan
-    if (joinType == kOpen)
-        realm_.clans.AddMember(playerId, clanId, kMember, realm_.UnixTime());
+    server_.clans.RemoveApplicant(playerId);  // withdraws his application to another clan
+    if (joinPolicy == kOpen)
+        server_.clans.AddMember(playerId, clanId, kMember, server_.UnixTime());
     else
         AddApplicant(player, clanId, clanName);
     ANS_CLAN_JOIN answer;
-    answer.JT = joinType;  // tells the client whether the player has joined, or waits for approval
+    answer.JT = joinPolicy;  // tells the client whether the player has joined, or waits for approval
     return answer;
 }
 
-// Adds the player to those who wait for the clan's approval, and tells its leader and subleaders by mail.
+// Adds the player to those who wait for the clan's approval, and tells its leader and officers by mail.
 void ClanService::AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName) {
     RejectOneIfFull(clanId, clanName);
-    realm_.clans.AddMember(player.account.id, clanId, kApplicant, realm_.UnixTime());
-    for (const ClanMembership& member : realm_.clans.MembersOf(clanId))
-        if (member.rank >= kSubLeader)
+    server_.clans.AddMember(player.account.id, clanId, kApplicant, server_.UnixTime());
+    for (const ClanMembership& member : server_.clans.MembersOf(clanId))
+        if (member.rank >= kOfficer)
             SendClanMail(member.accountId, clanName, kNewApplicant, player.account.name);
 }
 
 // If too many players have applied to a clan, rejects one of them, so that there is always space for a new
 // application.
 void ClanService::RejectOneIfFull(std::int64_t clanId, const std::string& clanName) {
-    const auto applicants = realm_.clans.ApplicantsOf(clanId);
+    const auto applicants = server_.clans.ApplicantsOf(clanId);
     if (applicants.size() < kMaxApplicants) return;
-    const std::int64_t rejected = realm_.RequestToDrop(applicants);
-    realm_.clans.RemoveApplicant(rejected);
+    const std::int64_t rejected = server_.RequestToDrop(applicants);
+    server_.clans.RemoveApplicant(rejected);
     SendClanMail(rejected, clanName, kApplicationRejected);
 }
 
 ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN_CANCEL&) {
     CheckIsInNoClan(player);  // the clan may have accepted the player in the meantime
-    realm_.clans.RemoveApplicant(player.account.id);
+    server_.clans.RemoveApplicant(player.account.id);
     return {};
 }
 
@@ -207,9 +208,9 @@ ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& 
     const ClanMembership ownMembership = RequireClanRank(player, kMember);
     const ClanMembership removed = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
     const bool leavesHimself = removed.accountId == ownMembership.accountId;
-    if (leavesHimself && ownMembership.rank == kLeader) throw Refusal{eRtn_DB_Clan_Dont_Leave};
-    if (!leavesHimself && removed.rank >= ownMembership.rank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    realm_.clans.RemoveMember(removed.accountId);
+    if (leavesHimself && ownMembership.rank == kLeader) throw RequestError{eRtn_DB_Clan_Dont_Leave};
+    if (!leavesHimself && removed.rank >= ownMembership.rank) throw RequestError{eRtn_DB_Clan_Dont_Have_Auth};
+    server_.clans.RemoveMember(removed.accountId);
     if (!leavesHimself) SendClanMail(removed.accountId, ClanNameOf(ownMembership), kRemovedFromClan);
     return {};
 }
@@ -217,11 +218,11 @@ ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& 
 // Disbands the clan, which is only possible when the leader is the last member.
 ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
-    if (realm_.clans.MembersOf(ownMembership.clanId).size() > 1) throw Refusal{eRtn_DB_Clan_Dont_Break};
+    if (server_.clans.MembersOf(ownMembership.clanId).size() > 1) throw RequestError{eRtn_DB_Clan_Dont_Break};
     // Reads the name and the applicants before the clan is deleted, because the mails below need them.
     const std::string clanName = ClanNameOf(ownMembership);
-    const auto applicants = realm_.clans.ApplicantsOf(ownMembership.clanId);
-    realm_.clans.Delete(ownMembership.clanId);
+    const auto applicants = server_.clans.ApplicantsOf(ownMembership.clanId);
+    server_.clans.Delete(ownMembership.clanId);
     for (const ClanMembership& applicant : applicants)
         SendClanMail(applicant.accountId, clanName, kApplicationRejected);
     return {};
@@ -231,13 +232,13 @@ ANS_BREAK_CLAN ClanService::Disband(Player& player, const REQ_BREAK_CLAN&) {
 // title and the text. The id of the text is `titleId` + 1.
 void ClanService::SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId,
                                const std::string& mentioned) {
-    realm_.accounts.SendMail(accountId,
-                             {.sender = clanName,
-                              .title = text_id::WithArgument(text_id::IdOf(titleId), mentioned),
-                              .text = text_id::WithArgument(text_id::IdOf(titleId + 1), mentioned),
-                              .box = kClanMail},
-                             realm_.UnixTime());
-    if (const PlayerPtr receiver = realm_.players.FindById(accountId))
+    server_.accounts.SendMail(accountId,
+                              {.sender = clanName,
+                               .title = text_id::WithArgument(text_id::IdOf(titleId), mentioned),
+                               .text = text_id::WithArgument(text_id::IdOf(titleId + 1), mentioned),
+                               .box = kClanMail},
+                              server_.UnixTime());
+    if (const PlayerPtr receiver = server_.players.FindById(accountId))
         receiver->Send(Hub::Lobby, QivServerCommon::LobbyProtocol::SYNC_NEW_MAIL());
 }
 
@@ -246,35 +247,35 @@ void ClanService::SendClanMail(std::int64_t accountId, const std::string& clanNa
 // Returns the player's membership in his clan. Throws if he is in no clan, or has a lower rank than the one
 // that his request needs.
 ClanMembership ClanService::RequireClanRank(const Player& player, int minRank) {
-    const auto membership = realm_.clans.MembershipOf(player.account.id);
-    if (!membership || !membership->IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
-    if (membership->rank < minRank) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
+    const auto membership = server_.clans.MembershipOf(player.account.id);
+    if (!membership || !membership->IsMember()) throw RequestError{eRtn_DB_Clan_User_Dont_Exist};
+    if (membership->rank < minRank) throw RequestError{eRtn_DB_Clan_Dont_Have_Auth};
     return *membership;
 }
 
 std::string ClanService::ClanNameOf(const ClanMembership& member) {
-    return realm_.clans.ClanOfMember(member.accountId)->CN;  // name
+    return server_.clans.ClanOfMember(member.accountId)->name;
 }
 
 // Finds a member or applicant by the key that the player's client knows: see Player::KeyShownTo().
 ClanMembership ClanService::FindMemberOrApplicant(const Player& player, const std::string& key,
                                                   std::int64_t clanId) {
     std::int64_t accountId = 0;
-    if (key == player.account.key)
+    if (key == player.account.secretKey)
         accountId = player.account.id;
     else if (key.starts_with('p'))  // another player's key: see PublicKey()
         std::from_chars(key.data() + 1, key.data() + key.size(), accountId);
-    const auto membership = realm_.clans.MembershipOf(accountId);
-    if (!membership || membership->clanId != clanId) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    const auto membership = server_.clans.MembershipOf(accountId);
+    if (!membership || membership->clanId != clanId) throw RequestError{eRtn_DB_Clan_User_Dont_Exist};
     return *membership;
 }
 
 // Describes a member or applicant for a client. Returns null if his account can't be read.
-std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer,
+std::optional<clan::ClanMember> ClanService::MakeMemberInfo(const Player& viewer,
                                                             const ClanMembership& member) {
-    const auto account = realm_.accounts.FindById(member.accountId);
+    const auto account = server_.accounts.FindById(member.accountId);
     if (!account) return std::nullopt;
-    const int experience = account->Counter(eFixedItem::Exp);
+    const int experience = account->Balance(eFixedItem::Exp);
     clan::ClanMember message;
     message.Idx = member.joinNumber;  // orders the members
     message.UKey =
@@ -290,21 +291,21 @@ std::optional<clan::ClanMember> ClanService::DescribeMember(const Player& viewer
 }
 
 // Returns the next page of the clan's members or applicants, in the order in which they have joined or
-// applied. The page begins after the last member that the client has got. Only leaders and subleaders can see
+// applied. The page begins after the last member that the client has got. Only leaders and officers can see
 // the applicants.
 ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
     const bool listsApplicants = request.T == kListApplicants;  // type of list
     const std::int64_t lastSentJoinNumber = request.LI;         // the last member that the client has got
-    const int requiredRank = listsApplicants ? kSubLeader : kMember;
+    const int requiredRank = listsApplicants ? kOfficer : kMember;
     const ClanMembership ownMembership = RequireClanRank(player, requiredRank);
     const std::vector<ClanMembership> members = listsApplicants
-                                                    ? realm_.clans.ApplicantsOf(ownMembership.clanId)
-                                                    : realm_.clans.MembersOf(ownMembership.clanId);
+                                                    ? server_.clans.ApplicantsOf(ownMembership.clanId)
+                                                    : server_.clans.MembersOf(ownMembership.clanId);
     std::vector<clan::ClanMember> page;
     for (const ClanMembership& member : members) {
         if (page.size() >= kMembersPerPage) break;
         if (member.joinNumber <= lastSentJoinNumber) continue;
-        const std::optional<clan::ClanMember> memberInfo = DescribeMember(player, member);
+        const std::optional<clan::ClanMember> memberInfo = MakeMemberInfo(player, member);
         if (memberInfo) page.push_back(*memberInfo);  // otherwise his account can't be read
     }
     ANS_CLAN_MEMBER_LIST answer;
@@ -316,11 +317,11 @@ ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEM
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
     const std::string& memberName = request.NN;
     const ClanMembership ownMembership = RequireClanRank(player, kMember);
-    const auto account = realm_.accounts.FindIdByName(memberName);
-    const auto found = account ? realm_.clans.MembershipOf(*account) : std::nullopt;
+    const auto account = server_.accounts.FindIdByName(memberName);
+    const auto found = account ? server_.clans.MembershipOf(*account) : std::nullopt;
     const bool isInOwnClan = found && found->clanId == ownMembership.clanId && found->IsMember();
     ANS_CLAN_FIND_MEMBER answer;
-    if (isInOwnClan) answer.mu = DescribeMember(player, *found).value();  // the member
+    if (isInOwnClan) answer.mu = MakeMemberInfo(player, *found).value();  // the member
     return answer;
 }
 
@@ -328,36 +329,36 @@ ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND
 ClanMembership ClanService::RequireApplicant(const Player& player, const std::string& key,
                                              std::int64_t clanId) {
     const ClanMembership applicant = FindMemberOrApplicant(player, key, clanId);
-    if (applicant.IsMember()) throw Refusal{eRtn_DB_Clan_User_Dont_Exist};
+    if (applicant.IsMember()) throw RequestError{eRtn_DB_Clan_User_Dont_Exist};
     return applicant;
 }
 
-// Accepts or rejects a player who has applied to the clan, as its leader or a subleader has decided. The
+// Accepts or rejects a player who has applied to the clan, as its leader or an officer has decided. The
 // applicant gets a mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
     const std::string& applicantKey = request.MU;
     const bool isRejected = request.T == kReject;  // the decision
-    const ClanMembership ownMembership = RequireClanRank(player, kSubLeader);
+    const ClanMembership ownMembership = RequireClanRank(player, kOfficer);
     const ClanMembership applicant = RequireApplicant(player, applicantKey, ownMembership.clanId);
-    const ClanInfo clan = realm_.clans.FindById(ownMembership.clanId).value();
+    const ClanInfo clan = server_.clans.FindById(ownMembership.clanId).value();
     const std::string& clanName = clan.CN;
     if (isRejected) {
-        realm_.clans.RemoveApplicant(applicant.accountId);
+        server_.clans.RemoveApplicant(applicant.accountId);
         SendClanMail(applicant.accountId, clanName, kApplicationRejected);
         return {};
     }
-    if (IsClanFull(clan)) throw Refusal{eRtn_DB_Clan_User_Max};
-    realm_.clans.AcceptApplicant(applicant.accountId);
+    if (IsClanFull(clan)) throw RequestError{eRtn_DB_Clan_User_Max};
+    server_.clans.AcceptApplicant(applicant.accountId);
     SendClanMail(applicant.accountId, clanName, kApplicationAccepted);
     return {};
 }
 
-// Throws if the clan can't have one more subleader.
-void ClanService::RequireFreeSubLeaderPlace(std::int64_t clanId) {
-    const auto members = realm_.clans.MembersOf(clanId);
-    const auto subLeaders = std::ranges::count(members, kSubLeader, &ClanMembership::rank);
-    const int clanLevel = realm_.clans.FindById(clanId)->L;
-    if (subLeaders >= MaxSubLeaders(clanLevel)) throw Refusal{eRtn_DB_Clan_SubReader_Count_Over};
+// Throws if the clan can't have one more officer.
+void ClanService::RequireFreeOfficerPlace(std::int64_t clanId) {
+    const auto members = server_.clans.MembersOf(clanId);
+    const auto officers = std::ranges::count(members, kOfficer, &ClanMembership::rank);
+    const int clanLevel = server_.clans.FindById(clanId)->L;
+    if (officers >= MaxOfficers(clanLevel)) throw RequestError{eRtn_DB_Clan_SubReader_Count_Over};
 }
 
 // Changes the rank of a member. Only the leader can do this. If he makes another member the leader, he
@@ -368,13 +369,13 @@ ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
     const int newRank = request.MG;
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
     const ClanMembership target = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
-    const bool isValidRank = newRank == kMember || newRank == kSubLeader || newRank == kLeader;
+    const bool isValidRank = newRank == kMember || newRank == kOfficer || newRank == kLeader;
     const bool isOtherMember = target.IsMember() && target.accountId != ownMembership.accountId;
-    if (!isValidRank || !isOtherMember) throw Refusal{eRtn_DB_Clan_Dont_Have_Auth};
-    if (newRank == kSubLeader) RequireFreeSubLeaderPlace(ownMembership.clanId);
-    realm_.accounts.Transaction([&] {
-        if (newRank == kLeader) realm_.clans.SetRank(ownMembership.accountId, kMember);
-        realm_.clans.SetRank(target.accountId, newRank);
+    if (!isValidRank || !isOtherMember) throw RequestError{eRtn_DB_Clan_Dont_Have_Auth};
+    if (newRank == kOfficer) RequireFreeOfficerPlace(ownMembership.clanId);
+    server_.accounts.RunInTransaction([&] {
+        if (newRank == kLeader) server_.clans.SetRank(ownMembership.accountId, kMember);
+        server_.clans.SetRank(target.accountId, newRank);
     });
     if (newRank == kLeader) SendClanMail(target.accountId, ClanNameOf(ownMembership), kBecameLeader);
     return {};

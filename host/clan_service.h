@@ -2,7 +2,7 @@
 #pragma once
 
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -10,7 +10,7 @@ namespace clan = QivServerCommon::ClanProtocol;
 
 class ClanService {
 public:
-    ClanService(Realm& realm, Methods& methods);
+    ClanService(ServerContext& server, Methods& methods);
 
 private:
     clan::ANS_LOGIN LogIn(Connection& connection, const clan::REQ_LOGIN& request);
@@ -39,12 +39,12 @@ private:
     void CheckNewClan(const clan::REQ_CLAN_CREATE& request);
     void AddApplicant(const Player& player, std::int64_t clanId, const std::string& clanName);
     void RejectOneIfFull(std::int64_t clanId, const std::string& clanName);
-    void RequireFreeSubLeaderPlace(std::int64_t clanId);
+    void RequireFreeOfficerPlace(std::int64_t clanId);
     std::string ClanNameOf(const ClanMembership& member);
     ClanMembership RequireClanRank(const Player& player, int minRank);
     ClanMembership FindMemberOrApplicant(const Player& player, const std::string& key, std::int64_t clanId);
     ClanMembership RequireApplicant(const Player& player, const std::string& key, std::int64_t clanId);
-    std::optional<clan::ClanMember> DescribeMember(const Player& viewer, const ClanMembership& member);
+    std::optional<clan::ClanMember> MakeMemberInfo(const Player& viewer, const ClanMembership& member);
     // Sends a mail in the clan's name. `mentioned` is inserted into its title and text: the name of a player
     // or, without this argument, the clan's name.
     void SendClanMail(std::int64_t accountId, const std::string& clanName, int titleId,
@@ -53,7 +53,7 @@ private:
         SendClanMail(accountId, clanName, titleId, /*mentioned=*/clanName);
     }
 
-    Realm& realm_;
+    ServerContext& server_;
 };
 
 }  // namespace host

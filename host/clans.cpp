@@ -166,20 +166,17 @@ std::optional<ClanMembership> Clans::MembershipOf(std::int64_t accountId) {
 
 // Returns the key, name and emblem of the player's clan, or null if he is in none. Applicants, who have a
 // negative value in the column `grade`, are in none.
-std::optional<ClanInfo> Clans::ClanOfMember(std::int64_t accountId) {
-    std::optional<ClanInfo> found;
+std::optional<ClanIdentity> Clans::ClanOfMember(std::int64_t accountId) {
+    std::optional<ClanIdentity> found;
     database_.Run(
         "SELECT id, name, symbol, background, frame FROM clan_member JOIN clan ON clan.id = clan_member.clan"
         " WHERE account = ? AND grade >= 0",
         {accountId}, [&](const Database::Row& row) {
             enum Column : int { Id, Name, Symbol, Background, Frame };
             const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
-            const std::string clanKey = ClanKey(row.Number(Id)), clanName = row.Text(Name);
-            const ClanMarkInfo emblem = {byte(Symbol), byte(Background), byte(Frame)};
-            found.emplace();
-            found->CU = clanKey;
-            found->CN = clanName;
-            found->MI = emblem;
+            found = {.key = ClanKey(row.Number(Id)),
+                     .name = row.Text(Name),
+                     .emblem = {byte(Symbol), byte(Background), byte(Frame)}};
         });
     return found;
 }
@@ -206,13 +203,13 @@ std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clanId, bool are
 // Adds a clan without members to the database, and returns its id, with which the caller can add the leader.
 std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
     const std::string &name = request.CN, &description = request.DSC;
-    const std::int64_t joinType = request.JT;
+    const std::int64_t joinPolicy = request.JT;
     const ClanMarkInfo& emblem = request.MI;
     const std::int64_t symbol = emblem.M, background = emblem.BG, frame = emblem.F;
     database_.Run(
         "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
-        {name, engine::ToLower(name), description, joinType, symbol, background, frame, now});
+        {name, engine::ToLower(name), description, joinPolicy, symbol, background, frame, now});
     return database_.LastInsertId();
 }
 

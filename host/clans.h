@@ -10,7 +10,7 @@
 namespace host {
 
 // Ranks of a clan's members, and of applicants, whom the clan's leaders haven't accepted yet.
-enum ClanRank : int { kApplicant = -1, kMember = 0, kSubLeader = 10, kLeader = 250 };
+enum ClanRank : int { kApplicant = -1, kMember = 0, kOfficer = 10, kLeader = 250 };
 
 // A member of a clan, or an applicant.
 struct ClanMembership {
@@ -23,6 +23,12 @@ struct ClanMembership {
 
     bool IsApplicant() const { return rank == kApplicant; }
     bool IsMember() const { return !IsApplicant(); }
+};
+
+// By what other players recognise a clan.
+struct ClanIdentity {
+    std::string key, name;
+    QivServerCommon::ClanProtocol::ClanMarkInfo emblem;
 };
 
 class Clans {
@@ -40,7 +46,7 @@ public:
     std::optional<ClanMembership> MembershipOf(std::int64_t accountId);
     // Returns the clan that the player is a member of, with its key, name and emblem only. Applicants get
     // null.
-    std::optional<Info> ClanOfMember(std::int64_t accountId);
+    std::optional<ClanIdentity> ClanOfMember(std::int64_t accountId);
     std::vector<ClanMembership> MembersOf(std::int64_t clanId);
     std::vector<ClanMembership> ApplicantsOf(std::int64_t clanId);
 

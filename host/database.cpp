@@ -118,11 +118,11 @@ std::int64_t Database::LastInsertId() const { return sqlite3_last_insert_rowid(h
 int Database::RowsChangedByLastStatement() const { return sqlite3_changes(handle_); }
 
 // Writes all changes that `work` makes to the file, or none if it throws. Then runs the actions that `work`
-// has passed to AfterCommit().
+// has passed to RunAfterCommit().
 //
 // Inside another transaction, `work` becomes a part of that one. If it throws there, the outer transaction
 // has to fail, too, and must not catch the exception: the changes of `work` can't be undone separately.
-void Database::Transaction(const std::function<void()>& work) {
+void Database::RunInTransaction(const std::function<void()>& work) {
     if (isInTransaction_) return work();
     Run("BEGIN");
     isInTransaction_ = true;
@@ -145,14 +145,14 @@ void Database::RollBackIfStillOpen() {
     if (isOpen) Run("ROLLBACK");
 }
 
-// An action must not throw: the caller of Transaction() would think that nothing was written.
+// An action must not throw: the caller of RunInTransaction() would think that nothing was written.
 void Database::RunActionsAfterCommit() {
     // Empties the list first, because an action may start another transaction, which would run them again.
     const auto actions = std::exchange(actionsAfterCommit_, {});
     for (const auto& action : actions) action();
 }
 
-void Database::AfterCommit(std::function<void()> action) {
+void Database::RunAfterCommit(std::function<void()> action) {
     if (isInTransaction_)
         actionsAfterCommit_.push_back(std::move(action));
     else

@@ -50,10 +50,10 @@ public:
     // Writes all changes that `work` makes, or none of them if it throws. A transaction inside another one
     // becomes a part of it: if the inner one throws, the outer `work` must not catch that, because the
     // changes that were made until then would be written.
-    void Transaction(const std::function<void()>& work);
+    void RunInTransaction(const std::function<void()>& work);
     // Calls `action` when the current transaction is written, or at once if there is none. If the transaction
     // fails, `action` is never called.
-    void AfterCommit(std::function<void()> action);
+    void RunAfterCommit(std::function<void()> action);
 
 private:
     sqlite3_stmt* FindOrPrepare(std::string_view sql);
@@ -64,7 +64,7 @@ private:
     sqlite3* handle_ = nullptr;
     std::unordered_map<std::string_view, sqlite3_stmt*> statements_;  // prepared ones, by their text
     bool isInTransaction_ = false;
-    std::vector<std::function<void()>> actionsAfterCommit_;  // see AfterCommit()
+    std::vector<std::function<void()>> actionsAfterCommit_;  // see RunAfterCommit()
 };
 
 }  // namespace host

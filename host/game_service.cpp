@@ -72,7 +72,7 @@ Match* MatchOf(const Player& player) { return player.room ? player.room->match.g
 // Returns null if the player doesn't take part in a match.
 Fighter* FighterOf(const Player& player) {
     const Match* match = MatchOf(player);
-    return match ? match->Find(player) : nullptr;
+    return match ? match->FindFighter(player) : nullptr;
 }
 
 // Tells the players of a room that somebody has left it, and who is the owner now.
@@ -119,11 +119,61 @@ SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
 }
 
 // Tells clients that observers, or joining the running match, are allowed or forbidden now.
-SYNC_CHANGE_ROOM_ALLOW_TYPE PermissionMessage(std::uint8_t permissionType, bool isAllowed) {
-    SYNC_CHANGE_ROOM_ALLOW_TYPE push;
-    push.RAT = permissionType;  // what is allowed or forbidden
-    push.AF = isAllowed;        // whether it is allowed
-    return push;
+template <class Message>
+Message PermissionMessage(std::uint8_t permissionType, bool isAllowed) {
+    Message message;
+    message.RAT = permissionType;  // what is allowed or forbidden
+    message.AF = isAllowed;        // whether it is allowed
+    return message;
+}
+
+// Tells a client the new password of its room.
+template <class Message>
+Message PasswordMessage(const std::string& password) {
+    Message message;
+    message.PW = password;
+    return message;
+}
+
+// Answers with the room that the player has joined, and the players in it.
+template <class Answer>
+Answer JoinedRoomAnswer(const Player& player, Room& room) {
+    Answer answer;
+    answer.RI = room.UpdateAndGetInfo();
+    answer.UL = room.UserInfosFor(player);
+    return answer;
+}
+
+ANS_ROOM_LIST RoomListAnswer(std::vector<RoomSimpleInfo> rooms) {
+    ANS_ROOM_LIST answer;
+    answer.RC = static_cast<int>(rooms.size());  // number of rooms
+    answer.RIL = std::move(rooms);
+    return answer;
+}
+
+// Answers whether a supply item was used. `effect` is for example healing, and `targetIndex` the player whom
+// the item helps.
+game::ANS_USE_SUPPLY_ITEM SupplyAnswer(bool isUsed, int effect, int targetIndex) {
+    game::ANS_USE_SUPPLY_ITEM answer;
+    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
+    answer.T = effect;
+    answer.CI = targetIndex;
+    return answer;
+}
+
+// Answers with the room that the player has created, and the player as its owner.
+ANS_MAKE_ROOM NewRoomAnswer(const Player& player, const Room& room) {
+    ANS_MAKE_ROOM answer;
+    answer.RI = room.info;
+    answer.RUI = room.UserInfoFor(player, room.seats.front());
+    return answer;
+}
+
+// Tells clients that the countdown has ended without a match.
+SYNC_GAME_START_CANCEL CountdownCancelledMessage(int reason) {
+    SYNC_GAME_START_CANCEL message;
+    message.Reason = reason;
+    return message;
 }
 
 // Whether a deadline of another player than this one is still to come.
@@ -138,7 +188,7 @@ bool HasOpenDeadlineOfOthers(const Map& deadlines, const Player& player, double 
 // Registers the handlers of what clients send about rooms and matches. Messages about rooms are handled here,
 // and most of those about a running match by the match itself: see AddMatchHandler(). `onLeft` runs when a
 // player leaves the lobby or loses his connection.
-GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
+GameService::GameService(ServerContext& server, Methods& methods) : server_(server) {
     methods.Add(Hub::Game, *this, &GameService::ListRooms, &GameService::CreateRoom, &GameService::JoinRoom,
                 &GameService::QuickJoin, &GameService::LeaveRoom, &GameService::ChangeRules,
                 &GameService::ChangeRoomPassword, &GameService::ChangeRoomPermission,
@@ -150,14 +200,14 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
         methods, &Match::FinishLoading, &Match::Move, &Match::ChangePose, &Match::PlayAnimation,
         &Match::ChangeZoom, &Match::StartReload, &Match::FinishReload, &Match::ChangeWeapon, &Match::Fire,
         &Match::AttackWithKnife, &Match::ThrowGrenade, &Match::HitWithGrenade, &Match::FireLauncher,
-        &Match::ExplodeProjectile, &Match::FallToDeath, &Match::SendRadioMessage, &Match::DropWeapon,
+        &Match::HandleExplosion, &Match::FallToDeath, &Match::SendRadioMessage, &Match::DropWeapon,
         &Match::PickUpWeapon, &Match::BreakObject, &Match::SwitchObject, &BombMatch::StartPlanting,
         &BombMatch::CancelPlanting, &BombMatch::FinishPlanting, &BombMatch::StartDefusing,
         &BombMatch::CancelDefusing, &BombMatch::FinishDefusing, &BombMatch::DropBomb, &BombMatch::PickUpBomb,
         &BombMatch::DiscoverBomb, &RaidMatch::MoveMonster, &RaidMatch::ChangeMonsterState,
-        &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::TakeSupply,
+        &RaidMatch::HandleMonsterAttack, &RaidMatch::HitMonsters, &RaidMatch::PickUpSupply,
         &RaidMatch::HandleRevivalDecision, &RaidMatch::HandleClientFrame, &RaidMatch::HandlePong);
-    realm_.players.onLeft = [this](Player& player) {
+    server_.players.onLeft = [this](Player& player) {
         StopWaitingForOthers(player);
         RemoveFromRoom(player, /*hasLostConnection=*/true);
     };
@@ -166,15 +216,15 @@ GameService::GameService(Realm& realm, Methods& methods) : realm_(realm) {
 // ---- the list of rooms ----
 
 // Lets a player who trains against bots wait longer for others.
-void GameService::ExtendWaitInTraining(Player& player) {
+void GameService::ExtendTrainingWaitDeadline(Player& player) {
     const auto trainingWait = trainingWaitDeadlines_.find(&player);
     if (trainingWait != trainingWaitDeadlines_.end())
-        trainingWait->second = realm_.timers.Now() + kTrainingPresenceTimeout;
+        trainingWait->second = server_.timers.Now() + kTrainingPresenceTimeout;
 }
 
 // Describes a room for the list, and how this player can join it. `hasReservedSeat` says that the player was
 // disconnected from the room's match, and can return to it.
-RoomSimpleInfo GameService::DescribeListedRoom(const Player& player, Room& room, bool hasReservedSeat) const {
+RoomSimpleInfo GameService::MakeRoomListEntry(const Player& player, Room& room, bool hasReservedSeat) const {
     RoomSimpleInfo listed;
     listed.Set(room.UpdateAndGetInfo());
     if (hasReservedSeat) {
@@ -198,14 +248,11 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         // An empty room only exists for the disconnected players of its match.
         const bool isHidden = room.seats.empty() && !hasReservedSeat;
         if (isHidden) continue;
-        listedRooms.push_back(DescribeListedRoom(player, room, hasReservedSeat));
+        listedRooms.push_back(MakeRoomListEntry(player, room, hasReservedSeat));
     }
-    if (roomToRejoin) roomToRejoin->match->ExtendReturnTime(player);
-    ExtendWaitInTraining(player);
-    ANS_ROOM_LIST answer;
-    answer.RC = static_cast<int>(listedRooms.size());  // number of rooms
-    answer.RIL = std::move(listedRooms);               // the rooms
-    return answer;
+    if (roomToRejoin) roomToRejoin->match->ExtendRejoinDeadline(player);
+    ExtendTrainingWaitDeadline(player);
+    return RoomListAnswer(std::move(listedRooms));
 }
 
 // ---- creating rooms ----
@@ -223,7 +270,7 @@ void GameService::SetRulesOfLastMatch(const Player& player, QivRoomInfo& info) c
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
     const std::string& password = request.PW;
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
-        throw Refusal{eRtn_Room_Password_Len_Error};
+        throw RequestError{eRtn_Room_Password_Len_Error};
     LeaveOtherRoomsAndMatches(player);
 
     const int number = FreeRoomNumber();
@@ -232,20 +279,16 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     info = NewRoomInfo(number, password);
     SetRulesOfLastMatch(player, info);
     room.wantsObservers = request.AO != 0;
-    info.AO = AllowsObservers(room);  // not every game mode supports them
+    room.SetOpenToObservers(AllowsObservers(room));  // not every game mode supports them
     constexpr int kFirstTeam = 0;
-    room.Add(player, kFirstTeam, realm_.timers.Now());  // the first player becomes the owner
-
-    ANS_MAKE_ROOM answer;
-    answer.RI = info;                                           // the new room
-    answer.RUI = room.UserInfoFor(player, room.seats.front());  // the player in it
-    return answer;
+    room.Add(player, kFirstTeam, server_.timers.Now());  // the first player becomes the owner
+    return NewRoomAnswer(player, room);
 }
 
 int GameService::FreeRoomNumber() const {
     int number = 1;
     while (rooms_.contains(number)) ++number;
-    if (number > kMaxRoomNumber) throw Refusal{eRtn_WaitingRoom_Create_Fail};
+    if (number > kMaxRoomNumber) throw RequestError{eRtn_WaitingRoom_Create_Fail};
     return number;
 }
 
@@ -259,7 +302,7 @@ void GameService::SetMode(QivRoomInfo& info, int mode) {
 // Sets the game mode with its default map and rules, because those of another mode may not fit it.
 void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
     SetMode(info, mode);
-    const auto* modeInfo = realm_.tables.FindMode(mode);
+    const auto* modeInfo = server_.tables.FindMode(mode);
     if (!modeInfo) return;  // a mode that isn't in the table has no default map and rules
     info.MI = DefaultChoice(modeInfo->MapList);                   // map
     const int goal = DefaultChoice(modeInfo->DefaultOptionGoal);  // kills or rounds, as the mode counts
@@ -273,15 +316,15 @@ void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
 // Returns the room whose match the player was disconnected from, and can return to, or null.
 Room* GameService::RoomToRejoin(const Player& player) {
     for (auto& [number, room] : rooms_)
-        if (room.match && room.match->TeamToReturnTo(player)) return &room;
+        if (room.match && room.match->TeamToRejoin(player)) return &room;
     return nullptr;
 }
 
 // Gives up the places that matches keep for the player because he was disconnected from them. To be called
 // when he joins or creates a room. `except` is the room that he joins, because he may return to its match.
-void GameService::DeclineReturnToMatches(Player& player, const Room* except) {
+void GameService::DeclineRejoiningMatches(Player& player, const Room* except) {
     for (auto& [number, room] : rooms_)
-        if (room.match && &room != except) room.match->DeclineReturn(player);
+        if (room.match && &room != except) room.match->DeclineRejoin(player);
 }
 
 // Throws if a player who doesn't return to the room's match can't enter the room: because of its running
@@ -290,7 +333,7 @@ void GameService::CheckCanJoinAsNewcomer(const Player& player, const Room& room,
                                          const std::string& password) {
     if (room.phase == Room::Phase::Playing) CheckLateJoin(player, room);
     if (room.HasPassword()) CheckRoomPassword(player, room, password);
-    if (!room.TeamWithSpace()) throw Refusal{eRtn_JoinRoom_ROOM_FULL};
+    if (!room.TeamWithSpace()) throw RequestError{eRtn_JoinRoom_ROOM_FULL};
 }
 
 // Throws if the player can't enter the room now. `isRejoining` says that he was disconnected from its match:
@@ -298,11 +341,11 @@ void GameService::CheckCanJoinAsNewcomer(const Player& player, const Room& room,
 void GameService::CheckCanEnter(const Player& player, const Room& room, bool isRejoining,
                                 const std::string& password) {
     // A room without players is only kept for those who were disconnected from its match.
-    if (room.seats.empty() && !isRejoining) throw Refusal{eRtn_JoinRoom_EmptyRoom};
-    if (player.room == &room) throw Refusal{eRtn_JoinRoom_Already_Join_User};
+    if (room.seats.empty() && !isRejoining) throw RequestError{eRtn_JoinRoom_EmptyRoom};
+    if (player.room == &room) throw RequestError{eRtn_JoinRoom_Already_Join_User};
     // This never refuses a returning player, because his match is running, and nobody is locked out then.
     if (room.phase == Room::Phase::Countdown || IsLockedOutForLeaving(player, room))
-        throw Refusal{eRtn_JoinRoom_Already_Started};
+        throw RequestError{eRtn_JoinRoom_Already_Started};
     if (!isRejoining) CheckCanJoinAsNewcomer(player, room, password);
 }
 
@@ -311,15 +354,12 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
     const int roomNumber = request.RN;
     const std::string& password = request.PW;
     const auto found = rooms_.find(roomNumber);
-    if (found == rooms_.end()) throw Refusal{eRtn_JoinRoom_EmptyRoom};
+    if (found == rooms_.end()) throw RequestError{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
     const bool isRejoining = RoomToRejoin(player) == &room;  // to the match that he was disconnected from
     CheckCanEnter(player, room, isRejoining, password);
     EnterRoom(player, room);
-    ANS_JOIN_ROOM answer;
-    answer.RI = room.UpdateAndGetInfo();    // the room
-    answer.UL = room.UserInfosFor(player);  // the players in it
-    return answer;
+    return JoinedRoomAnswer<ANS_JOIN_ROOM>(player, room);
 }
 
 // Takes the player out of his present room before he enters another one, because he can only be in one. He
@@ -328,15 +368,15 @@ ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request
 void GameService::LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom) {
     RemoveFromRoom(player);
     trainingWaitDeadlines_.erase(&player);
-    DeclineReturnToMatches(player, newRoom);
+    DeclineRejoiningMatches(player, newRoom);
 }
 
 // Moves the player to this room, out of the room that he is in, if any. Tells the players of both rooms.
 Room& GameService::EnterRoom(Player& player, Room& room) {
     LeaveOtherRoomsAndMatches(player, &room);
-    const auto oldTeam = room.match ? room.match->TeamToReturnTo(player) : std::nullopt;
+    const auto oldTeam = room.match ? room.match->TeamToRejoin(player) : std::nullopt;
     const int team = oldTeam ? *oldTeam : room.TeamWithSpace().value();
-    const double now = realm_.timers.Now();
+    const double now = server_.timers.Now();
     Seat& seat = room.Add(player, team, now);
     // If the room's match is running, the player has some time to decide whether he joins it, even if it gets
     // too close to its end for other new players meanwhile.
@@ -352,23 +392,23 @@ bool GameService::IsLockedOutForLeaving(const Player& player, const Room& room) 
     if (room.phase != Room::Phase::Waiting) return false;
     const auto isLockedOut = [&](const std::string& key) {
         const auto entry = room.lockedOutUntil.find(key);
-        return entry != room.lockedOutUntil.end() && realm_.timers.Now() < entry->second;
+        return entry != room.lockedOutUntil.end() && server_.timers.Now() < entry->second;
     };
-    return isLockedOut(player.account.key) || isLockedOut(player.RateLimitKey());
+    return isLockedOut(player.account.secretKey) || isLockedOut(player.RateLimitKey());
 }
 
 // Throws if the password is wrong, or after too many wrong ones by this player or for this room.
 void GameService::CheckRoomPassword(const Player& player, const Room& room, const std::string& password) {
-    RateLimiter& rateLimiter = realm_.rateLimiter;
-    const std::string playerKey = "wrong room passwords of " + player.account.key;
-    const std::string roomKey = "wrong passwords for the room of " + room.owner->account.key;
+    RateLimiter& rateLimiter = server_.rateLimiter;
+    const std::string playerKey = "wrong room passwords of " + player.account.secretKey;
+    const std::string roomKey = "wrong passwords for the room of " + room.owner->account.secretKey;
     if (!rateLimiter.IsAllowed(kPasswordsByPlayer, playerKey) ||
         !rateLimiter.IsAllowed(kPasswordsForRoom, roomKey))
-        throw Refusal{eRtn_DB_Too_Many_Request};
-    if (room.info.PW == password) return;  // the room's password
+        throw RequestError{eRtn_DB_Too_Many_Request};
+    if (room.Password() == password) return;
     rateLimiter.Consume(kPasswordsByPlayer, playerKey);
     rateLimiter.Consume(kPasswordsForRoom, roomKey);
-    throw Refusal{eRtn_JoinRoom_WrongPassword};
+    throw RequestError{eRtn_JoinRoom_WrongPassword};
 }
 
 // ---- quick join ----
@@ -378,17 +418,17 @@ void GameService::CheckRoomPassword(const Player& player, const Room& room, cons
 void GameService::RememberParty(Player& player, const Room& room) const {
     constexpr double kPartyDuration = 120;  // seconds
     player.lastMatchId = room.matchId;
-    player.partyExpiresAt = realm_.timers.Now() + kPartyDuration;
+    player.partyExpiresAt = server_.timers.Now() + kPartyDuration;
 }
 
 bool GameService::AreInSameParty(const Player& player, const Player& other) const {
     return &player != &other && player.lastMatchId > 0 && player.lastMatchId == other.lastMatchId &&
-           realm_.timers.Now() < player.partyExpiresAt;
+           server_.timers.Now() < player.partyExpiresAt;
 }
 
 // Whether somebody of the player's party is in the lobby now, and can join him.
 bool GameService::IsPartyInLobby(const Player& player) const {
-    const auto players = realm_.players.All();
+    const auto players = server_.players.All();
     return std::ranges::any_of(players, [&](const PlayerPtr& other) {
         return other->hasEnteredLobby && !other->room && AreInSameParty(player, *other);
     });
@@ -403,10 +443,10 @@ bool GameService::IsOpenForQuickJoin(const Player& player, const Room& room) con
     if (!isOpen || &room == player.room || IsLockedOutForLeaving(player, room)) return false;
     const auto waits = room.unsuccessfulWaits.find(player.account.id);
     if (waits == room.unsuccessfulWaits.end() || waits->second < kMaxUnsuccessfulWaits) return true;
-    const int playersOutside = realm_.players.CountInLobby() - static_cast<int>(room.seats.size());
+    const int playersOutside = server_.players.CountInLobby() - static_cast<int>(room.seats.size());
     const bool isNobodyElseOutside = playersOutside <= 1;  // only this player
     return isNobodyElseOutside ||
-           realm_.friends.StateOf(player.account.id, room.owner->account.id) == Friends::State::Friend;
+           server_.friends.StateOf(player.account.id, room.owner->account.id) == Friends::State::Friend;
 }
 
 // Rates how well a room suits a player who has pressed the button for a quick join. The most important part
@@ -415,7 +455,7 @@ GameService::QuickJoinRating GameService::RateForQuickJoin(const Player& player,
                                                            const std::set<std::int64_t>& friends) const {
     const auto& departedPlayers = room.unsuccessfulWaits;  // has an entry for each player who has left
     const bool hasNeverLeft = !departedPlayers.contains(player.account.id);
-    const bool isOwnerOnline = !room.owner->IsDisconnected(realm_.timers.Now());
+    const bool isOwnerOnline = !room.owner->IsDisconnected(server_.timers.Now());
     const bool hasFriendOrParty = std::ranges::any_of(room.seats, [&](const Seat& seat) {
         return friends.contains(seat.player->account.id) || AreInSameParty(player, *seat.player);
     });
@@ -425,7 +465,7 @@ GameService::QuickJoinRating GameService::RateForQuickJoin(const Player& player,
 // Returns the accounts of the player's friends.
 std::set<std::int64_t> GameService::FriendsOf(const Player& player) const {
     std::set<std::int64_t> friends;
-    for (const auto& [account, state] : realm_.friends.RelationsFrom(player.account.id))
+    for (const auto& [account, state] : server_.friends.RelationsFrom(player.account.id))
         if (state == Friends::State::Friend) friends.insert(account);
     return friends;
 }
@@ -451,23 +491,23 @@ Room* GameService::FindRoomForQuickJoin(const Player& player) {
 // Returns when the player's search for others ends. Starts the search if this is its first call.
 double GameService::StartOrContinueSearch(Player& player) {
     constexpr double kSearchTime = 1.5;  // seconds
-    const auto [search, isNew] = quickJoinDeadlines_.try_emplace(&player, realm_.timers.Now() + kSearchTime);
-    if (isNew) realm_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
+    const auto [search, isNew] = quickJoinDeadlines_.try_emplace(&player, server_.timers.Now() + kSearchTime);
+    if (isNew) server_.missions.AddProgress(player, {{eMissionConditionType::eQuickPlay}});
     return search->second;
 }
 
 bool GameService::IsAnyoneElseSearching(const Player& player) const {
-    return HasOpenDeadlineOfOthers(quickJoinDeadlines_, player, realm_.timers.Now());
+    return HasOpenDeadlineOfOthers(quickJoinDeadlines_, player, server_.timers.Now());
 }
 
 bool GameService::IsAnyoneElseWaitingInTraining(const Player& player) const {
-    return HasOpenDeadlineOfOthers(trainingWaitDeadlines_, player, realm_.timers.Now());
+    return HasOpenDeadlineOfOthers(trainingWaitDeadlines_, player, server_.timers.Now());
 }
 
 // Ends the player's search for others. They can still call him back from a training match against bots.
 void GameService::StartWaitInTraining(Player& player) {
     StopWaitingForOthers(player);
-    trainingWaitDeadlines_[&player] = realm_.timers.Now() + kTrainingPresenceTimeout;
+    trainingWaitDeadlines_[&player] = server_.timers.Now() + kTrainingPresenceTimeout;
 }
 
 void GameService::EnterRoomWithOthers(Player& player, Room& room) {
@@ -480,23 +520,20 @@ void GameService::EnterRoomWithOthers(Player& player, Room& room) {
 // there.
 void GameService::FindOthersToPlayWith(Player& player) {
     const double searchDeadline = StartOrContinueSearch(player);
-    const bool isSearchOver = realm_.timers.Now() >= searchDeadline;
+    const bool isSearchOver = server_.timers.Now() >= searchDeadline;
     if (Room* const room = FindRoomForQuickJoin(player)) return EnterRoomWithOthers(player, *room);
     if (IsPartyInLobby(player)) return CreateRoomForParty(player);
     if (IsAnyoneElseSearching(player)) return CreateRoomForStrangers(player);
     if (!isSearchOver) throw RetryLater();  // others may begin to search now, too
     if (IsAnyoneElseWaitingInTraining(player)) return CreateRoomForStrangers(player);
     StartWaitInTraining(player);
-    throw Refusal{eRtn_Room_User_Go_To_Training};  // the client starts a match against bots
+    throw RequestError{eRtn_Room_User_Go_To_Training};  // the client starts a match against bots
 }
 
 // Handles the button for a quick join, and answers with the room that the player is in now.
 ANS_QUICK_JOIN GameService::QuickJoin(Player& player, const REQ_QUICK_JOIN&) {
     FindOthersToPlayWith(player);
-    ANS_QUICK_JOIN answer;
-    answer.RI = player.room->UpdateAndGetInfo();    // the room
-    answer.UL = player.room->UserInfosFor(player);  // the players in it
-    return answer;
+    return JoinedRoomAnswer<ANS_QUICK_JOIN>(player, *player.room);
 }
 
 // The player no longer waits for others, neither in a search nor while he trains against bots.
@@ -538,15 +575,15 @@ void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
         RememberParty(player, room);  // for a quick join to the same players again
         room.match->Leave(player, hasLostConnection);
     }
-    const double waitingTime = realm_.timers.Now() - room.SeatOf(player)->joinedAt;
+    const double timeInRoom = server_.timers.Now() - room.SeatOf(player)->joinedAt;
     const bool wasOwner = room.owner == &player;
     room.Remove(player);
     if (wasOwner) room.ReplaceOwner();
-    if (!hasLostConnection) CountUnsuccessfulWait(player, room, waitingTime);
+    if (!hasLostConnection) CountUnsuccessfulWait(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveRoomUnlessPlayersCanReturn(room);
     if (room.phase == Room::Phase::Countdown) CancelCountdownAndLockOut(player, room);
     BroadcastDeparture(room, player);
-    if (wasOwner) room.Broadcast(room.RulesMessage());  // the room's title is the new owner's name
+    if (wasOwner) room.Broadcast(room.RoomSettingsMessage());  // the room's title is the new owner's name
 }
 
 // Ends the countdown without a match, because a player has left the room. He is locked out for a while, even
@@ -559,27 +596,27 @@ void GameService::CancelCountdownAndLockOut(const Player& leaver, Room& room) {
 // Counts how often a player has left a room after waiting in vain for the owner to start the match: see
 // IsOpenForQuickJoin(). If he leaves after a short time, the owner isn't blamed. The entry exists even if it
 // stays 0, because FindRoomForQuickJoin() prefers rooms that the player has never left.
-void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double waitingTime) {
+void GameService::CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom) {
     constexpr double kMinWaitingTime = 8;  // seconds
     int& unsuccessfulWaits = room.unsuccessfulWaits[player.account.id];
-    if (waitingTime > kMinWaitingTime) ++unsuccessfulWaits;
+    if (timeInRoom > kMinWaitingTime) ++unsuccessfulWaits;
 }
 
 // Removes a room that all players have left. If its match waits for disconnected players, the room stays
 // until the match ends.
 void GameService::RemoveRoomUnlessPlayersCanReturn(Room& room) {
     if (room.match && room.match->IsWaitingForDisconnected()) return;
-    if (room.countdownTimer) realm_.timers.Cancel(*room.countdownTimer);
+    if (room.countdownTimer) server_.timers.Cancel(*room.countdownTimer);
     rooms_.erase(room.Number());
 }
 
 // Locks out a player who has left during a countdown, because he has stopped the start for all others. If
 // many new players of the same computer do that, all of them are locked out.
 void GameService::LockOutForLeaving(const Player& player, Room& room) {
-    const double until = realm_.timers.Now() + kLockoutTime;
-    room.lockedOutUntil[player.account.key] = until;
+    const double until = server_.timers.Now() + kLockoutTime;
+    room.lockedOutUntil[player.account.secretKey] = until;
     const bool isAllowed =
-        realm_.rateLimiter.TryConsume(kLeftCountdowns, "countdowns left by " + player.RateLimitKey());
+        server_.rateLimiter.TryConsume(kLeftCountdowns, "countdowns left by " + player.RateLimitKey());
     if (!isAllowed) room.lockedOutUntil[player.RateLimitKey()] = until;
 }
 
@@ -587,7 +624,7 @@ void GameService::LockOutForLeaving(const Player& player, Room& room) {
 
 // Returns the player's room. Throws if it isn't the one that his client names.
 Room& GameService::RoomOf(const Player& player, int number) const {
-    if (!player.room || player.room->Number() != number) throw Refusal{eRtn_Room_Not_Your_Room};
+    if (!player.room || player.room->Number() != number) throw RequestError{eRtn_Room_Not_Your_Room};
     return *player.room;
 }
 
@@ -595,9 +632,9 @@ Room& GameService::RoomOf(const Player& player, int number) const {
 // mustn't have begun.
 Room& GameService::RequireRoomAsOwner(const Player& player, int number) const {
     Room& room = RoomOf(player, number);
-    if (room.owner != &player) throw Refusal{eRtn_User_is_Not_RoomMaster};
-    if (room.phase == Room::Phase::Playing) throw Refusal{eRtn_Room_is_Playing};
-    if (room.phase == Room::Phase::Countdown) throw Refusal{eRtn_Room_Preparing_Start};
+    if (room.owner != &player) throw RequestError{eRtn_User_is_Not_RoomMaster};
+    if (room.phase == Room::Phase::Playing) throw RequestError{eRtn_Room_is_Playing};
+    if (room.phase == Room::Phase::Countdown) throw RequestError{eRtn_Room_Preparing_Start};
     return room;
 }
 
@@ -605,7 +642,7 @@ Room& GameService::RequireRoomAsOwner(const Player& player, int number) const {
 bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) const {
     const int modeIndex = request.eMI, mapId = request.MI;
     const int killsToWin = request.RO.GK, roundsToWin = request.RO.GRW, matchTime = request.RO.GT;
-    const auto* mode = realm_.tables.FindMode(modeIndex);
+    const auto* mode = server_.tables.FindMode(modeIndex);
     if (!mode || !mode->UseMode || std::ranges::count(kRoomModes, modeIndex) == 0) return false;
     const auto maps = DataUtil::SplitValueBy(mode->MapList);
     return std::ranges::count(maps, mapId) > 0 && killsToWin >= 1 && killsToWin <= kMaxKillsToWin &&
@@ -613,7 +650,7 @@ bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) con
 }
 
 bool GameService::CanBeObserved(int modeIndex) const {
-    const auto* mode = realm_.tables.FindMode(modeIndex);
+    const auto* mode = server_.tables.FindMode(modeIndex);
     return mode && mode->CanObserver;
 }
 
@@ -625,19 +662,20 @@ bool GameService::AllowsObservers(const Room& room) const {
 // Throws if the new game mode allows no observers but the room has some, or if it is a raid and the room has
 // too many players for it.
 void GameService::RequireModeFitsPlayers(const Room& room, int newMode) const {
-    if (!CanBeObserved(newMode) && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
+    if (!CanBeObserved(newMode) && room.ObserverCount() > 0) throw RequestError{eRtn_Room_Exist_Observer};
     const bool becomesRaid = newMode == ModeIndex_AIRaid && !room.IsRaid();
     if (becomesRaid && room.PlayerCount() > kMaxRaidPlayers)
-        throw Refusal{eRtn_Room_Start_Condition_Error_User_Count};
+        throw RequestError{eRtn_Room_Start_Condition_Error_User_Count};
 }
 
 // Allows or forbids observers after the game mode has changed. Only the owner's client is notified here: the
-// others learn it from RulesMessage().
+// others learn it from RoomSettingsMessage().
 void GameService::UpdateObserverPermission(Room& room) const {
     const bool allowsObservers = AllowsObservers(room);
-    if (room.info.AO == allowsObservers) return;  // whether observers are allowed
-    room.info.AO = allowsObservers;
-    room.owner->Send(Hub::Game, PermissionMessage(kObserverPermission, allowsObservers));
+    if (room.IsOpenToObservers() == allowsObservers) return;
+    room.SetOpenToObservers(allowsObservers);
+    room.owner->Send(Hub::Game,
+                     PermissionMessage<SYNC_CHANGE_ROOM_ALLOW_TYPE>(kObserverPermission, allowsObservers));
 }
 
 // Changes the room's game mode, map and goal to what its owner has chosen.
@@ -645,7 +683,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
     Room& room = RequireRoomAsOwner(player, request.RN);  // room number
     const int newMode = request.eMI, newMap = request.MI;
-    if (!AreRulesValid(request)) throw Refusal{eRtn_FailRuleDontfind};
+    if (!AreRulesValid(request)) throw RequestError{eRtn_FailRuleDontfind};
     RequireModeFitsPlayers(room, newMode);
 
     const bool becomesRaid = newMode == ModeIndex_AIRaid;
@@ -655,7 +693,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     room.info.RO = request.RO;       // goal, time and other options
     room.info.RO.TB = false;         // never a training match: those have no room on the server
     UpdateObserverPermission(room);  // the new mode may not support observers
-    room.Broadcast(room.RulesMessage(), &player);
+    room.Broadcast(room.RoomSettingsMessage(), &player);
     if (changesTeamCount) DistributeTeams(room);
     return {};
 }
@@ -677,34 +715,28 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
     const int roomNumber = request.RN;
     const std::string& newPassword = request.PW;
     Room& room = RequireRoomAsOwner(player, roomNumber);
-    std::string& currentPassword = room.info.PW;
     if (Utf16Length(newPassword) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
-        throw Refusal{eRtn_Room_Password_Len_Error};
-    if (newPassword == currentPassword) throw Refusal{eRtn_Room_Password_Not_Changes};
-    currentPassword = newPassword;
-    room.info.HasPW = !newPassword.empty();  // whether the room has a password
-    SYNC_CHANGE_WAITING_ROOM_PASSWORD messageToOthers;
-    messageToOthers.PW = newPassword;
-    room.Broadcast(messageToOthers, &player);
-    ANS_CHANGE_WAITING_ROOM_PASSWORD answer;
-    answer.PW = newPassword;
-    return answer;
+        throw RequestError{eRtn_Room_Password_Len_Error};
+    if (newPassword == room.Password()) throw RequestError{eRtn_Room_Password_Not_Changes};
+    room.SetPassword(newPassword);
+    room.Broadcast(PasswordMessage<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(newPassword), &player);
+    return PasswordMessage<ANS_CHANGE_WAITING_ROOM_PASSWORD>(newPassword);
 }
 
 // Allows or forbids observers. They can only be forbidden while there are none in the room.
 void GameService::SetObserversAllowed(Room& room, bool isAllowed) const {
-    if (!isAllowed && room.ObserverCount() > 0) throw Refusal{eRtn_Room_Exist_Observer};
-    if (isAllowed && !CanBeObserved(room.Mode())) throw Refusal{eRtn_Room_Mode_Not_Support_Observer};
+    if (!isAllowed && room.ObserverCount() > 0) throw RequestError{eRtn_Room_Exist_Observer};
+    if (isAllowed && !CanBeObserved(room.Mode())) throw RequestError{eRtn_Room_Mode_Not_Support_Observer};
     room.wantsObservers = isAllowed;
-    room.info.AO = isAllowed;  // whether observers are allowed
+    room.SetOpenToObservers(isAllowed);
 }
 
 // Allows or forbids that players join the running match. The tables and the protocol call that an intrusion.
 void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
-    const auto* mode = realm_.tables.FindMode(room.Mode());
+    const auto* mode = server_.tables.FindMode(room.Mode());
     const bool canBeJoinedLate = mode && mode->CanInstrusion;
-    if (isAllowed && !canBeJoinedLate) throw Refusal{eRtn_Room_Mode_Not_Support_Intrusion};
-    room.info.AI = isAllowed;  // whether the running match can be joined
+    if (isAllowed && !canBeJoinedLate) throw RequestError{eRtn_Room_Mode_Not_Support_Intrusion};
+    room.SetOpenToLateJoiners(isAllowed);
 }
 
 // The room's owner allows or forbids one of two things: observers, or joining the running match.
@@ -722,13 +754,10 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
             SetLateJoinAllowed(room, isAllowed);
             break;
         default:
-            throw Refusal{eRtn_Req_Invalid_Message};
+            throw RequestError{eRtn_Req_Invalid_Message};
     }
-    room.Broadcast(PermissionMessage(permissionType, isAllowed), &player);  // to all others in the room
-    ANS_CHANGE_ROOM_ALLOW_TYPE answer;
-    answer.RAT = permissionType;
-    answer.AF = isAllowed;
-    return answer;
+    room.Broadcast(PermissionMessage<SYNC_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed), &player);
+    return PermissionMessage<ANS_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed);
 }
 
 // Moves the player to another team, or to the observers. After the start, only players who join the match
@@ -737,7 +766,8 @@ void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& report) {
     Room& room = RoomOf(player, report.RN);  // room number
     Seat& seat = *room.SeatOf(player);
     const int newTeam = report.TI;
-    const bool isLateJoiner = room.match && !room.match->Find(player) && !room.match->TeamToReturnTo(player);
+    const bool isLateJoiner =
+        room.match && !room.match->FindFighter(player) && !room.match->TeamToRejoin(player);
     const bool canChoose = room.phase == Room::Phase::Waiting || isLateJoiner;
     if (!canChoose || newTeam > kObserverTeam || newTeam == seat.team) return;
     if (room.TeamSize(newTeam) < room.TeamCapacity(newTeam)) room.ChangeTeam(seat, newTeam);
@@ -764,16 +794,14 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     const int roomNumber = request.RN;
     Room& room = RoomOf(player, roomNumber);
     if (room.phase == Room::Phase::Countdown) return;  // the button was pressed twice
-    if (!CanStartMatch(player, room)) {
-        SYNC_GAME_START_CANCEL cancellation;
-        cancellation.Reason = kTooFewPlayers;  // the other cases have no reason of their own
-        return player.Send(Hub::Game, cancellation);
-    }
+    // The cases other than too few players have no reason of their own.
+    if (!CanStartMatch(player, room))
+        return player.Send(Hub::Game, CountdownCancelledMessage(kTooFewPlayers));
     room.phase = Room::Phase::Countdown;
     for (Seat& seat : room.seats) seat.isCountdownOver = false;
     // If no client reports the end of its countdown, the players get back to the waiting room.
     room.countdownTimer =
-        realm_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimedOut); });
+        server_.timers.After(kMaxCountdown, [this, &room] { StopCountdown(room, kCountdownTimedOut); });
     const SYNC_GAME_START_GAME_COUNT countdownStartedMessage;
     room.Broadcast(countdownStartedMessage);
 }
@@ -786,12 +814,10 @@ void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL
 // Tells the players why the match doesn't start. They are in the waiting room again, and can change the
 // rules.
 void GameService::StopCountdown(Room& room, int reason) {
-    realm_.timers.Cancel(*room.countdownTimer);
+    server_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
     room.phase = Room::Phase::Waiting;
-    SYNC_GAME_START_CANCEL cancel;
-    cancel.Reason = reason;
-    room.Broadcast(cancel);
+    room.Broadcast(CountdownCancelledMessage(reason));
 }
 
 // Each client reports when its countdown is over. The match starts when all clients have reported, but at
@@ -803,20 +829,20 @@ void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& repor
     room.SeatOf(player)->isCountdownOver = true;
     if (std::ranges::all_of(room.seats, &Seat::isCountdownOver)) return StartMatch(room);
     if (!isFirstReport) return;
-    realm_.timers.Cancel(*room.countdownTimer);
-    room.countdownTimer = realm_.timers.After(kMaxCountdownDifference, [this, &room] { StartMatch(room); });
+    server_.timers.Cancel(*room.countdownTimer);
+    room.countdownTimer = server_.timers.After(kMaxCountdownDifference, [this, &room] { StartMatch(room); });
 }
 
 // Creates the match, and sends each client what it has to load. The room is closed when the match ends. Its
 // mode, map and rules are remembered for the next room that one of the players creates.
 void GameService::StartMatch(Room& room) {
-    realm_.timers.Cancel(*room.countdownTimer);
+    server_.timers.Cancel(*room.countdownTimer);
     room.countdownTimer.reset();
     room.phase = Room::Phase::Playing;
     room.matchId = ++lastMatchId_;
     for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
     room.info.S = eRoom_Playing;  // state
-    room.match = Match::Create(room, realm_, [this, &room] { CloseRoom(room); });
+    room.match = Match::Create(room, server_, [this, &room] { CloseRoom(room); });
     room.match->SendPreloadInfo();  // only a raid has some: its stages
     const auto loadouts = room.match->Loadouts();
     room.BroadcastPerViewer([&](const Player& viewer) { return StartMessageFor(viewer, room, loadouts); });
@@ -827,7 +853,8 @@ void GameService::StartMatch(Room& room) {
 game::ANS_LOGIN GameService::LogIn(Player& player, const game::REQ_LOGIN& request) {
     const Room* room = player.room;
     game::ANS_LOGIN answer;
-    answer.loginResult = room && room->Number() == request.roomID && room->match && room->match->Find(player);
+    answer.loginResult =
+        room && room->Number() == request.roomID && room->match && room->match->FindFighter(player);
     if (!answer.loginResult) return answer;
     answer.mapIndex = static_cast<std::int16_t>(room->MapId());
     answer.team = static_cast<std::int16_t>(player.room->SeatOf(player)->team);
@@ -844,11 +871,11 @@ template <class Answer, class Mode, class Message>
 void GameService::AddMatchHandler(Methods& methods, Answer (Mode::*handler)(Fighter&, const Message&)) {
     const auto callHandler = [handler](Player& player, const Message& message) {
         Fighter* const fighter = FighterOf(player);
-        if (!fighter) throw Refusal{eRtn_User_Game_Not_Found};
+        if (!fighter) throw RequestError{eRtn_User_Game_Not_Found};
         Mode* const matchOfMode = dynamic_cast<Mode*>(MatchOf(player));
         if (matchOfMode) return (matchOfMode->*handler)(*fighter, message);
         constexpr bool isRequest = !std::is_void_v<Answer>;
-        if constexpr (isRequest) throw Refusal{eRtn_User_Game_Not_Found};
+        if constexpr (isRequest) throw RequestError{eRtn_User_Game_Not_Found};
     };
     methods.AddFunction<Answer, Player, Message>(Hub::Game, "", callHandler);
 }
@@ -860,16 +887,16 @@ void GameService::AddMatchHandlers(Methods& methods, Handlers... handlers) {
 
 // Whether the owner and the game mode allow players to join the running match.
 bool GameService::AllowsLateJoin(const Room& room) const {
-    const bool isAllowedByOwner = room.info.AI;
-    const auto* mode = realm_.tables.FindMode(room.Mode());
+    const bool isAllowedByOwner = room.IsOpenToLateJoiners();
+    const auto* mode = server_.tables.FindMode(room.Mode());
     return isAllowedByOwner && mode && mode->CanInstrusion;
 }
 
 // Throws if the player can't join the running match now.
 void GameService::CheckLateJoin(const Player& player, const Room& room) const {
-    const bool canRejoin = room.match->TeamToReturnTo(player).has_value();
-    if (!AllowsLateJoin(room) && !canRejoin) throw Refusal{eRtn_Room_Disallow_Intrusion};
-    if (const int error = room.match->JoinError(player)) throw Refusal{error};
+    const bool canRejoin = room.match->TeamToRejoin(player).has_value();
+    if (!AllowsLateJoin(room) && !canRejoin) throw RequestError{eRtn_Room_Disallow_Intrusion};
+    if (const int error = room.match->JoinError(player)) throw RequestError{error};
 }
 
 // Tells the other players in the room that this player is going to join their match.
@@ -886,12 +913,12 @@ void GameService::BroadcastLateJoin(const Player& player, const Room& room) {
 // The first step of joining a running match: the player's client gets what it has to load. When that is done,
 // it calls FinishLateJoin(). The protocol calls a late join an intrusion.
 game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game::REQ_INTRUSION_START&) {
-    if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
+    if (!player.room || !player.room->match) throw RequestError{eRtn_User_Game_Not_Found};
     Room& room = *player.room;
-    if (const int error = room.match->JoinError(player)) throw Refusal{error};
-    room.SeatOf(player)->canJoinMatchUntil = realm_.timers.Now() + kMaxLoadingTime;
+    if (const int error = room.match->JoinError(player)) throw RequestError{error};
+    room.SeatOf(player)->canJoinMatchUntil = server_.timers.Now() + kMaxLoadingTime;
     // If the player was disconnected from this match, it keeps his place while he loads.
-    room.match->ExtendReturnTime(player);
+    room.match->ExtendRejoinDeadline(player);
     game::ANS_INTRUSION_START answer;
     answer.PLIL = room.match->LoadingInfoFor(player);  // what to load
     BroadcastLateJoin(player, room);
@@ -902,19 +929,19 @@ game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game:
 // match.
 game::ANS_INTRUSION_LOADING_END GameService::FinishLateJoin(Player& player,
                                                             const game::REQ_INTRUSION_LOADING_END&) {
-    if (!player.room || !player.room->match) throw Refusal{eRtn_User_Game_Not_Found};
+    if (!player.room || !player.room->match) throw RequestError{eRtn_User_Game_Not_Found};
     return player.room->match->Join(player, player.room->SeatOf(player)->team);
 }
 
 // Uses up one of the player's supply items. Returns false if he has none, if it doesn't have this effect, or
 // if it can't help the target player now.
-bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex) {
-    int& remaining = player.account.counts[counterIndex];
-    const auto* supply = FindSupply(counterIndex);
+bool GameService::TryUseSupply(Player& player, int balanceIndex, int effect, int targetIndex) {
+    int& remaining = player.account.balances[balanceIndex];
+    const auto* supply = FindSupply(balanceIndex);
     Fighter* const fighter = FighterOf(player);
     if (!fighter || !supply || supply->FuncType != effect || remaining <= 0) return false;
     if (!MatchOf(player)->UseSupplyItem(*fighter, targetIndex, *supply)) return false;
-    realm_.ChangeAccount(player, [&] { --remaining; });
+    server_.ChangeAccount(player, [&] { --remaining; });
     return true;
 }
 
@@ -923,28 +950,25 @@ bool GameService::TryUseSupply(Player& player, int counterIndex, int effect, int
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
     const int effect = request.T, targetIndex = request.CI;
-    const int counterIndex = request.GI, countOnClient = request.C;
-    const bool isValidIndex = counterIndex >= 0 && counterIndex < kCounterCount;
-    const bool isUsed = isValidIndex && TryUseSupply(player, counterIndex, effect, targetIndex);
+    const int balanceIndex = request.GI, countOnClient = request.C;
+    const bool isValidIndex = balanceIndex >= 0 && balanceIndex < kBalanceCount;
+    const bool isUsed = isValidIndex && TryUseSupply(player, balanceIndex, effect, targetIndex);
 
-    game::ANS_USE_SUPPLY_ITEM answer;
-    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
-    answer.T = effect;  // for example healing
-    answer.GI = counterIndex;
-    answer.CI = targetIndex;  // the player whom the item helps
-    answer.C = isValidIndex ? player.account.counts[counterIndex] : countOnClient;  // how many are left
-    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);                  // new health
+    game::ANS_USE_SUPPLY_ITEM answer = SupplyAnswer(isUsed, effect, targetIndex);
+    const int remainingCount = isValidIndex ? player.account.balances[balanceIndex] : countOnClient;
+    SetNewBalance(answer, balanceIndex, remainingCount);
+    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
     return answer;
 }
 
-// Returns the effect of the supply item whose number is in Account::counts[counterIndex]. Returns null if
+// Returns the effect of the supply item whose number is in Account::balances[balanceIndex]. Returns null if
 // that counter is for something else, for example gold.
-const QivData::ConsumableInfo::Info* GameService::FindSupply(int counterIndex) const {
-    const auto& counters = realm_.tables.fixedItems.Infos.Info;
-    const auto counter = std::ranges::find(counters, counterIndex, &QivData::FixedItemTable::Info::Index);
+const QivData::ConsumableInfo::Info* GameService::FindSupply(int balanceIndex) const {
+    const auto& counters = server_.tables.fixedItems.Infos.Info;
+    const auto counter = std::ranges::find(counters, balanceIndex, &QivData::FixedItemTable::Info::Index);
     if (counter == counters.end()) return nullptr;
-    const auto* item = realm_.tables.items.GetItem(counter->ItemID);
-    return item ? realm_.tables.consumables.GetItem(item->LinkID) : nullptr;  // the table of effects
+    const auto* item = server_.tables.items.GetItem(counter->ItemID);
+    return item ? server_.tables.consumables.GetItem(item->LinkID) : nullptr;  // the table of effects
 }
 
 // Lets the player enter the match when his client has loaded the map. If the match has started without him,
@@ -963,7 +987,7 @@ void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
         if (player.room->match) RemoveFromRoom(player);
         return;
     }
-    if (Room* const room = RoomToRejoin(player)) room->match->DeclineReturn(player);
+    if (Room* const room = RoomToRejoin(player)) room->match->DeclineRejoin(player);
 }
 
 // Removes a room after its match. The clients of those who have played return to the lobby by themselves.
@@ -975,7 +999,7 @@ void GameService::CloseRoom(Room& room) {
     exit.RLT = kMatchIsOver;  // reason
     for (const Seat& seat : room.seats) {
         RememberParty(*seat.player, room);
-        if (!room.match->Find(*seat.player)) seat.player->Send(Hub::Game, exit);
+        if (!room.match->FindFighter(*seat.player)) seat.player->Send(Hub::Game, exit);
         seat.player->room = nullptr;
     }
     rooms_.erase(room.Number());
@@ -986,11 +1010,11 @@ void GameService::CloseRoom(Room& room) {
 // Limits the duration that a client reports for a training match, because it could report anything. The match
 // can't have taken longer than the time since the player's last one, or since his account was created. If the
 // machine's clock was set back, that time is unknown, and a default is the limit.
-std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const {
+std::int64_t GameService::LimitTrainingTime(const Player& player, std::int64_t reportedTime) const {
     constexpr std::int64_t kDefaultTime = 300;  // seconds
     constexpr std::int64_t kClockTolerance = 2;
-    const std::int64_t lastTrainingEnd = player.account.trained;
-    const std::int64_t sinceLastTraining = realm_.UnixTime() - lastTrainingEnd;
+    const std::int64_t lastTrainingEnd = player.account.lastTrainingEnd;
+    const std::int64_t sinceLastTraining = server_.UnixTime() - lastTrainingEnd;
     const bool wasClockSetBack = sinceLastTraining < -kClockTolerance;
     const std::int64_t maxTime =
         wasClockSetBack ? kDefaultTime : std::max<std::int64_t>(sinceLastTraining, 0);
@@ -1001,7 +1025,7 @@ std::int64_t GameService::PlausibleTrainingTime(const Player& player, std::int64
 // that players can choose as their goal.
 int GameService::MaxTrainingKills(std::int64_t duration) const {
     constexpr std::int64_t kMinTimePerKill = 5;  // seconds
-    const auto* mode = realm_.tables.FindMode(ModeIndex_BotMode_TD);
+    const auto* mode = server_.tables.FindMode(ModeIndex_BotMode_TD);
     int largestGoal = 0;
     for (const int goal : DataUtil::SplitValueBy(mode ? mode->OptionGoal : ""))
         largestGoal = std::max(largestGoal, goal);
@@ -1020,10 +1044,10 @@ GameService::TrainingReward GameService::RewardForTraining(std::int64_t duration
 // Gives a player the experience and gold for a training match, and remembers when it ended, so that the same
 // time isn't paid twice.
 void GameService::GiveTrainingReward(Player& player, const TrainingReward& reward) {
-    realm_.ChangeAccount(player, [&] {
-        player.account.Counter(eFixedItem::Exp) += reward.experience;
-        player.account.Counter(eFixedItem::Point1) += reward.gold;  // Point1 is gold
-        player.account.trained = realm_.UnixTime();
+    server_.ChangeAccount(player, [&] {
+        player.account.Balance(eFixedItem::Exp) += reward.experience;
+        player.account.Balance(kGold) += reward.gold;
+        player.account.lastTrainingEnd = server_.UnixTime();
     });
 }
 
@@ -1032,18 +1056,18 @@ void GameService::GiveTrainingReward(Player& player, const TrainingReward& rewar
 game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
                                                      const game::REQ_TRAINING_GAME_END& request) {
     constexpr std::int64_t kMinDurationForMissions = 30;  // seconds
-    const std::int64_t duration = PlausibleTrainingTime(player, request.PlayTime);
+    const std::int64_t duration = LimitTrainingTime(player, request.PlayTime);
     const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     const int deaths = std::max(request.Death, 0);
     // The client's next message asks to count the match: see Missions::OnTrainingReported().
-    player.hasTrainingToCountForMissions = duration >= kMinDurationForMissions;
+    player.hasUncountedTraining = duration >= kMinDurationForMissions;
 
-    const Bonus todaysEventBonus(realm_.LocalTime());
+    const Bonus todaysEventBonus(server_.LocalTime());
     const TrainingReward reward = RewardForTraining(duration, kills, todaysEventBonus);
-    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
+    const int previousLevel = server_.tables.LevelForExperience(player.Experience());
     GiveTrainingReward(player, reward);
-    const int newLevel = realm_.tables.LevelForExperience(player.Experience());
-    const auto clan = realm_.clans.ClanOfMember(player.account.id);
+    const int newLevel = server_.tables.LevelForExperience(player.Experience());
+    const auto clan = server_.clans.ClanOfMember(player.account.id);
 
     game::ANS_TRAINING_GAME_END answer;
     answer.Kill = kills;
@@ -1052,8 +1076,8 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     answer.GainGold = reward.gold;
     answer.ISLVUP = newLevel > previousLevel;
     answer.TotalExp = player.Experience();
-    answer.TotalGold = player.account.Counter(eFixedItem::Point1);  // Point1 is gold
-    if (clan) answer.ClanName = clan->CN;
+    answer.TotalGold = player.account.Balance(kGold);
+    if (clan) answer.ClanName = clan->name;
     return answer;
 }
 

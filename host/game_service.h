@@ -10,8 +10,8 @@
 #include "client/net/protocol/room_protocol.h"
 #include "host/match/messages.h"
 #include "host/methods.h"
-#include "host/realm.h"
 #include "host/room.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -23,7 +23,7 @@ namespace lobby = QivServerCommon::LobbyProtocol;
 
 class GameService {
 public:
-    GameService(Realm& realm, Methods& methods);
+    GameService(ServerContext& server, Methods& methods);
 
 private:
     // ---- messages: finding, creating and leaving rooms ----
@@ -71,7 +71,7 @@ private:
     void RemoveFromRoom(Player& player, bool hasLostConnection = false);
     void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
     void CancelCountdownAndLockOut(const Player& leaver, Room& room);
-    static void CountUnsuccessfulWait(const Player& player, Room& room, double waitingTime);
+    static void CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom);
     void RemoveRoomUnlessPlayersCanReturn(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
     void LockOutForLeaving(const Player& player, Room& room);
@@ -94,8 +94,8 @@ private:
     void SetRulesOfLastMatch(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
-    void ExtendWaitInTraining(Player& player);
-    lobby::RoomSimpleInfo DescribeListedRoom(const Player& player, Room& room, bool hasReservedSeat) const;
+    void ExtendTrainingWaitDeadline(Player& player);
+    lobby::RoomSimpleInfo MakeRoomListEntry(const Player& player, Room& room, bool hasReservedSeat) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     // Whether the player has never left the room, whether its owner is online, whether friends or members of
     // the player's party are in it, and the number of players.
@@ -123,10 +123,10 @@ private:
     void StartMatch(Room& room);
     void CloseRoom(Room& room);                // after its match
     Room* RoomToRejoin(const Player& player);  // after a disconnect; null if there is none
-    void DeclineReturnToMatches(Player& player, const Room* except = nullptr);
-    bool TryUseSupply(Player& player, int counterIndex, int effect, int targetIndex);
-    const QivData::ConsumableInfo::Info* FindSupply(int counterIndex) const;
-    std::int64_t PlausibleTrainingTime(const Player& player, std::int64_t reportedTime) const;
+    void DeclineRejoiningMatches(Player& player, const Room* except = nullptr);
+    bool TryUseSupply(Player& player, int balanceIndex, int effect, int targetIndex);
+    const QivData::ConsumableInfo::Info* FindSupply(int balanceIndex) const;
+    std::int64_t LimitTrainingTime(const Player& player, std::int64_t reportedTime) const;
     int MaxTrainingKills(std::int64_t duration) const;
     struct TrainingReward {
         int experience = 0, gold = 0;
@@ -134,7 +134,7 @@ private:
     static TrainingReward RewardForTraining(std::int64_t duration, int kills, const Bonus& bonus);
     void GiveTrainingReward(Player& player, const TrainingReward& reward);
 
-    Realm& realm_;
+    ServerContext& server_;
     std::map<int, Room> rooms_;  // by number
     int lastMatchId_ = 0;        // see Room::matchId
     // Players whose quick join searches for others. Each has the time when the search ends, on the timers'

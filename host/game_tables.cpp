@@ -155,7 +155,7 @@ std::optional<eItemCode> GameTables::ItemType(int itemId) const {
 int GameTables::CounterIndex(int itemId) const {
     const auto& rows = fixedItems.Infos.Info;
     const auto row = std::ranges::find(rows, itemId, &QivData::FixedItemTable::Info::ItemID);
-    const bool isCounter = row != rows.end() && row->Index >= 0 && row->Index < kCounterCount;
+    const bool isCounter = row != rows.end() && row->Index >= 0 && row->Index < kBalanceCount;
     return isCounter ? row->Index : -1;
 }
 

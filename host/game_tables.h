@@ -30,7 +30,7 @@ using eItemCode = QivData::Table::eItemCode;
 inline constexpr int kGoldItemId = 1'200'000'002;  // the item id of gold
 
 // Each account has counters for gold, experience, coins and similar "fixed items", see eFixedItem.
-inline constexpr int kCounterCount = static_cast<int>(eFixedItem::Max);
+inline constexpr int kBalanceCount = static_cast<int>(eFixedItem::Max);
 
 // A player has several loadouts (the protocol calls them bags), which are sets of equipment for matches. Each
 // has a slot for every kind of item: weapons first, then armour.

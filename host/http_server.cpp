@@ -122,7 +122,7 @@ struct HttpServer::Impl {
     using IdleList = std::list<HttpServerConnection*>;
 
     Impl(unsigned short port, const std::string& certificate)
-        : httpListener(io, port, certificate, kTimeout) {}
+        : httpListener(ioContext, port, certificate, kTimeout) {}
 
     // Runs the timers that are due at that time. If one of them fails, the others run in the next tick.
     void AdvanceTimersTo(Timers& timers, double time) {
@@ -154,7 +154,7 @@ struct HttpServer::Impl {
     Task<> AcceptConnections() {
         for (;;) {
             try {
-                asio::co_spawn(io, HandleRequests(co_await httpListener.Accept()), asio::detached);
+                asio::co_spawn(ioContext, HandleRequests(co_await httpListener.Accept()), asio::detached);
                 continue;
             } catch (const std::exception& error) {
                 log("can't accept a connection: " + ErrorText(error));
@@ -276,7 +276,7 @@ struct HttpServer::Impl {
     }
 
     IdleList idle;  // connections without a request, the oldest first
-    asio::io_context io{1};
+    asio::io_context ioContext{1};
     engine::HttpListener httpListener;
     const Files* files = nullptr;
     std::map<std::string, std::string> etags;  // by file name; filled when a file is requested
@@ -297,7 +297,7 @@ HttpServer::HttpServer(unsigned short port, const std::string& certificate) {
 }
 
 HttpServer::~HttpServer() {
-    impl_->io.stop();
+    impl_->ioContext.stop();
     if (impl_->thread.joinable()) impl_->thread.join();
 }
 
@@ -319,10 +319,10 @@ void HttpServer::Start(const Files& files, HubHandler& handler, Timers& timers,
     // Only tests set these, to simulate a slow network.
     impl_->simulatedBytesPerSecond = settings.simulatedBytesPerSecond;
     impl_->simulatedLatency = Milliseconds(static_cast<int>(settings.simulatedLatency * 1000));
-    // Both coroutines begin when the thread runs `io`.
-    asio::co_spawn(impl_->io, impl_->RunTimers(&timers, settings.timeScale), asio::detached);
-    asio::co_spawn(impl_->io, impl_->AcceptConnections(), asio::detached);
-    impl_->thread = std::thread([io = &impl_->io] { io->run(); });
+    // Both coroutines begin when the thread runs `ioContext`.
+    asio::co_spawn(impl_->ioContext, impl_->RunTimers(&timers, settings.timeScale), asio::detached);
+    asio::co_spawn(impl_->ioContext, impl_->AcceptConnections(), asio::detached);
+    impl_->thread = std::thread([ioContext = &impl_->ioContext] { ioContext->run(); });
 }
 
 }  // namespace host

@@ -116,15 +116,15 @@ public:
     }
 
     // Sends a message that isn't an answer. While the handler of this client's call runs, messages to the
-    // client are held back, so that the call's answer comes first. Messages with Delivery::BeforeAnswer are
-    // not held back. Unreliable messages are dropped while the client is disconnected or reads slowly.
+    // client are queued, so that the call's answer comes first. Messages with Delivery::BeforeAnswer are
+    // not queued. Unreliable messages are dropped while the client is disconnected or reads slowly.
     void Push(std::string_view hub, std::string_view method, std::string_view argumentJson,
               Delivery delivery) override {
         const bool isUnreliable = delivery == Delivery::Unreliable;
         if (isUnreliable && !CanSendUnreliable()) return;
         Message message{.json = PushToJson(hub, method, argumentJson), .isUnreliable = isUnreliable};
-        if (holdsPushes_ && delivery != Delivery::BeforeAnswer)
-            heldPushes_.push_back(std::move(message));
+        if (queuesMessages_ && delivery != Delivery::BeforeAnswer)
+            queuedMessages_.push_back(std::move(message));
         else
             Send(std::move(message));
     }
@@ -144,15 +144,15 @@ public:
 
     // ---- calls ----
 
-    // To be called before the handler of a call runs. The messages that it sends are held back, so that the
+    // To be called before the handler of a call runs. The messages that it sends are queued, so that the
     // call's answer comes first.
-    void StartHoldingPushes() { holdsPushes_ = true; }
-    void SendHeldPushes() {
-        holdsPushes_ = false;
-        for (auto& push : std::exchange(heldPushes_, {})) Send(std::move(push));
+    void StartQueueingMessages() { queuesMessages_ = true; }
+    void SendQueuedMessages() {
+        queuesMessages_ = false;
+        for (auto& push : std::exchange(queuedMessages_, {})) Send(std::move(push));
     }
     // Sends the answer of a call, and after it the other messages that its handler has created.
-    void AnswerCallAndSendHeldPushes(std::string_view id, const std::optional<std::string>& result) {
+    void AnswerCallAndSendQueuedMessages(std::string_view id, const std::optional<std::string>& result) {
         // In the protocol, I is the id of the call, and R its result.
         std::string json = "\"I\":";
         WriteJsonString(id, json);
@@ -161,7 +161,7 @@ public:
             WriteJsonString(*result, json);
         }
         Send({.json = std::move(json), .isAnswer = true, .answeredCallNumber = ReadNumber(id)});
-        SendHeldPushes();
+        SendQueuedMessages();
     }
 
     // Registers a call, and returns whether it is new. A client repeats a call if its socket broke before the
@@ -273,9 +273,9 @@ private:
 
     HubServer& server_;
     ResendBuffer resendBuffer_;
-    std::vector<Message> heldPushes_;
+    std::vector<Message> queuedMessages_;
     std::string firstFrame_ = R"({"C":"0","S":1,"M":[]})", lastFrame_;  // empty after they were sent
-    bool holdsPushes_ = false;  // the messages that the handler of a call sends wait until it has ended
+    bool queuesMessages_ = false;  // the messages that the handler of a call sends wait until it has ended
     bool isSending_ = false, needsKeepAlive_ = false;
     double allowedCalls_;  // how many calls the client may send at once; negative if it has sent too many
 };
@@ -516,10 +516,10 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
         switch (result.outcome) {
             case CallOutcome::Answered:
                 co_return;
-            case CallOutcome::RunAgainLater:
+            case CallOutcome::RetryLater:
                 co_await Pause(kRetryInterval);
                 break;
-            case CallOutcome::RunAgainAfterWork: {
+            case CallOutcome::RetryAfterBackgroundWork: {
                 const bool hasWorkRun =
                     co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
                 if (!hasWorkRun) {
@@ -536,18 +536,19 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
 // runs again after slow work finds the result in Connection::backgroundResult.
 HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const HubCall& call) {
     const std::string_view argument = call.arguments.empty() ? "" : std::string_view(call.arguments[0]);
-    client.StartHoldingPushes();  // the client gets the answer before the handler's other messages
+    client.StartQueueingMessages();  // the client gets the answer before the handler's other messages
     try {
         const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
         client.backgroundResult.reset();  // it was for this call only
-        client.AnswerCallAndSendHeldPushes(call.id, answer);
+        client.AnswerCallAndSendQueuedMessages(call.id, answer);
         return {.outcome = CallOutcome::Answered};
     } catch (NeedsBackgroundWork& interruption) {
-        client.SendHeldPushes();
-        return {.outcome = CallOutcome::RunAgainAfterWork, .backgroundWork = std::move(interruption.work)};
+        client.SendQueuedMessages();
+        return {.outcome = CallOutcome::RetryAfterBackgroundWork,
+                .backgroundWork = std::move(interruption.work)};
     } catch (const RetryLater&) {
-        client.SendHeldPushes();
-        return {.outcome = CallOutcome::RunAgainLater};
+        client.SendQueuedMessages();
+        return {.outcome = CallOutcome::RetryLater};
     }
 }
 

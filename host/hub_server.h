@@ -66,10 +66,10 @@ private:
     void RemoveUnlessReconnected(const ClientPtr& client);
 
     // What RunHandlerOnce() has achieved. If the call isn't answered yet, its handler has to run again.
-    enum class CallOutcome { Answered, RunAgainLater, RunAgainAfterWork };
+    enum class CallOutcome { Answered, RetryLater, RetryAfterBackgroundWork };
     struct CallResult {
-        CallOutcome outcome = CallOutcome::RunAgainLater;
-        std::function<std::string()> backgroundWork = {};  // only for RunAgainAfterWork
+        CallOutcome outcome = CallOutcome::RetryLater;
+        std::function<std::string()> backgroundWork = {};  // only for RetryAfterBackgroundWork
     };
 
     double CountCallAndGetDelay(ClientConnection& client);

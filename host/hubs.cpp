@@ -29,34 +29,35 @@ std::string QueryParameter(const Connection& connection, const char* name) {
 Hubs::Hubs(const std::filesystem::path& contentFolder, const std::filesystem::path& dataFolder,
            const std::string& url, Timers& timers, Log log)
     : log_(std::move(log)),
-      realm_{GameTables(ReadTables(contentFolder)),
-             Accounts(dataFolder, realm_.tables, log_),
-             Players(timers),
-             timers,
-             url,
-             engine::Date::UtcNow().ToUnixTime(),
-             log_},
-      auth_(realm_, methods_),
-      lobby_(realm_, methods_),
-      shop_(realm_, methods_),
-      chat_(realm_, methods_),
-      game_(realm_, methods_),
-      clan_(realm_, methods_),
-      buddy_(realm_, methods_) {
-    realm_.missions.Start(methods_);
-    realm_.announcements.Start([this] { isClosed = true; });
+      server_{GameTables(ReadTables(contentFolder)),
+              Accounts(dataFolder, server_.tables, log_),
+              Players(timers),
+              timers,
+              url,
+              engine::Date::UtcNow().ToUnixTime(),
+              log_},
+      auth_(server_, methods_),
+      lobby_(server_, methods_),
+      shop_(server_, methods_),
+      chat_(server_, methods_),
+      game_(server_, methods_),
+      clan_(server_, methods_),
+      friends_(server_, methods_) {
+    server_.missions.Start(methods_);
+    server_.announcements.Start([this] { isClosed = true; });
     BackUpRegularly();
 }
 
 void Hubs::BackUpRegularly() {
     constexpr double kCheckInterval = 300;  // seconds
-    realm_.timers.After(kCheckInterval, [this] { BackUpRegularly(); });
-    realm_.accounts.BackUpIfDue();
+    server_.timers.After(kCheckInterval, [this] { BackUpRegularly(); });
+    server_.accounts.BackUpIfDue();
 }
 
 // The game hub has no method for signing in: the connection's URL names a player, who must be in the lobby.
 PlayerPtr Hubs::FindGamePlayer(const Connection& connection) const {
-    return realm_.players.FindInLobby(QueryParameter(connection, "ukey"), QueryParameter(connection, "nick"));
+    return server_.players.FindInLobby(QueryParameter(connection, "ukey"),
+                                       QueryParameter(connection, "nick"));
 }
 
 bool Hubs::Accepts(const Connection& connection) {
@@ -68,7 +69,7 @@ bool Hubs::Accepts(const Connection& connection) {
 void Hubs::OnConnected(Connection& connection) {
     if (!IsConnectedTo(connection, Hub::Game)) return;
     if (const PlayerPtr player = FindGamePlayer(connection))
-        realm_.players.SetConnection(connection, Hub::Game, player);
+        server_.players.SetConnection(connection, Hub::Game, player);
     else
         connection.Close("you have left the lobby");
 }
@@ -76,11 +77,12 @@ void Hubs::OnConnected(Connection& connection) {
 std::optional<std::string> Hubs::Call(Connection& connection, std::string_view hub, std::string_view method,
                                       std::string_view argumentJson) {
     isFrozen.wait(true);  // blocks while the servers are frozen: see Host::SetFrozen()
-    if (isClosed) return Methods::Refuse(method, eRtn_Server_Closed_For_Check);
-    if (std::ranges::count(connection.hubs, hub) == 0) return Methods::Refuse(method, eRtn_UnKnown_Protocol);
+    if (isClosed) return Methods::MakeErrorAnswer(method, eRtn_Server_Closed_For_Check);
+    if (std::ranges::count(connection.hubs, hub) == 0)
+        return Methods::MakeErrorAnswer(method, eRtn_UnKnown_Protocol);
     return methods_.Call(connection, hub, method, argumentJson, log_);
 }
 
-void Hubs::OnDisconnected(Connection& connection) { realm_.players.OnDisconnected(connection); }
+void Hubs::OnDisconnected(Connection& connection) { server_.players.OnDisconnected(connection); }
 
 }  // namespace host

@@ -4,9 +4,9 @@
 #include <atomic>
 
 #include "host/auth_service.h"
-#include "host/buddy_service.h"
 #include "host/chat_service.h"
 #include "host/clan_service.h"
+#include "host/friend_service.h"
 #include "host/game_service.h"
 #include "host/lobby_service.h"
 #include "host/shop.h"
@@ -24,7 +24,7 @@ public:
                                     std::string_view argumentJson) override;
     void OnDisconnected(Connection& connection) override;
 
-    Announcements& GetAnnouncements() { return realm_.announcements; }
+    Announcements& GetAnnouncements() { return server_.announcements; }
     const Methods& GetMethods() const { return methods_; }
 
     std::atomic<bool> isClosed = false;  // every call is refused with the result code for maintenance
@@ -35,7 +35,7 @@ private:
     void BackUpRegularly();
 
     const Log log_;
-    Realm realm_;
+    ServerContext server_;
     Methods methods_;
     AuthService auth_;
     LobbyService lobby_;
@@ -43,7 +43,7 @@ private:
     ChatService chat_;
     GameService game_;
     ClanService clan_;
-    BuddyService buddy_;
+    FriendService friends_;
 };
 
 }  // namespace host

@@ -18,7 +18,7 @@ namespace {
 // again.
 constexpr double kReturnTime = 600;
 
-// Flags that clients keep on the server, in the first byte of Account::state.
+// Flags that clients keep on the server, in the first byte of Account::clientFlags.
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
 constexpr std::uint8_t kMustCheckSimCard = 1 << 2;  // see FlagsForClient()
 
@@ -30,22 +30,19 @@ constexpr std::size_t kMaxNoteLength = 200;      // UTF-16 units
 constexpr RateLimit kNoteLimit{.burst = 20, .secondsPerUse = 10};
 
 bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& loadout, std::int64_t itemUid) {
-    const std::vector<std::int64_t>& uidsBySlot = loadout.UID;
+    const std::vector<std::int64_t>& uidsBySlot = loadout.ItemUidsBySlot();
     return std::ranges::find(uidsBySlot, itemUid) != uidsBySlot.end();
 }
 
 // What the lobby shows of an account at first: its statistics, and the active loadout and character.
 GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
-    const std::vector<int>& statistics = account.baseLog;
-    const int kills = statistics[kKills], deaths = statistics[kDeaths], assists = statistics[kAssists];
-    const auto activeLoadoutIndex = account.bag;
-    const auto activeCharacterUid = account.character;
+    const std::vector<int>& statistics = account.statistics;
     GameInfo info;
-    info.K = kills;
-    info.D = deaths;
-    info.A = assists;
-    info.LBP = activeLoadoutIndex;
-    info.CUID = activeCharacterUid;
+    info.K = statistics[kKills];
+    info.D = statistics[kDeaths];
+    info.A = statistics[kAssists];
+    info.LBP = account.activeLoadout;
+    info.CUID = account.activeCharacterUid;
     info.CU = clanKey;  // empty if the player is in no clan
     return info;
 }
@@ -53,20 +50,20 @@ GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
 // Returns the flags that the client has stored, and one that makes it check whether the player's SIM card is
 // from a partner company, whose customers get a reward: see Shop::RewardPartner().
 std::vector<std::uint8_t> FlagsForClient(const Account& account) {
-    std::vector<std::uint8_t> flags = account.state;
+    std::vector<std::uint8_t> flags = account.clientFlags;
     flags.front() |= kMustCheckSimCard;  // each account has at least one byte of flags
     return flags;
 }
 
 bool HasMainWeapon(const QivServerCommon::BaseProtocol::BagPackItem& loadout) {
-    const std::vector<std::int64_t>& itemsBySlot = loadout.UID;
+    const std::vector<std::int64_t>& itemsBySlot = loadout.ItemUidsBySlot();
     for (int slot = 0; slot < kWeaponSlotCount; ++slot)
         if (IsMainWeaponSlot(eEquipSlot{slot}) && itemsBySlot[slot] != 0) return true;
     return false;
 }
 
 // Whether a mail contains an item that the player hasn't taken yet.
-bool HasGiftToTake(const MailMessage& mail) { return mail.IT == 0; }
+bool HasUntakenItem(const MailMessage& mail) { return mail.IT == 0; }
 
 // The item that is attached to a mail.
 Gift GiftIn(const MailMessage& mail) {
@@ -74,11 +71,26 @@ Gift GiftIn(const MailMessage& mail) {
     return {.item = itemId, .count = count, .hours = hours};
 }
 
+void Attach(const Gift& gift, MailMessage& mail) {
+    mail.ID = gift.item;
+    mail.C = gift.count;
+    mail.IEH = gift.hours;
+}
+
+// Answers with one page of mails or notes, and the boxes that have unread ones.
+template <class Answer, class Mail>
+Answer PageAnswer(std::vector<Mail> page, const std::vector<int>& unreadBoxes) {
+    Answer answer;
+    answer.ML = std::move(page);
+    answer.NB = unreadBoxes;
+    return answer;
+}
+
 }  // namespace
 
 // Registers the methods that clients can call. AddAs() is for those that aren't named after the type of their
 // answer.
-LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
+LobbyService::LobbyService(ServerContext& server, Methods& methods) : server_(server) {
     methods.Add(Hub::Lobby, *this, &LobbyService::Enter, &LobbyService::Leave, &LobbyService::ServerTime,
                 &LobbyService::GetFlagsAndPopups, &LobbyService::SetClientFlag, &LobbyService::Profile,
                 &LobbyService::SaveOptions, &LobbyService::SetLanguage, &LobbyService::StarterItems,
@@ -93,14 +105,16 @@ LobbyService::LobbyService(Realm& realm, Methods& methods) : realm_(realm) {
 
 // ---- entering and leaving, and the player's data ----
 
-// Returns the player whom a client names. Throws unless the request contains the player's token and lobby
-// key. Only the client that signed in to the account last knows them.
+// Returns the player whom a client names. Throws unless the request contains the player's session token and
+// lobby token. Only the client that signed in to the account last knows them.
 PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
-    const std::string &playerKey = request.UKey, &token = request.XjToken, &lobbyKey = request.HashKey;
-    const PlayerPtr player = realm_.players.FindByKey(playerKey);
-    if (!player || player->account.name.empty()) throw Refusal{eRtn_User_Invalid_Session};
-    const bool hasLobbyKey = !player->lobbyKey.empty() && player->lobbyKey == lobbyKey;
-    if (player->token != token || !hasLobbyKey) throw Refusal{eRtn_User_Duplicate_Connection};
+    const std::string &playerKey = request.UKey, &sessionToken = request.XjToken,
+                      &lobbyToken = request.HashKey;
+    const PlayerPtr player = server_.players.FindByKey(playerKey);
+    if (!player || player->account.name.empty()) throw RequestError{eRtn_User_Invalid_Session};
+    const bool hasLobbyToken = !player->lobbyToken.empty() && player->lobbyToken == lobbyToken;
+    if (player->sessionToken != sessionToken || !hasLobbyToken)
+        throw RequestError{eRtn_User_Duplicate_Connection};
     return player;
 }
 
@@ -110,55 +124,55 @@ PlayerPtr LobbyService::FindSignedIn(const REQ_XJ_LOBBY_ENTER& request) {
 void LobbyService::UpdateExpiredItemsAndMails(Player& player) {
     ReturnWronglyExpiredItems(player);
     RemoveExpiredItems(player);
-    realm_.accounts.RenewExpiredMails(player.account, realm_.UnixTime());
-    realm_.accounts.RecordVisit(player.account, realm_.UnixTime());
+    server_.accounts.RenewExpiredMails(player.account, server_.UnixTime());
+    server_.accounts.RecordVisit(player.account, server_.UnixTime());
 }
 
 // Lets a player who has signed in enter the lobby, and answers with everything that his client shows there.
 ANS_XJ_LOBBY_ENTER LobbyService::Enter(Connection& connection, const REQ_XJ_LOBBY_ENTER& request) {
     const PlayerPtr player = FindSignedIn(request);
-    realm_.players.SetConnection(connection, Hub::Lobby, player);
+    server_.players.SetConnection(connection, Hub::Lobby, player);
     player->hasEnteredLobby = true;
-    realm_.TryChangeAccount(*player, "can't remove a player's expired items",
-                            [&] { UpdateExpiredItemsAndMails(*player); });
+    server_.TryChangeAccount(*player, "can't remove a player's expired items",
+                             [&] { UpdateExpiredItemsAndMails(*player); });
     player->isVip = HasPremiumItemEquipped(*player);
-    realm_.missions.RenewMissions(*player);
+    server_.missions.RenewMissions(*player);
     ANS_XJ_LOBBY_ENTER answer = CreateLobbyAnswer(*player);
-    realm_.announcements.WarnIfServersClose(*player);
+    server_.announcements.WarnIfServersClose(*player);
     return answer;
 }
 
 // Returns everything that the player's client shows in the lobby.
 ANS_XJ_LOBBY_ENTER LobbyService::CreateLobbyAnswer(const Player& player) {
     const Account& account = player.account;
-    const auto clan = realm_.clans.ClanOfMember(account.id);
-    const std::string clanKey = clan ? clan->CU : "";
-    const std::vector<Item> items = realm_.accounts.LoadItems(account.id);
-    const Bonus eventBonus(realm_.LocalTime());
+    const auto clan = server_.clans.ClanOfMember(account.id);
+    const std::string clanKey = clan ? clan->key : "";
+    const std::vector<Item> items = server_.accounts.LoadItems(account.id);
+    const Bonus eventBonus(server_.LocalTime());
 
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;                                // nickname
-    answer.GI = GameInfoOf(account, clanKey);                // statistics, active loadout and character
-    answer.GI.INM = realm_.accounts.HasUnreadMail(account);  // whether there is new mail
-    answer.OD = account.options;                             // game options
-    answer.GD = account.counts;                              // gold, experience and the like
-    answer.IL = DescribeItems(items);                        // items that the player owns
-    answer.BPL = realm_.accounts.FindLoadouts(account.id);   // loadouts
-    answer.ES = eventBonus.events;                           // events of today and tomorrow
-    answer.VIP = player.isVip;                               // wears a premium item
-    realm_.missions.AddMissionsTo(answer, player);
+    answer.NN = account.name;                                 // nickname
+    answer.GI = GameInfoOf(account, clanKey);                 // statistics, active loadout and character
+    answer.GI.INM = server_.accounts.HasUnreadMail(account);  // whether there is new mail
+    answer.OD = account.options;                              // game options
+    answer.GD = account.balances;                             // gold, experience and the like
+    answer.IL = InventoryMessages(items);                     // items that the player owns
+    answer.BPL = server_.accounts.FindLoadouts(account.id);   // loadouts
+    answer.ES = eventBonus.events;                            // events of today and tomorrow
+    answer.VIP = player.isVip;                                // wears a premium item
+    server_.missions.AddMissionsTo(answer, player);
     return answer;
 }
 
 ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) {
-    realm_.players.LeaveLobby(player);
-    player.returnDeadline = realm_.timers.Now() + kReturnTime;
+    server_.players.LeaveLobby(player);
+    player.returnDeadline = server_.timers.Now() + kReturnTime;
     return {};
 }
 
 ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt = realm_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");  // date and time
+    answer.dt = server_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");  // date and time
     return answer;
 }
 
@@ -170,15 +184,15 @@ bool LobbyService::HasDailyPackage(const Account& account) const {
     using QivData::PackageInfoTable::PackageType;
     return std::ranges::any_of(account.packages, [this](const PackageInfo& owned) {
         const int packageGroup = owned.GID;
-        const auto* package = realm_.tables.packages.GetPackageHeadByPackageGroup(packageGroup);
+        const auto* package = server_.tables.packages.GetPackageHeadByPackageGroup(packageGroup);
         return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
     });
 }
 
 // Returns which popups the client has to show in the lobby, as a bit for each of them.
 int LobbyService::PopupsFor(const Player& player, bool showsDailyRewards) const {
-    const int level = realm_.tables.LevelForExperience(player.Experience());
-    const bool hasLevelReward = player.account.rewardedLevel < level;
+    const int level = server_.tables.LevelForExperience(player.Experience());
+    const bool hasLevelReward = player.account.lastRewardedLevel < level;
     int popups = 0;
     if (showsDailyRewards) popups |= kOpenDailyRewards;
     if (hasLevelReward) popups |= kOpenLevelRewards;
@@ -189,9 +203,9 @@ int LobbyService::PopupsFor(const Player& player, bool showsDailyRewards) const 
 // The popup with the daily rewards is shown once a day, but not on the first visit, because new players
 // should get to a match soon.
 bool LobbyService::MustShowDailyRewards(const Account& account) const {
-    const bool isFirstVisit = (account.state.front() & kHasSeenWelcomeGift) == 0;
-    const std::int64_t lastShownOn = account.greeted;
-    return !isFirstVisit && lastShownOn != realm_.LocalDayNumber();
+    const bool isFirstVisit = (account.clientFlags.front() & kHasSeenWelcomeGift) == 0;
+    const std::int64_t lastShownOn = account.dailyRewardsShownOn;
+    return !isFirstVisit && lastShownOn != server_.LocalDayNumber();
 }
 
 // Returns the flags that the client has stored on the server, and the popups that it has to show now.
@@ -201,8 +215,8 @@ ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USE
     answer.BSB = FlagsForClient(player.account);
     answer.BPB = {static_cast<std::uint8_t>(PopupsFor(player, showsDailyRewards))};
     if (showsDailyRewards)
-        realm_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
-                                [&] { player.account.greeted = realm_.LocalDayNumber(); });
+        server_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
+                                 [&] { player.account.dailyRewardsShownOn = server_.LocalDayNumber(); });
     return answer;
 }
 
@@ -213,8 +227,8 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
     const std::uint8_t flagNumber = request.blobIndex;
     const std::size_t byteIndex = flagNumber / 8;
     const int bit = flagNumber % 8;
-    std::vector<std::uint8_t>& clientFlags = player.account.state;
-    realm_.ChangeAccount(player, [&] {
+    std::vector<std::uint8_t>& clientFlags = player.account.clientFlags;
+    server_.ChangeAccount(player, [&] {
         if (clientFlags.size() <= byteIndex) clientFlags.resize(byteIndex + 1);
         clientFlags[byteIndex] |= 1 << bit;
     });
@@ -225,7 +239,7 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
 
 ANS_USER_PROFILE LobbyService::Profile(Player& player, const REQ_USER_PROFILE&) {
     ANS_USER_PROFILE answer;
-    answer.userlog = realm_.OwnProfileOf(player.account);
+    answer.userlog = server_.OwnProfileOf(player.account);
     return answer;
 }
 
@@ -235,7 +249,7 @@ void LobbyService::SetLanguage(Player& player, const QivServerCommon::AuthProtoc
 
 void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update) {
     const OptionData& options = update.OD;
-    realm_.ChangeAccount(player, [&] { player.account.options = options; });
+    server_.ChangeAccount(player, [&] { player.account.options = options; });
 }
 
 // ---- items that expire ----
@@ -244,35 +258,35 @@ void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update)
 // If the player has got the same item in the meantime, that one is extended.
 void LobbyService::ReturnWronglyExpiredItems(Player& player) {
     constexpr std::int64_t kHour = 3600;
-    const std::int64_t now = realm_.UnixTime();
-    for (const Item& item : realm_.accounts.RestoreItems(player.account.id, now)) {
+    const std::int64_t now = server_.UnixTime();
+    for (const Item& item : server_.accounts.RestoreItems(player.account.id, now)) {
         const auto hoursLeft = static_cast<int>((item.expiresAt - now + kHour - 1) / kHour);
-        if (!realm_.OwnsForever(player, item.id))
-            realm_.GiveItem(player, {.item = item.id, .count = item.count, .hours = hoursLeft});
+        if (!server_.OwnsForever(player, item.id))
+            server_.GiveItem(player, {.item = item.id, .count = item.count, .hours = hoursLeft});
     }
 }
 
 // Takes an expired item away from the player, and tells him by mail. The item is archived, so that he can get
 // it back if the machine's clock was wrong: see ReturnWronglyExpiredItems().
 void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
-    realm_.accounts.ArchiveExpiredItem(player.account.id, item.uid);
-    const auto* row = realm_.tables.items.GetItem(item.id);
+    server_.accounts.ArchiveExpiredItem(player.account.id, item.uid);
+    const auto* row = server_.tables.items.GetItem(item.id);
     if (!row) return;  // the game doesn't have this item any more
     const std::string itemName = text_id::IdOf(row->NameStringID);
-    realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle, itemName),
-                             .text = text_id::kItemExpired});
+    server_.SendMail(player, {.title = text_id::WithArgument(text_id::kItemExpiredTitle, itemName),
+                              .text = text_id::kItemExpired});
 }
 
 // Returns the player's items, and starts the time of an item anew if the server's clock was behind when it
 // started. Such an item seems to have expired before the player's last visit, which would have removed it.
-std::vector<Item> LobbyService::LoadItemsWithCorrectExpiry(const Account& account, std::int64_t now) {
-    const std::int64_t lastVisit = account.latest;
-    std::vector<Item> items = realm_.accounts.LoadItems(account.id);
+std::vector<Item> LobbyService::LoadItemsAndFixExpiry(const Account& account, std::int64_t now) {
+    const std::int64_t lastVisit = account.lastVisit;
+    std::vector<Item> items = server_.accounts.LoadItems(account.id);
     for (Item& item : items) {
         const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
         if (!hasWrongDate) continue;
         item.expiresAt = 0;
-        realm_.accounts.StartExpiryIfNotStarted(item, now);
+        server_.accounts.StartExpiryIfNotStarted(item, now);
     }
     return items;
 }
@@ -280,12 +294,12 @@ std::vector<Item> LobbyService::LoadItemsWithCorrectExpiry(const Account& accoun
 // If the player's active character has expired, the first one that he still has becomes the active one.
 void LobbyService::ReplaceCharacterIfExpired(Account& account) {
     std::int64_t firstCharacter = 0;
-    for (const Item& item : realm_.accounts.LoadItems(account.id)) {
-        if (realm_.tables.ItemType(item.id) != eItemCode::character) continue;
-        if (item.uid == account.character) return;
+    for (const Item& item : server_.accounts.LoadItems(account.id)) {
+        if (server_.tables.ItemType(item.id) != eItemCode::character) continue;
+        if (item.uid == account.activeCharacterUid) return;
         if (firstCharacter == 0) firstCharacter = item.uid;
     }
-    account.character = firstCharacter;
+    account.activeCharacterUid = firstCharacter;
 }
 
 // Takes the player's expired items away, and returns their uids. They stay in an archive, in case the
@@ -294,10 +308,10 @@ void LobbyService::ReplaceCharacterIfExpired(Account& account) {
 std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     std::vector<std::int64_t> removedUids;
     Account& account = player.account;
-    const std::int64_t now = realm_.UnixTime();
+    const std::int64_t now = server_.UnixTime();
     // Read first, because archived items are removed from the loadouts.
-    const Loadouts loadoutsBeforeExpiry = realm_.accounts.FindLoadouts(account.id);
-    for (const Item& item : LoadItemsWithCorrectExpiry(account, now)) {
+    const Loadouts loadoutsBeforeExpiry = server_.accounts.FindLoadouts(account.id);
+    for (const Item& item : LoadItemsAndFixExpiry(account, now)) {
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
         removedUids.push_back(item.uid);
@@ -309,7 +323,7 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
 
 // Returns the starter items that are in none of the player's loadouts.
 std::vector<Item> LobbyService::SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts) {
-    std::vector<Item> items = realm_.accounts.LoadItems(accountId);
+    std::vector<Item> items = server_.accounts.LoadItems(accountId);
     std::erase_if(items, [&](const Item& item) {
         const bool isInLoadout =
             std::ranges::any_of(loadouts, [&](const auto& loadout) { return Contains(loadout, item.uid); });
@@ -321,7 +335,7 @@ std::vector<Item> LobbyService::SpareStarterItems(std::int64_t accountId, const 
 // Takes an item that fits into the slot out of `spareItems`. Returns null if there is none.
 std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems, int slot) const {
     const auto fitting = std::ranges::find_if(
-        spareItems, [&](const Item& item) { return realm_.tables.FitsSlot(item.id, slot); });
+        spareItems, [&](const Item& item) { return server_.tables.FitsSlot(item.id, slot); });
     if (fitting == spareItems.end()) return std::nullopt;
     const Item item = *fitting;
     spareItems.erase(fitting);
@@ -331,18 +345,18 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
 // Puts spare starter items into the weapon slots whose items have expired, so that the player isn't without a
 // weapon in the next match.
 void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry) {
-    const Loadouts loadouts = realm_.accounts.FindLoadouts(accountId);
+    const Loadouts loadouts = server_.accounts.FindLoadouts(accountId);
     std::vector<Item> spareItems = SpareStarterItems(accountId, loadouts);
     for (int loadoutIndex = 0; loadoutIndex < kLoadoutCount; ++loadoutIndex) {
-        const std::vector<std::int64_t>& itemsNow = loadouts[loadoutIndex].UID;
-        const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].UID;
+        const std::vector<std::int64_t>& itemsNow = loadouts[loadoutIndex].ItemUidsBySlot();
+        const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].ItemUidsBySlot();
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
             if (itemsNow[slot] != 0) continue;
             const bool hasItemExpired = itemsBefore[slot] != 0;  // otherwise the player has emptied the slot
-            const bool isForKnives = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;  // is never left empty
-            if (!hasItemExpired && !isForKnives) continue;
+            const bool isMeleeSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;  // is never left empty
+            if (!hasItemExpired && !isMeleeSlot) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
-            if (replacement) realm_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
+            if (replacement) server_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }
     }
 }
@@ -350,12 +364,12 @@ void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts
 // Removes the player's expired items. His client calls this when the time of an item runs out. The answer
 // tells what has changed.
 ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpiredItems(Player& player, const REQ_DELETE_EXPIRE_ITEM&) {
-    const std::int64_t characterBefore = player.account.character;
+    const std::int64_t characterBefore = player.account.activeCharacterUid;
     ANS_DELETE_EXPIRE_ITEM answer;
-    realm_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpiredItems(player); });
+    server_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpiredItems(player); });
     const bool hasRemovedItems = !answer.ItemUID.empty();
-    if (hasRemovedItems) answer.BPL = realm_.accounts.FindLoadouts(player.account.id);  // loadouts
-    const std::int64_t character = player.account.character;
+    if (hasRemovedItems) answer.BPL = server_.accounts.FindLoadouts(player.account.id);  // loadouts
+    const std::int64_t character = player.account.activeCharacterUid;
     if (character != characterBefore) answer.defaultCharcterUID = character;
     return answer;
 }
@@ -363,36 +377,36 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpiredItems(Player& player, const RE
 // ---- items and loadouts ----
 
 // Describes items for a client. Leaves out those that the game doesn't have any more.
-std::vector<InventoryItem> LobbyService::DescribeItems(const std::vector<Item>& items) const {
+std::vector<InventoryItem> LobbyService::InventoryMessages(const std::vector<Item>& items) const {
     std::vector<InventoryItem> message;
     for (const Item& item : items)
-        if (realm_.tables.ItemType(item.id)) message.push_back(item.ToMessage(realm_.UnixTime()));
+        if (server_.tables.ItemType(item.id)) message.push_back(item.ToMessage(server_.UnixTime()));
     return message;
 }
 
 // Lists each starter item once, though players have a knife for every loadout.
 ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLAYER_DEFAULT_ITEM&) {
     std::vector<Item> starters;
-    for (const Item& item : realm_.accounts.LoadItems(player.account.id)) {
+    for (const Item& item : server_.accounts.LoadItems(player.account.id)) {
         const bool isListed = std::ranges::count(starters, item.id, &Item::id) > 0;
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    const std::vector<int> currencies = Accounts::StarterCounts();  // gold and the like
-    answer.IL = DescribeItems(starters);
+    const std::vector<int> currencies = Accounts::StarterBalances();  // gold and the like
+    answer.IL = InventoryMessages(starters);
     answer.GD = currencies;
     return answer;
 }
 
 ANS_INVETORY_NEW_ITEM LobbyService::NewItems(Player& player, const REQ_INVENTORY_NEW_ITEM&) {
     ANS_INVETORY_NEW_ITEM answer;
-    answer.NewItemList = realm_.accounts.NewItems(player.account.id);
+    answer.NewItemList = server_.accounts.NewItems(player.account.id);
     return answer;
 }
 
 void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW_ITEM& update) {
     const auto& newItemUids = update.NewItemList;
-    realm_.accounts.UpdateNewItemFlags(player.account.id, {newItemUids.begin(), newItemUids.end()});
+    server_.accounts.UpdateNewItemFlags(player.account.id, {newItemUids.begin(), newItemUids.end()});
 }
 
 // Changes the player's loadouts. Makes all changes of the request, or none if one of them isn't valid. The
@@ -400,19 +414,19 @@ void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW
 // now on.
 ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK_EVENT& request) {
     const std::vector<LoadoutChange>& changes = request.EL;
-    if (changes.size() > kMaxLoadoutChanges) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+    if (changes.size() > kMaxLoadoutChanges) throw RequestError{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t accountId = player.account.id;
     std::vector<Item> newlyActivatedItems;
-    realm_.accounts.Transaction([&] {
+    server_.accounts.RunInTransaction([&] {
         for (const LoadoutChange& change : changes) {
             const std::optional<Item> activatedItem = ApplyLoadoutChange(accountId, change);
             if (activatedItem) newlyActivatedItems.push_back(*activatedItem);
         }
     });
     AddLoadoutMissionProgress(player, changes);
-    UpdateVipState(player);  // a premium item in the active loadout makes the player a VIP
+    UpdateVipFromEquippedItems(player);  // a premium item in the active loadout makes the player a VIP
     ANS_BAGPACK_EVENT answer;
-    answer.II = DescribeItems(newlyActivatedItems);
+    answer.II = InventoryMessages(newlyActivatedItems);
     return answer;
 }
 
@@ -420,11 +434,11 @@ ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK
 // never used before, otherwise null. An item can only be in one slot of one loadout. Throws if the change
 // isn't valid.
 std::optional<Item> LobbyService::ApplyLoadoutChange(std::int64_t accountId, const LoadoutChange& change) {
-    auto item = realm_.accounts.FindItem(accountId, change.uid);
+    auto item = server_.accounts.FindItem(accountId, change.uid);
     const bool isLoadout = change.bagpackIndex >= 0 && change.bagpackIndex < kLoadoutCount;
-    if (!item || !isLoadout) throw Refusal{eRtn_Fail_BagpackEventInvalid};
+    if (!item || !isLoadout) throw RequestError{eRtn_Fail_BagpackEventInvalid};
     if (!change.equip) {
-        realm_.accounts.Unequip(accountId, item->uid);
+        server_.accounts.Unequip(accountId, item->uid);
         return std::nullopt;
     }
     const bool hasExpiryStarted = EquipAndStartExpiryOnFirstUse(accountId, change, *item);
@@ -436,11 +450,11 @@ std::optional<Item> LobbyService::ApplyLoadoutChange(std::int64_t accountId, con
 bool LobbyService::EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const LoadoutChange& change,
                                                  Item& item) {
     const int slot = change.slotIndex;
-    if (slot < 0 || slot >= kSlotsPerLoadout || !realm_.tables.FitsSlot(item.id, slot))
-        throw Refusal{eRtn_Fail_BagpackEventInvalid};
-    realm_.accounts.Equip(accountId, change.bagpackIndex, slot, item.uid);
+    if (slot < 0 || slot >= kSlotsPerLoadout || !server_.tables.FitsSlot(item.id, slot))
+        throw RequestError{eRtn_Fail_BagpackEventInvalid};
+    server_.accounts.Equip(accountId, change.bagpackIndex, slot, item.uid);
     if (item.IsActive()) return false;
-    realm_.accounts.StartExpiryIfNotStarted(item, realm_.UnixTime());
+    server_.accounts.StartExpiryIfNotStarted(item, server_.UnixTime());
     return true;
 }
 
@@ -448,10 +462,10 @@ bool LobbyService::EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const L
 // a VIP, and other players see that.
 bool LobbyService::HasPremiumItemEquipped(const Player& player) {
     const Account& account = player.account;
-    const auto activeLoadout = realm_.accounts.FindLoadouts(account.id).at(account.bag);
-    return std::ranges::any_of(realm_.accounts.LoadItems(account.id), [&](const Item& item) {
-        const auto* row = realm_.tables.items.GetItem(item.id);
-        const bool isWorn = item.uid == account.character || Contains(activeLoadout, item.uid);
+    const auto activeLoadout = server_.accounts.FindLoadouts(account.id).at(account.activeLoadout);
+    return std::ranges::any_of(server_.accounts.LoadItems(account.id), [&](const Item& item) {
+        const auto* row = server_.tables.items.GetItem(item.id);
+        const bool isWorn = item.uid == account.activeCharacterUid || Contains(activeLoadout, item.uid);
         return row && row->IsPremium == 1 && isWorn;
     });
 }
@@ -459,7 +473,7 @@ bool LobbyService::HasPremiumItemEquipped(const Player& player) {
 // Updates whether the player is a VIP, which depends on the premium items that he wears, and tells his client
 // if that has changed. The client then tells the other players in his room. To be called when his active
 // loadout or character has changed.
-void LobbyService::UpdateVipState(Player& player) {
+void LobbyService::UpdateVipFromEquippedItems(Player& player) {
     const bool isVip = HasPremiumItemEquipped(player);
     if (player.isVip == isVip) return;
     player.isVip = isVip;
@@ -478,32 +492,32 @@ void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<L
     std::vector<MissionEvent> missionEvents;
     if (std::ranges::any_of(changes, equipsArmour))
         missionEvents.push_back({eMissionConditionType::eArmorEquip});
-    if (std::ranges::all_of(realm_.accounts.FindLoadouts(player.account.id), HasMainWeapon))
+    if (std::ranges::all_of(server_.accounts.FindLoadouts(player.account.id), HasMainWeapon))
         missionEvents.push_back({eMissionConditionType::eBagpack});
-    realm_.missions.AddProgress(player, missionEvents);
+    server_.missions.AddProgress(player, missionEvents);
 }
 
 void LobbyService::ChooseLoadout(Player& player, const UPDATE_CHANGE_BAGPACK& update) {
     const int loadoutIndex = update.Idx;
     if (loadoutIndex < 0 || loadoutIndex >= kLoadoutCount) return;
-    realm_.ChangeAccount(player, [&] { player.account.bag = loadoutIndex; });
-    UpdateVipState(player);
+    server_.ChangeAccount(player, [&] { player.account.activeLoadout = loadoutIndex; });
+    UpdateVipFromEquippedItems(player);
 }
 
 // Changes the character that the player plays with. Characters are items that he owns. If a character is
 // limited in time, its time starts when the player chooses it for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
     const std::int64_t characterUid = request.UID;
-    std::optional<Item> character = realm_.accounts.FindItem(player.account.id, characterUid);
-    const bool ownsCharacter = character && realm_.tables.ItemType(character->id) == eItemCode::character;
-    if (!ownsCharacter) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
-    realm_.ChangeAccount(player, [&] {
-        player.account.character = characterUid;
-        realm_.accounts.StartExpiryIfNotStarted(*character, realm_.UnixTime());
+    std::optional<Item> character = server_.accounts.FindItem(player.account.id, characterUid);
+    const bool ownsCharacter = character && server_.tables.ItemType(character->id) == eItemCode::character;
+    if (!ownsCharacter) throw RequestError{eRtn_User_Inven_Dont_Exist_UID};
+    server_.ChangeAccount(player, [&] {
+        player.account.activeCharacterUid = characterUid;
+        server_.accounts.StartExpiryIfNotStarted(*character, server_.UnixTime());
     });
-    UpdateVipState(player);  // a premium character makes the player a VIP
+    UpdateVipFromEquippedItems(player);  // a premium character makes the player a VIP
     ANS_CHANGE_CHARACTER answer;
-    answer.activeCharacter = character->ToMessage(realm_.UnixTime());
+    answer.activeCharacter = character->ToMessage(server_.UnixTime());
     return answer;
 }
 
@@ -511,16 +525,14 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
 
 // Replaces the item in this copy of a mail by gold if the player owns it forever, because another one would
 // be worth nothing to him. The mail's text then explains that.
-void LobbyService::ReplaceItemByGoldIfOwnedForever(const Player& player, MailMessage& mail) {
-    if (!HasGiftToTake(mail)) return;
+void LobbyService::ReplaceItemWithGoldIfOwnedForever(const Player& player, MailMessage& mail) {
+    if (!HasUntakenItem(mail)) return;
     const Gift attached = GiftIn(mail);
-    const Gift replacement = realm_.ReplaceDuplicate(player, attached);
+    const Gift replacement = server_.ReplaceDuplicate(player, attached);
     if (replacement.item == attached.item) return;
-    mail.ID = replacement.item;    // what is attached
-    mail.C = replacement.count;    // how many of it
-    mail.IEH = replacement.hours;  // how many hours it lasts
+    Attach(replacement, mail);
     // Only the numbers of the texts: TranslateMail() replaces them by the texts in the player's language.
-    const int itemNameId = realm_.tables.items.GetItem(attached.item)->NameStringID;
+    const int itemNameId = server_.tables.items.GetItem(attached.item)->NameStringID;
     mail.DES = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemNameId));
 }
 
@@ -529,7 +541,7 @@ void LobbyService::ReplaceItemByGoldIfOwnedForever(const Player& player, MailMes
 void LobbyService::TranslateMail(MailMessage& mail, const std::string& language) const {
     std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
     for (std::string* text : {&sender, &title, &description})
-        *text = realm_.tables.LocalisedText(*text, language);
+        *text = server_.tables.LocalisedText(*text, language);
 }
 
 // Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
@@ -537,36 +549,30 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     const int box = request.MT;
     const int lastListedUid = request.LUID;  // the last mail of the previous page; 0 for the first page
     std::vector<MailMessage> mails =
-        realm_.accounts.ListMails(player.account.id, box, realm_.UnixTime(), lastListedUid);
+        server_.accounts.ListMails(player.account.id, box, server_.UnixTime(), lastListedUid);
     // Before the mails count as read, so that the client still shows the box as unread.
-    const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
+    const std::vector<int> unreadBoxes = server_.accounts.BoxesWithUnreadMail(player.account);
     const bool isFirstPage = lastListedUid <= 0;
     if (isFirstPage) MarkBoxAsRead(player, box, mails);
     RememberListedPage(player, box, mails, isFirstPage);
     for (MailMessage& mail : mails) {
-        ReplaceItemByGoldIfOwnedForever(player, mail);
+        ReplaceItemWithGoldIfOwnedForever(player, mail);
         TranslateMail(mail, player.language);
     }
-    ANS_MAILBOX_LIST answer;
-    answer.ML = std::move(mails);
-    answer.NB = unreadBoxes;
-    return answer;
+    return PageAnswer<ANS_MAILBOX_LIST>(std::move(mails), unreadBoxes);
 }
 
 // Returns one page of the notes that other players have sent. Listing the first page marks them as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
     const int lastListedUid = request.LUID;  // the last note of the previous page; 0 for the first page
     std::vector<NoteMessage> notes =
-        realm_.accounts.ListNotes(player.account.id, realm_.UnixTime(), lastListedUid);
+        server_.accounts.ListNotes(player.account.id, server_.UnixTime(), lastListedUid);
     // Before the notes count as read, so that the client still shows their box as unread.
-    const std::vector<int> unreadBoxes = realm_.accounts.UnreadBoxes(player.account);
+    const std::vector<int> unreadBoxes = server_.accounts.BoxesWithUnreadMail(player.account);
     const bool isFirstPage = lastListedUid <= 0;
     if (isFirstPage) MarkBoxAsRead(player, kNotes, notes);
     RememberListedPage(player, kNotes, notes, isFirstPage);
-    ANS_NOTEBOX_LIST answer;
-    answer.ML = std::move(notes);
-    answer.NB = unreadBoxes;
-    return answer;
+    return PageAnswer<ANS_NOTEBOX_LIST>(std::move(notes), unreadBoxes);
 }
 
 // Marks a mail box as read. The account only has the uid of the newest read mail in each box, and that mail
@@ -575,10 +581,10 @@ template <class Mail>
 void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage) {
     if (firstPage.empty()) return;
     const int newestUid = firstPage.front().UID;
-    std::vector<std::int64_t>& newestReadUids = player.account.readMail;
+    std::vector<std::int64_t>& newestReadUids = player.account.newestReadMailUids;
     if (box < newestReadUids.size() && newestUid > newestReadUids[box])
-        realm_.TryChangeAccount(player, "can't save which mails a player has read",
-                                [&] { newestReadUids[box] = newestUid; });
+        server_.TryChangeAccount(player, "can't save which mails a player has read",
+                                 [&] { newestReadUids[box] = newestUid; });
 }
 
 // Remembers which mails or notes the client shows, because DeleteMails() must not delete others, which the
@@ -596,22 +602,21 @@ void LobbyService::RememberListedPage(Player& player, int box, const std::vector
 ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILBOX& request) {
     const std::int64_t accountId = player.account.id, uid = request.UID;
     const int box = request.MT;
-    auto mail = realm_.accounts.FindMail(accountId, box, realm_.UnixTime(), uid);
-    if (!mail) throw Refusal{eRtn_MailBox_Not_Found_UID};
-    if (!HasGiftToTake(*mail)) throw Refusal{eRtn_MailBox_Already_Take};
-    ReplaceItemByGoldIfOwnedForever(player, *mail);
+    auto mail = server_.accounts.FindMail(accountId, box, server_.UnixTime(), uid);
+    if (!mail) throw RequestError{eRtn_MailBox_Not_Found_UID};
+    if (!HasUntakenItem(*mail)) throw RequestError{eRtn_MailBox_Already_Take};
+    ReplaceItemWithGoldIfOwnedForever(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
     answer.UID = mail->UID;  // number of the mail
     answer.ERT = mail->ERT;  // seconds until the mail expires
-    realm_.ChangeAccount(player, [&] {
-        realm_.accounts.MarkMailAsTaken(accountId, *mail);
-        const auto granted = realm_.GrantGift(player, GiftIn(*mail));
+    server_.ChangeAccount(player, [&] {
+        server_.accounts.MarkMailAsTaken(accountId, *mail);
+        const auto granted = server_.GrantGift(player, GiftIn(*mail));
         if (granted.item) {
-            answer.II = granted.item->ToMessage(realm_.UnixTime());
+            answer.II = granted.item->ToMessage(server_.UnixTime());
         } else {
-            answer.GI = granted.currency;   // gold or the like
-            answer.C = granted.newBalance;  // how much of it the player has now
+            SetNewBalance(answer, granted.currency, granted.newBalance);
         }
     });
     return answer;
@@ -621,19 +626,19 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
 ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MAILBOX& request) {
     const bool deletesAll = request.RT != 0;
     const int box = request.MT, uid = request.UID;
-    if (!deletesAll && uid <= 0) throw Refusal{eRtn_MailBox_Not_Found_UID};
+    if (!deletesAll && uid <= 0) throw RequestError{eRtn_MailBox_Not_Found_UID};
     const std::set<int> uids = deletesAll ? player.listedMails[box] : std::set{uid};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = realm_.accounts.DeleteMails(player.account.id, box, uids);  // numbers of the deleted mails
+    answer.DM = server_.accounts.DeleteMails(player.account.id, box, uids);  // numbers of the deleted mails
     return answer;
 }
 
 // Finds the player to whom a note is addressed. Throws if there is none, or if it is the sender himself.
 Account LobbyService::RequireNoteReceiver(const Player& sender, const std::string& receiverName) {
-    const auto receiverId = realm_.accounts.FindIdByName(receiverName);
-    auto receiver = receiverId ? realm_.accounts.FindById(*receiverId) : std::nullopt;
-    if (!receiver) throw Refusal{eRtn_MailBox_DB_Error};  // clients show: no such player
-    if (receiver->id == sender.account.id) throw Refusal{eRtn_NoteBox_Dont_Send_Me};
+    const auto receiverId = server_.accounts.FindIdByName(receiverName);
+    auto receiver = receiverId ? server_.accounts.FindById(*receiverId) : std::nullopt;
+    if (!receiver) throw RequestError{eRtn_MailBox_DB_Error};  // clients show: no such player
+    if (receiver->id == sender.account.id) throw RequestError{eRtn_NoteBox_Dont_Send_Me};
     return std::move(*receiver);
 }
 
@@ -643,13 +648,14 @@ ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& reques
     const std::string& receiverName = request.SN;
     const std::string& text = request.DES;
     const Account receiver = RequireNoteReceiver(player, receiverName);
-    if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw Refusal{eRtn_NoteBox_Msg_OverFlow};
-    if (realm_.friends.HasBlocked(receiver.id, player.account.id)) return {};
-    const bool isWithinRateLimit = realm_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver.key);
-    if (!isWithinRateLimit) throw Refusal{eRtn_DB_Too_Many_Request};
-    const bool isSent = realm_.accounts.SendNote(receiver, player.account.name, text, realm_.UnixTime());
-    if (!isSent) throw Refusal{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes
-    if (const PlayerPtr online = realm_.players.FindById(receiver.id))
+    if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw RequestError{eRtn_NoteBox_Msg_OverFlow};
+    if (server_.friends.HasBlocked(receiver.id, player.account.id)) return {};
+    const bool isWithinRateLimit =
+        server_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver.secretKey);
+    if (!isWithinRateLimit) throw RequestError{eRtn_DB_Too_Many_Request};
+    const bool isSent = server_.accounts.SendNote(receiver, player.account.name, text, server_.UnixTime());
+    if (!isSent) throw RequestError{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes
+    if (const PlayerPtr online = server_.players.FindById(receiver.id))
         online->Send(Hub::Lobby, SYNC_NEW_MAIL());  // also announces notes
     return {};
 }

@@ -5,7 +5,7 @@
 #include "client/net/protocol/item_protocol.h"
 #include "client/net/protocol/mail_protocol.h"
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -16,7 +16,7 @@ using LoadoutChange = lobby::BagPackEvent;
 
 class LobbyService {
 public:
-    LobbyService(Realm& realm, Methods& methods);
+    LobbyService(ServerContext& server, Methods& methods);
 
 private:
     // ---- entering and leaving, and the player's data ----
@@ -60,25 +60,25 @@ private:
     void ReplaceCharacterIfExpired(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
-    std::vector<Item> LoadItemsWithCorrectExpiry(const Account& account, std::int64_t now);
+    std::vector<Item> LoadItemsAndFixExpiry(const Account& account, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts);
     std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
     void FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry);
     std::optional<Item> ApplyLoadoutChange(std::int64_t accountId, const LoadoutChange& change);
     bool EquipAndStartExpiryOnFirstUse(std::int64_t accountId, const LoadoutChange& change, Item& item);
     bool HasPremiumItemEquipped(const Player& player);
-    void UpdateVipState(Player& player);
+    void UpdateVipFromEquippedItems(Player& player);
     void AddLoadoutMissionProgress(Player& player, const std::vector<LoadoutChange>& changes);
-    std::vector<lobby::InventoryItem> DescribeItems(const std::vector<Item>& items) const;
+    std::vector<lobby::InventoryItem> InventoryMessages(const std::vector<Item>& items) const;
     void TranslateMail(MailMessage& mail, const std::string& language) const;
-    void ReplaceItemByGoldIfOwnedForever(const Player& player, MailMessage& mail);
+    void ReplaceItemWithGoldIfOwnedForever(const Player& player, MailMessage& mail);
     template <class Mail>
     void MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage);
     template <class Mail>
     void RememberListedPage(Player& player, int box, const std::vector<Mail>& page, bool isFirstPage);
     Account RequireNoteReceiver(const Player& sender, const std::string& receiverName);
 
-    Realm& realm_;
+    ServerContext& server_;
 };
 
 }  // namespace host

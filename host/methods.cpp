@@ -15,16 +15,17 @@ std::string Methods::FullName(std::string_view hub, std::string_view method) {
 // a group of methods, for example those of the chat. Each message contains a player's key, which must be the
 // key of that player.
 PlayerPtr Methods::FindCaller(const Connection& connection, Hub hub, const std::string& key) {
-    if (!connection.player || connection.player->account.key != key)
-        throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
-    if (connection.player->isReplaced) throw Refusal{eRtn_User_Duplicate_Connection};
-    if (connection.player->connections[int(hub)] != &connection) throw Refusal{eRtn_User_Invalid_Session};
+    if (!connection.player || connection.player->account.secretKey != key)
+        throw RequestError{eRtn_Req_UKey_OutUKey_Not_Same};
+    if (connection.player->isReplaced) throw RequestError{eRtn_User_Duplicate_Connection};
+    if (connection.player->connections[int(hub)] != &connection)
+        throw RequestError{eRtn_User_Invalid_Session};
     return connection.player;
 }
 
 namespace {
 
-// Returns what the log says about a refusal that a correct client never causes, or null for all others.
+// Returns what the log says about an error that a correct client never causes, or null for all others.
 const char* DescribeClientFault(int refusalCode) {
     switch (refusalCode) {
         case eRtn_Req_UKey_OutUKey_Not_Same:
@@ -36,7 +37,7 @@ const char* DescribeClientFault(int refusalCode) {
     }
 }
 
-// Logs a refusal that a correct client never causes. Only the first one of each connection is logged, so that
+// Logs an error that a correct client never causes. Only the first one of each connection is logged, so that
 // clients can't fill the log.
 void LogClientFaultOnce(Connection& connection, std::string_view method, int refusalCode,
                         const Log& logError) {
@@ -54,18 +55,18 @@ std::optional<std::string> Methods::Call(Connection& connection, std::string_vie
                                          std::string_view method, std::string_view json,
                                          const Log& logError) const {
     const auto found = methods_.find(FullName(hub, method));
-    if (found == methods_.end()) return Refuse(method, eRtn_UnKnown_Protocol);
+    if (found == methods_.end()) return MakeErrorAnswer(method, eRtn_UnKnown_Protocol);
     try {
         return found->second.call(connection, json);
-    } catch (const Refusal& refusal) {
-        LogClientFaultOnce(connection, method, refusal.code, logError);
-        return Refuse(method, refusal.code);
+    } catch (const RequestError& error) {
+        LogClientFaultOnce(connection, method, error.code, logError);
+        return MakeErrorAnswer(method, error.code);
     } catch (const engine::JsonError&) {
         LogClientFaultOnce(connection, method, eRtn_Req_Invalid_Message, logError);
-        return Refuse(method, eRtn_Req_Invalid_Message);
+        return MakeErrorAnswer(method, eRtn_Req_Invalid_Message);
     } catch (const std::exception& error) {
         logError(std::string(method) + " failed: " + error.what());
-        return Refuse(method, eRtn_Server_Exception);
+        return MakeErrorAnswer(method, eRtn_Server_Exception);
     }
 }
 
@@ -74,15 +75,15 @@ std::optional<std::string> Methods::Call(Connection& connection, std::string_vie
 Player& JoinHub(Players& players, Connection& connection, Hub hub, const std::string& key,
                 const std::string& name) {
     const PlayerPtr player = players.FindByKey(key);
-    if (!player || player->account.name != name) throw Refusal{eRtn_Req_UKey_OutUKey_Not_Same};
+    if (!player || player->account.name != name) throw RequestError{eRtn_Req_UKey_OutUKey_Not_Same};
     // The player may have left the lobby while this request was on its way.
-    if (!player->hasEnteredLobby) throw Refusal{eRtn_User_Invalid_Session};
+    if (!player->hasEnteredLobby) throw RequestError{eRtn_User_Invalid_Session};
     players.SetConnection(connection, hub, player);
     return *player;
 }
 
 // Returns an answer with only a result code (RS), or null for messages that get no answer.
-std::optional<std::string> Methods::Refuse(std::string_view method, int code) {
+std::optional<std::string> Methods::MakeErrorAnswer(std::string_view method, int code) {
     const bool hasAnswer = method.starts_with("FUNC_ANS_");
     if (!hasAnswer) return std::nullopt;
     return "{\"RS\":" + std::to_string(code) + "}";

@@ -18,7 +18,7 @@
 namespace host {
 
 // Thrown by a handler: the client gets this result code.
-struct Refusal {
+struct RequestError {
     int code;
 };
 
@@ -74,7 +74,7 @@ public:
                                     std::string_view json, const Log& logError) const;
 
     // Returns an answer with this result code, or null if the method sends no answers.
-    static std::optional<std::string> Refuse(std::string_view method, int code);
+    static std::optional<std::string> MakeErrorAnswer(std::string_view method, int code);
 
     struct Method {
         std::function<std::optional<std::string>(Connection&, std::string_view json)> call;

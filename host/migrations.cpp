@@ -129,7 +129,7 @@ void MigrateDatabase(Database& database, const std::filesystem::path& file) {
 
     const std::filesystem::path backupFile = file.string() + ".old";
     BackUpDatabase(database, backupFile);
-    database.Transaction([&] {
+    database.RunInTransaction([&] {
         DropOldClanView(database);
         const auto missingMigrations =
             std::span(kMigrations).subspan(static_cast<std::size_t>(databaseVersion));

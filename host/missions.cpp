@@ -1,7 +1,7 @@
 #include "host/missions.h"
 
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 using namespace QivServerCommon::BaseProtocol;
 using namespace QivServerCommon::LobbyProtocol;
@@ -48,27 +48,27 @@ void Missions::Start(Methods& methods) {
 
 // Returns null if the table no longer has the mission.
 const Missions::MissionDefinition* Missions::DefinitionOf(const Mission& mission) const {
-    return realm_.tables.missions.GetItem(mission.ID);
+    return server_.tables.missions.GetItem(mission.ID);
 }
 
 bool Missions::HasExpired(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     return !definition || DayOrWeekNumber(definition->Class, lastMissionReset) !=
-                              DayOrWeekNumber(definition->Class, realm_.LocalDayNumber());
+                              DayOrWeekNumber(definition->Class, server_.LocalDayNumber());
 }
 
 // Whether the player has completed a mission, but hasn't claimed its reward before it expired.
 bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
-    const bool isClaimed = mission.IC;
-    const int progress = mission.V;
+    const bool isClaimed = mission.IsRewardClaimed();
+    const int progress = mission.Progress();
     return definition && !isClaimed && progress >= definition->Value && HasExpired(mission, lastMissionReset);
 }
 
 // Returns the number of groups that take turns, for example from day to day. They are numbered from 1.
 int Missions::GroupCount(int missionClass) const {
     int groupCount = 1;
-    for (const MissionDefinition& definition : realm_.tables.missions.Infos.Info)
+    for (const MissionDefinition& definition : server_.tables.missions.Infos.Info)
         if (definition.Class == missionClass) groupCount = std::max(groupCount, definition.group);
     return groupCount;
 }
@@ -76,7 +76,7 @@ int Missions::GroupCount(int missionClass) const {
 // Whether the mission is given to all players automatically on that day.
 bool Missions::IsGivenOnDay(const MissionDefinition& definition, std::int64_t day) const {
     if (definition.Class == kPermanent) {
-        const auto* previousMission = realm_.tables.missions.GetRinkItem(definition.ID);
+        const auto* previousMission = server_.tables.missions.GetRinkItem(definition.ID);
         return !previousMission;  // otherwise this one starts when the player claims that one's reward
     }
     const bool belongsToGroup = definition.group != 0;
@@ -90,7 +90,7 @@ bool Missions::IsGivenOnDay(const MissionDefinition& definition, std::int64_t da
 // the account.
 std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
     Account& account = player.account;
-    const std::int64_t lastMissionReset = std::exchange(account.missionDay, realm_.LocalDayNumber());
+    const std::int64_t lastMissionReset = std::exchange(account.missionsRenewedOn, server_.LocalDayNumber());
     // Comes before the mails, because it can complete further missions that have expired.
     AddProgressForExpiredUnclaimedMissions(player, lastMissionReset);
     MailUnclaimedRewards(player, lastMissionReset);
@@ -101,11 +101,11 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
 
 // Adds to the progress of a mission like "complete three missions". Returns whether the mission has made
 // progress.
-bool Missions::AddProgressIfItCountsMissions(Mission& mission, int completedCount) const {
+bool Missions::AddProgressIfMetaMission(Mission& mission, int completedCount) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool countsCompletedMissions =
         definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
-    const bool isClaimed = mission.IC;
+    const bool isClaimed = mission.IsRewardClaimed();
     if (!countsCompletedMissions || isClaimed) return false;
     int& progress = mission.V;
     const int requiredCount = definition->Value;
@@ -125,11 +125,11 @@ void Missions::AddProgressForExpiredUnclaimedMissions(Player& player, std::int64
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
         // Also for expired missions, because their rewards are mailed if this completes them.
-        const bool hasProgress = AddProgressIfItCountsMissions(mission, expiredUnclaimedCount);
+        const bool hasProgress = AddProgressIfMetaMission(mission, expiredUnclaimedCount);
         const bool isShownByClient = !HasExpired(mission, lastMissionReset);
         if (hasProgress && isShownByClient) update.MD.push_back(mission);
     }
-    if (!update.MD.empty()) realm_.SendAfterCommit(player, update);
+    if (!update.MD.empty()) server_.SendAfterCommit(player, update);
 }
 
 // Sends the player by mail the rewards that he hasn't claimed before their missions expired.
@@ -137,16 +137,16 @@ void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastMissionRese
     for (const Mission& mission : player.account.missions) {
         if (!HasExpiredUnclaimed(mission, lastMissionReset)) continue;
         const MissionDefinition& definition = *DefinitionOf(mission);
-        realm_.SendMail(player, {.title = text_id::IdOf(definition.TitleID),
-                                 .text = text_id::kMissionDoneInTime,
-                                 .gift = {definition.RewardItem, definition.RewardValue}});
+        server_.SendMail(player, {.title = text_id::IdOf(definition.TitleID),
+                                  .text = text_id::kMissionDoneInTime,
+                                  .gift = {definition.RewardItem, definition.RewardValue}});
     }
 }
 
 // Adds today's missions that the player doesn't have yet, and returns them, so that his client can be told.
 std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions) const {
-    const std::int64_t today = realm_.LocalDayNumber();
-    const std::vector<MissionDefinition>& allMissions = realm_.tables.missions.Infos.Info;
+    const std::int64_t today = server_.LocalDayNumber();
+    const std::vector<MissionDefinition>& allMissions = server_.tables.missions.Infos.Info;
     std::vector<Mission> added;
     for (const MissionDefinition& definition : allMissions) {
         const bool hasMission = std::ranges::count(missions, definition.ID, &Mission::ID) > 0;
@@ -162,10 +162,10 @@ std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions
 // so that players needn't wait for the next one.
 void Missions::CheckForNewDay() {
     constexpr double kDay = 86'400, kCheckInterval = 5;  // seconds
-    const engine::Date now = realm_.LocalTime();
+    const engine::Date now = server_.LocalTime();
     // The next midnight, plus one second so that the new day has begun for sure.
     const double untilMidnight = kDay + 1 - now.SecondsSince(now.StartOfDay());
-    realm_.timers.After(std::min(untilMidnight, kCheckInterval), [this] {
+    server_.timers.After(std::min(untilMidnight, kCheckInterval), [this] {
         CheckForNewDay();
         RenewForOnlinePlayers();
     });
@@ -174,19 +174,19 @@ void Missions::CheckForNewDay() {
 // Renews the missions of all players who are online and still have those of an earlier day, and shows them
 // the new ones. If an account can't be saved, the disk is probably full. Then the next check tries again.
 void Missions::RenewForOnlinePlayers() {
-    for (const PlayerPtr& player : realm_.players.All()) {
-        if (player->account.missionDay == realm_.LocalDayNumber()) continue;
+    for (const PlayerPtr& player : server_.players.All()) {
+        if (player->account.missionsRenewedOn == server_.LocalDayNumber()) continue;
         SYNC_NEW_MISSION_DATA push;
         std::vector<Mission>& newMissions = push.MD;
-        const bool isSaved = realm_.TryChangeAccount(*player, "can't save new daily missions",
-                                                     [&] { newMissions = ReplaceExpiredMissions(*player); });
+        const bool isSaved = server_.TryChangeAccount(*player, "can't save new daily missions",
+                                                      [&] { newMissions = ReplaceExpiredMissions(*player); });
         if (!isSaved) return;
         if (!newMissions.empty()) player->Send(Hub::Lobby, push);
     }
 }
 
 void Missions::RenewMissions(Player& player) {
-    realm_.TryChangeAccount(player, "can't save new missions", [&] { ReplaceExpiredMissions(player); });
+    server_.TryChangeAccount(player, "can't save new missions", [&] { ReplaceExpiredMissions(player); });
 }
 
 // Adds the player's missions to the answer: the current ones, and only the ids of those that he has finished
@@ -195,7 +195,7 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
     for (const Mission& mission : player.account.missions) {
         const MissionDefinition* definition = DefinitionOf(mission);
         if (!definition) continue;
-        const bool isFinishedForGood = definition->Class == kPermanent && mission.IC;  // reward was claimed
+        const bool isFinishedForGood = definition->Class == kPermanent && mission.IsRewardClaimed();
         if (isFinishedForGood)
             answer.CSM.push_back(mission.ID);  // finished missions
         else
@@ -208,7 +208,7 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
 // Adds the events that a mission asks for to its progress. Returns whether the mission has made progress.
 bool Missions::AdvanceMission(Mission& mission, const std::vector<MissionEvent>& events) const {
     const MissionDefinition* definition = DefinitionOf(mission);
-    const bool isRewardClaimed = mission.IC;
+    const bool isRewardClaimed = mission.IsRewardClaimed();
     if (!definition || isRewardClaimed) return false;
     const int oldProgress = mission.V, goal = definition->Value;
     const int newProgress = std::min(oldProgress + CountMatchingEvents(*definition, events), goal);
@@ -226,17 +226,17 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
         if (AdvanceMission(mission, events)) update.MD.push_back(mission);
     if (update.MD.empty()) return;
     // An error here must not undo the purchase or match that has caused the progress.
-    const bool isSaved = realm_.TryChangeAccount(player, "can't save the progress of missions",
-                                                 [&] { player.account.missions = updatedMissions; });
+    const bool isSaved = server_.TryChangeAccount(player, "can't save the progress of missions",
+                                                  [&] { player.account.missions = updatedMissions; });
     if (isSaved) player.Send(Hub::Lobby, update);
 }
 
 // Counts a match against bots for the player's missions. The server ignores the number of matches that the
 // client reports, and counts one each time after such a match has ended: see
-// Player::hasTrainingToCountForMissions.
+// Player::hasUncountedTraining.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
-    if (!player.hasTrainingToCountForMissions) return;
-    player.hasTrainingToCountForMissions = false;
+    if (!player.hasUncountedTraining) return;
+    player.hasUncountedTraining = false;
     AddProgress(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
 }
 
@@ -244,12 +244,12 @@ void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
 
 // Returns a result code that says why the mission's reward can't be claimed, or 0 if it can.
 int Missions::ReasonToRefuseReward(const Mission& mission, const MissionDefinition& definition) const {
-    const bool isClaimed = mission.IC;
-    const int progress = mission.V;
+    const bool isClaimed = mission.IsRewardClaimed();
+    const int progress = mission.Progress();
     if (isClaimed || progress < definition.Value) return eRtn_Mission_Not_Complete;
     // The answer to the client can only describe rewards that are a number in the account, like gold, and no
     // items of the inventory.
-    const bool isCounter = realm_.tables.CounterIndex(definition.RewardItem) >= 0;
+    const bool isCounter = server_.tables.CounterIndex(definition.RewardItem) >= 0;
     return isCounter ? 0 : eRtn_Mission_RewardItem_Error;
 }
 
@@ -261,13 +261,13 @@ Missions::Mission& Missions::MissionOf(Player& player, int missionId) {
 // Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
 // one. The answer contains the mission that the client shows from now on.
 ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const MissionDefinition& definition) {
-    const MissionDefinition* const next = realm_.tables.missions.GetItem(definition.Link);
+    const MissionDefinition* const next = server_.tables.missions.GetItem(definition.Link);
     ANS_MISSION_REWARD answer;
-    realm_.ChangeAccount(player, [&] {
+    server_.ChangeAccount(player, [&] {
         MissionOf(player, definition.ID).IC = true;  // the reward was claimed
-        const auto granted = realm_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
-        answer.GI = granted.currency;   // rewards of missions are always gold or the like
-        answer.C = granted.newBalance;  // how much of it the player has now
+        const auto granted = server_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
+        // Rewards of missions are always gold or the like.
+        SetNewBalance(answer, granted.currency, granted.newBalance);
         if (next) player.account.missions.push_back({.ID = next->ID});
     });
     // Completing this mission can be progress of others.
@@ -283,8 +283,9 @@ ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const Missio
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     const int missionId = request.MI;
     const auto mission = std::ranges::find(player.account.missions, missionId, &Mission::ID);
-    const MissionDefinition* const definition = realm_.tables.missions.GetItem(missionId);
-    if (mission == player.account.missions.end() || !definition) throw Refusal{eRtn_User_Mission_Not_Found};
+    const MissionDefinition* const definition = server_.tables.missions.GetItem(missionId);
+    if (mission == player.account.missions.end() || !definition)
+        throw RequestError{eRtn_User_Mission_Not_Found};
 
     const int reasonToRefuse = ReasonToRefuseReward(*mission, *definition);
     if (reasonToRefuse == 0) return GiveRewardAndStartNext(player, *definition);

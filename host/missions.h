@@ -12,7 +12,7 @@ namespace host {
 
 class Methods;
 class Player;
-struct Realm;
+struct ServerContext;
 
 // Something that a player has done, and that missions may count.
 struct MissionEvent {
@@ -28,7 +28,7 @@ struct MissionEvent {
 
 class Missions {
 public:
-    explicit Missions(Realm& realm) : realm_(realm) {}
+    explicit Missions(ServerContext& server) : server_(server) {}
     void Start(Methods& methods);
 
     // Replaces the player's expired missions by new ones. To be called when he enters the lobby.
@@ -50,7 +50,7 @@ private:
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
     void AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
     bool AdvanceMission(Mission& mission, const std::vector<MissionEvent>& events) const;
-    bool AddProgressIfItCountsMissions(Mission& mission, int completedCount) const;
+    bool AddProgressIfMetaMission(Mission& mission, int completedCount) const;
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();
@@ -66,7 +66,7 @@ private:
     int GroupCount(int missionClass) const;
     bool IsGivenOnDay(const MissionDefinition& definition, std::int64_t day) const;
 
-    Realm& realm_;
+    ServerContext& server_;
 };
 
 }  // namespace host

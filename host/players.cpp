@@ -47,11 +47,11 @@ void Players::EndReplacedSession(Player& old, const Connection& newConnection) {
 // Signs a player in, and ends his older session if there is one, for example on another phone.
 PlayerPtr Players::SignIn(Connection& connection, Account account) {
     const auto player = std::make_shared<Player>(std::move(account));
-    player->token = RandomSecret();  // the client needs the token to enter the lobby
+    player->sessionToken = RandomSecret();  // the client needs the token to enter the lobby
     player->address = connection.address;
     player->language = LanguageOf(connection);
 
-    const PlayerPtr olderSession = std::exchange(bySecretKey_[player->account.key], player);
+    const PlayerPtr olderSession = std::exchange(bySecretKey_[player->account.secretKey], player);
     byAccountId_[player->account.id] = player;
     if (olderSession) EndReplacedSession(*olderSession, connection);
     SetConnection(connection, Hub::Auth, player);
@@ -118,10 +118,10 @@ void Players::EndSessionLater(const PlayerPtr& player) {
     if (!HasNoConnection(*player)) return;
     timers_.After(kSessionTimeout, [this, weak = std::weak_ptr(player)] {
         const PlayerPtr gone = weak.lock();
-        const bool isSignedIn = gone && FindByKey(gone->account.key) == gone;
+        const bool isSignedIn = gone && FindByKey(gone->account.secretKey) == gone;
         if (!isSignedIn || !HasNoConnection(*gone)) return;
         LeaveLobby(*gone);
-        bySecretKey_.erase(gone->account.key);
+        bySecretKey_.erase(gone->account.secretKey);
         byAccountId_.erase(gone->account.id);
     });
 }

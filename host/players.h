@@ -22,7 +22,7 @@ inline constexpr std::array<std::string_view, 6> kHubNames{"AuthHub",      "Lobb
                                                            "LobbyChatHub", "ClanHub",  "BuddyHub"};
 
 // Returns the key by which clients identify other players. Each client identifies its own player by
-// Account::key instead, which is secret.
+// Account::secretKey instead, which is secret.
 inline std::string PublicKey(std::int64_t account) { return "p" + std::to_string(account); }
 
 class Player : public std::enable_shared_from_this<Player> {
@@ -41,13 +41,13 @@ public:
     // key only in messages to the player himself, because whoever knows it can act as him.
     std::string KeyShownTo(const Player& viewer) const { return KeyShownTo(viewer, account.id); }
     static std::string KeyShownTo(const Player& viewer, std::int64_t account) {
-        return viewer.account.id == account ? viewer.account.key : PublicKey(account);
+        return viewer.account.id == account ? viewer.account.secretKey : PublicKey(account);
     }
-    int Experience() const { return account.Counter(eFixedItem::Exp); }
+    int Experience() const { return account.Balance(eFixedItem::Exp); }
     // All new players behind one IP address share their rate limits, so that nobody gets around them with new
     // accounts.
     std::string RateLimitKey() const {
-        return account.HasPlayed() ? account.key : "new players from " + address;
+        return account.HasPlayed() ? account.secretKey : "new players from " + address;
     }
     // Whether the connection to the game hub has been lost for at least that many seconds.
     bool IsDisconnected(double now, double seconds = 0) const {
@@ -59,9 +59,9 @@ public:
 
     // ---- the session ----
 
-    std::string token, lobbyKey;               // both are needed to enter the lobby
-    std::string returnKey;                     // needed to return from a channel to the list of channels
-    double returnDeadline = 0;                 // until when returnKey is valid, on the servers' clock
+    std::string sessionToken, lobbyToken;      // both are needed to enter the lobby
+    std::string returnToken;                   // needed to return from a channel to the list of channels
+    double returnDeadline = 0;                 // until when returnToken is valid, on the servers' clock
     std::string address;                       // the IP address of the client that signed in
     std::string language;                      // language of the client's texts, for example "ENG"
     bool hasEnteredLobby = false;              // also true while the player is in a room or match
@@ -69,7 +69,7 @@ public:
     bool isVip = false;                        // wears a premium item
     std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by mailbox
     // A match against bots has ended. Missions count it when the client reports it to them.
-    bool hasTrainingToCountForMissions = false;
+    bool hasUncountedTraining = false;
     std::string lastSaveError;  // empty if the last change of the account was saved
 
     // ---- rooms ----

@@ -2,8 +2,8 @@
 // allowed at once, further ones only at an interval.
 //
 //     constexpr RateLimit kGuesses{.burst = 10, .secondsPerUse = 60};
-//     if (!realm.rateLimiter.TryConsume(kGuesses, "password of " + name))
-//         throw Refusal{eRtn_DB_Too_Many_Request};
+//     if (!server.rateLimiter.TryConsume(kGuesses, "password of " + name))
+//         throw RequestError{eRtn_DB_Too_Many_Request};
 #pragma once
 
 #include <string>

@@ -104,7 +104,7 @@ const QivRoomInfo& Room::UpdateAndGetInfo() {
 }
 
 // The message that tells clients the room's title, game mode, map and rules.
-SYNC_CHANGE_WAITING_ROOM_INFO Room::RulesMessage() const {
+SYNC_CHANGE_WAITING_ROOM_INFO Room::RoomSettingsMessage() const {
     SYNC_CHANGE_WAITING_ROOM_INFO rules;
     rules.RN = Number();  // room number
     rules.RT = info.RT;   // title
@@ -130,7 +130,7 @@ void Room::BroadcastUserInfo(const Player& player, const Player* excluded) {
 // What clients show of a player in the list of the room. `viewer` is the player whose client gets it.
 RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const Player& player = *seat.player;
-    const bool isPlaying = match && match->Find(player);
+    const bool isPlaying = match && match->FindFighter(player);
     RoomUserInfo user;
     user.TI = static_cast<std::uint8_t>(seat.team);       // team
     user.UKey = player.KeyShownTo(viewer);                // key; only he himself gets the secret one

@@ -62,6 +62,15 @@ public:
     int MaxPlayers() const { return info.MMC; }
     int ObserverCount() const { return info.OC; }
     bool HasPassword() const { return info.HasPW; }
+    const std::string& Password() const { return info.PW; }  // empty for none
+    void SetPassword(const std::string& password) {
+        info.PW = password;
+        info.HasPW = !password.empty();
+    }
+    bool IsOpenToObservers() const { return info.AO; }
+    void SetOpenToObservers(bool isOpen) { info.AO = isOpen; }
+    bool IsOpenToLateJoiners() const { return info.AI; }  // whether players can join the running match
+    void SetOpenToLateJoiners(bool isOpen) { info.AI = isOpen; }
     bool IsRaid() const { return Mode() == ModeIndex_AIRaid; }
 
     // Null if the player isn't in the room.
@@ -81,7 +90,7 @@ public:
     std::optional<int> TeamWithSpace(int preferredTeam = 0) const;
     // Updates the numbers of players and the progress of the match in `info`, and returns it.
     const QivServerCommon::LobbyProtocol::QivRoomInfo& UpdateAndGetInfo();
-    QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO RulesMessage() const;
+    QivServerCommon::LobbyProtocol::SYNC_CHANGE_WAITING_ROOM_INFO RoomSettingsMessage() const;
     void SetOwner(Player& player);  // the room gets his name as its title
 
     Seat& Add(Player& player, int team, double now);

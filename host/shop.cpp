@@ -31,7 +31,7 @@ int ItemHoursFromTable(int tableHours) { return tableHours > 0 ? tableHours : kU
 
 // Returns the counter of how often the player has bought a package of that group. Adds it if he has none yet.
 int& FindOrAddPurchaseCount(Account& account, int packageGroup) {
-    auto& purchases = account.bought;
+    auto& purchases = account.purchasedPackages;
     auto purchase = std::ranges::find(purchases, packageGroup, &PurchasedPackageInfo::GID);
     if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = packageGroup});
     return purchase->CT;  // count
@@ -39,7 +39,7 @@ int& FindOrAddPurchaseCount(Account& account, int packageGroup) {
 
 // Returns the number of boxes of this kind that the player has opened since the last one with a rare item.
 int& FindOrAddDrawsSinceRare(Account& account, int box) {
-    auto& history = account.boxes;
+    auto& history = account.randomBoxes;
     auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
     if (entry == history.end()) entry = history.insert(entry, {.BID = box});  // the first box of this kind
     return entry->SPC;  // boxes since the last rare item
@@ -54,6 +54,42 @@ SelectedItem ShownContent(const QivData::RandomBoxInfoTable::Info& drawn, const 
     shown.RIH = gift.hours;  // hours for which the item lasts
     shown.RIC = gift.count;  // number of items
     return shown;
+}
+
+// Adds the content of one box to the message about all boxes that the player opens.
+void AddContent(SYNC_OPEN_RANDOMBOX& message, const QivData::RandomBoxInfoTable::Info& drawn,
+                const ServerContext::Granted& granted, std::int64_t now) {
+    if (granted.item)
+        message.IL.push_back(granted.item->ToMessage(now));  // the item in the inventory
+    else
+        message.GD[granted.currency] += granted.received.count;    // sums of gold and the like
+    message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
+}
+
+// Tells the client what it has bought, if that is gold or the like.
+void SetPurchasedCurrency(ANS_BUY_ITEM& answer, const ServerContext::Granted& granted) {
+    answer.PGI = granted.currency;
+    answer.PC = granted.newBalance;
+}
+
+// Marks the reward for a level or day as claimed. Returns whether it was the last one of the package.
+bool MarkRewardAsClaimed(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount,
+                         std::int64_t now) {
+    std::vector<int>& claimedSteps = package.LSL;
+    claimedSteps.push_back(levelOrDay);
+    package.LD = UnixTimeToTicks(now);                     // date of the last reward
+    package.IC = claimedSteps.size() >= totalRewardCount;  // whether all rewards were claimed
+    return package.IC;
+}
+
+// Describes a package that a player has just bought. `claimedSteps` are the levels or days whose reward he
+// has, and `lastRewardTime` is in seconds since 1970.
+PackageInfo NewPackage(int group, const std::vector<int>& claimedSteps, std::int64_t lastRewardTime) {
+    PackageInfo package;
+    package.GID = group;
+    package.LSL = claimedSteps;
+    package.LD = UnixTimeToTicks(lastRewardTime);
+    return package;
 }
 
 // Returns the reward of a package for a level, or null. The rewards of monthly packages are in the table with
@@ -103,7 +139,7 @@ bool HasExpired(const QivData::Coupon& coupon, const Date& now) {
 
 }  // namespace
 
-Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
+Shop::Shop(ServerContext& server, Methods& methods) : server_(server) {
     methods.Add(Hub::Lobby, *this, &Shop::Info, &Shop::Buy, &Shop::ExtendRental, &Shop::Packages,
                 &Shop::ClaimPackageReward, &Shop::BeginAndListEvents, &Shop::ClaimAttendanceReward,
                 &Shop::MailLevelUpRewards, &Shop::RedeemCoupon, &Shop::RewardPartner,
@@ -114,28 +150,28 @@ Shop::Shop(Realm& realm, Methods& methods) : realm_(realm) {
 
 ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
     ANS_USER_SHOP_INFO answer;
-    answer.RBS = player.account.boxes;  // boxes that the player has opened
+    answer.RBS = player.account.randomBoxes;  // boxes that the player has opened
     return answer;
 }
 
 // Returns the shop's offer with that id. Throws if it isn't on sale at the moment.
 const Shop::Offer& Shop::FindOffer(int id) const {
-    const Offer* offer = realm_.tables.shop.GetItem(id);
-    if (!offer || !offer->Use) throw Refusal{eRtn_ShopItem_Is_Null};
-    if (!offer->IsOnSale(realm_.LocalTime())) throw Refusal{eRtn_ShopItem_Not_Selling_Time};
+    const Offer* offer = server_.tables.shop.GetItem(id);
+    if (!offer || !offer->Use) throw RequestError{eRtn_ShopItem_Is_Null};
+    if (!offer->IsOnSale(server_.LocalTime())) throw RequestError{eRtn_ShopItem_Not_Selling_Time};
     return *offer;
 }
 
 // Takes the price from the player's counter of that currency, for example gold. Throws if the player can't
 // afford it.
 Shop::Payment Shop::Pay(Player& player, int currencyItem, int price) {
-    const int counter = realm_.tables.CounterIndex(currencyItem);
-    if (counter < 0 || price < 0) throw Refusal{eRtn_ShopItem_Unknown_PriceType};
-    int& balance = player.account.counts[counter];
+    const int counter = server_.tables.CounterIndex(currencyItem);
+    if (counter < 0 || price < 0) throw RequestError{eRtn_ShopItem_Unknown_PriceType};
+    int& balance = player.account.balances[counter];
     if (balance < price) {
-        if (eFixedItem{counter} == kGoldCounter) throw Refusal{eRtn_DB_ShopItem_Not_Enough_Gold};
-        if (eFixedItem{counter} == eFixedItem::Point2) throw Refusal{eRtn_ShopItem_Not_Enough_Cash};
-        throw Refusal{eRtn_ShopItem_Not_Enough_Goods};
+        if (eFixedItem{counter} == kGold) throw RequestError{eRtn_DB_ShopItem_Not_Enough_Gold};
+        if (eFixedItem{counter} == eFixedItem::Point2) throw RequestError{eRtn_ShopItem_Not_Enough_Cash};
+        throw RequestError{eRtn_ShopItem_Not_Enough_Goods};
     }
     balance -= price;
     return {.currency = counter, .newBalance = balance};
@@ -143,9 +179,9 @@ Shop::Payment Shop::Pay(Player& player, int currencyItem, int price) {
 
 // Reports spent gold to the missions that ask for it.
 void Shop::ReportSpendingToMissions(Player& player, const Payment& payment, int price) {
-    const bool isGold = eFixedItem{payment.currency} == kGoldCounter;
+    const bool isGold = eFixedItem{payment.currency} == kGold;
     if (!isGold) return;
-    realm_.missions.AddProgress(
+    server_.missions.AddProgress(
         player, {{eMissionConditionType::eUsingMoney, eMissionConditionDetailType::eGoldPoint, price}});
 }
 
@@ -159,16 +195,16 @@ void Shop::ReportPurchaseToMissions(Player& player, int item) {
         {eEquipSlot::WEAPONSLOT_MELEE, eMeleeWeapon},
         {eEquipSlot::WEAPONSLOT_THROWN, eThrowWeapon}};
     std::vector<MissionEvent> events{{kPurchase, eAllItem}};
-    if (realm_.tables.ItemType(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
+    if (server_.tables.ItemType(item) == eItemCode::character) events.push_back({kPurchase, eCharacter});
     for (const auto& [slot, missionTarget] : kMissionTargetBySlot)
-        if (realm_.tables.FitsSlot(item, static_cast<int>(slot)))
+        if (server_.tables.FitsSlot(item, static_cast<int>(slot)))
             events.push_back({kPurchase, missionTarget});
-    realm_.missions.AddProgress(player, events);
+    server_.missions.AddProgress(player, events);
 }
 
 // Gives the player what he has bought. The result is empty for boxes and packages: the client gets their
 // content in other messages.
-Realm::Granted Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType) {
+ServerContext::Granted Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType) {
     const int itemId = offer.GetItemCode;
     const int count = std::max(offer.GetItemCount + offer.BonusGetItemCount, 1);  // the table can have 0
     const bool isContainer = itemType == eItemCode::RandomBox || itemType == eItemCode::Package;
@@ -176,16 +212,16 @@ Realm::Granted Shop::DeliverPurchase(Player& player, const Offer& offer, eItemCo
         OpenBoughtContainer(player, itemId, itemType, count);
         return {};
     }
-    return realm_.GrantGift(player,
-                            {.item = itemId, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
+    return server_.GrantGift(player,
+                             {.item = itemId, .count = count, .hours = ItemHoursFromTable(offer.Hour)});
 }
 
 // Opens the boxes or the package that the player has bought.
 void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count) {
-    const int contentId = realm_.tables.items.GetItem(container)->LinkID;  // a row of boxes or packages
+    const int contentId = server_.tables.items.GetItem(container)->LinkID;  // a row of boxes or packages
     if (containerType == eItemCode::RandomBox) return OpenLootBoxes(player, contentId, count);
-    const auto* package = realm_.tables.packages.GetItem(contentId);
-    if (!package) throw Refusal{eRtn_Not_Found_Package_Table_Info};
+    const auto* package = server_.tables.packages.GetItem(contentId);
+    if (!package) throw RequestError{eRtn_Not_Found_Package_Table_Info};
     GivePackage(player, *package);  // always a single one
 }
 
@@ -194,24 +230,23 @@ void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containe
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     const Offer& offer = FindOffer(request.ID);
     const int itemId = offer.GetItemCode;
-    const auto itemType = realm_.tables.ItemType(itemId);
-    if (!itemType) throw Refusal{eRtn_ShopItem_ItemInfo_Is_Null};
-    if (realm_.OwnsForever(player, itemId)) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
+    const auto itemType = server_.tables.ItemType(itemId);
+    if (!itemType) throw RequestError{eRtn_ShopItem_ItemInfo_Is_Null};
+    if (server_.OwnsForever(player, itemId)) throw RequestError{eRtn_user_Inven_Item_Is_Unlimited};
 
     Payment payment;
-    Realm::Granted granted;  // an item, or gold and the like; empty for boxes and packages
-    realm_.ChangeAccount(player, [&] {
+    ServerContext::Granted granted;  // an item, or gold and the like; empty for boxes and packages
+    server_.ChangeAccount(player, [&] {
         payment = Pay(player, offer.PriceType, offer.Price);
         granted = DeliverPurchase(player, offer, *itemType);
     });
     ANS_BUY_ITEM answer;
-    answer.GI = payment.currency;
-    answer.C = payment.newBalance;  // after paying; the client itself adds gold from a bought box
-    answer.PGI = granted.currency;  // what was bought, if it is gold or the like
-    answer.PC = granted.newBalance;
+    // The balance after paying: the client itself adds gold from a bought box.
+    SetNewBalance(answer, payment.currency, payment.newBalance);
+    SetPurchasedCurrency(answer, granted);
     ReportSpendingToMissions(player, payment, offer.Price);
     if (granted.item) {
-        answer.ii = granted.item->ToMessage(realm_.UnixTime());
+        answer.ii = granted.item->ToMessage(server_.UnixTime());
         ReportPurchaseToMissions(player, itemId);  // missions don't count boxes, packages and gold
     }
     return answer;
@@ -223,22 +258,21 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
     const int offerId = request.SIID;
     const std::int64_t rentedItemUid = request.IUID;
     const Offer& offer = FindOffer(offerId);
-    const int offeredItem = offer.GetItemCode;
-    auto rentedItem = realm_.accounts.FindItem(player.account.id, rentedItemUid);
-    if (!rentedItem || rentedItem->id != offeredItem) throw Refusal{eRtn_User_Inven_Dont_Exist_UID};
+    const int offeredItemId = offer.GetItemCode;
+    auto rentedItem = server_.accounts.FindItem(player.account.id, rentedItemUid);
+    if (!rentedItem || rentedItem->id != offeredItemId) throw RequestError{eRtn_User_Inven_Dont_Exist_UID};
     const bool isUnlimited = rentedItem->hours < 0;
-    if (isUnlimited) throw Refusal{eRtn_user_Inven_Item_Is_Unlimited};
+    if (isUnlimited) throw RequestError{eRtn_user_Inven_Item_Is_Unlimited};
 
     const int addedHours = ItemHoursFromTable(offer.Hour);
     Payment payment;
-    realm_.ChangeAccount(player, [&] {
+    server_.ChangeAccount(player, [&] {
         payment = Pay(player, offer.PriceType, offer.Price);
-        realm_.accounts.ExtendItem(*rentedItem, addedHours, realm_.UnixTime());
+        server_.accounts.ExtendItem(*rentedItem, addedHours, server_.UnixTime());
     });
     ANS_ITEM_PERIOD_EXTENTION answer;
-    answer.GI = payment.currency;
-    answer.C = payment.newBalance;
-    answer.ii = rentedItem->ToMessage(realm_.UnixTime());
+    SetNewBalance(answer, payment.currency, payment.newBalance);
+    answer.ii = rentedItem->ToMessage(server_.UnixTime());
     ReportSpendingToMissions(player, payment, offer.Price);
     return answer;
 }
@@ -284,51 +318,47 @@ void Shop::OpenLootBox(Player& player, const std::vector<const BoxContent*>& pos
     ++drawsSinceRare;
     const BoxContent& drawn = DrawContent(possibleContents, drawsSinceRare);
     if (drawn.Rare > 0) drawsSinceRare = 0;
-    const auto* reward = realm_.tables.rewards.GetItem(drawn.RewardID);
-    if (!reward) throw Refusal{eRtn_Not_Found_Randombox_RewardItem_Info};
+    const auto* reward = server_.tables.rewards.GetItem(drawn.RewardID);
+    if (!reward) throw RequestError{eRtn_Not_Found_Randombox_RewardItem_Info};
     const Gift gift{
         .item = reward->RewardItemID, .count = reward->RewardItemCount, .hours = reward->RewardItemHour};
-    const auto granted = realm_.GrantGift(player, gift);  // gold instead of an item that he owns forever
-    if (granted.item)
-        message.IL.push_back(granted.item->ToMessage(realm_.UnixTime()));  // the item in the inventory
-    else
-        message.GD[granted.currency] += granted.received.count;    // sums of gold and the like
-    message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
+    const auto granted = server_.GrantGift(player, gift);  // gold instead of an item that he owns forever
+    AddContent(message, drawn, granted, server_.UnixTime());
 }
 
 // Opens boxes that the player has just bought, gives him what is in them, and sends the list to his client.
 // The caller saves the account.
 void Shop::OpenLootBoxes(Player& player, int boxId, int count) {
-    const auto possibleContents = realm_.tables.randomBoxes.GetItem(boxId);
-    if (possibleContents.empty()) throw Refusal{eRtn_Not_Found_Randombox_Table_Info};
+    const auto possibleContents = server_.tables.randomBoxes.GetItem(boxId);
+    if (possibleContents.empty()) throw RequestError{eRtn_Not_Found_Randombox_Table_Info};
     int& drawsSinceRare = FindOrAddDrawsSinceRare(player.account, boxId);
     SYNC_OPEN_RANDOMBOX push;
     push.BID = boxId;                  // row of the table of boxes
-    push.GD.assign(kCounterCount, 0);  // how much of gold and the other counters was in the boxes
+    push.GD.assign(kBalanceCount, 0);  // how much of gold and the other counters was in the boxes
     for (int i = 0; i < count; ++i) OpenLootBox(player, possibleContents, drawsSinceRare, push);
     push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
-    realm_.SendAfterCommit(player, push);
+    server_.SendAfterCommit(player, push);
 }
 
 // ---- packages ----
 
 ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     ANS_PACKAGE_INFO answer;
-    answer.PC = player.account.bought;     // all packages that were bought
-    answer.ICP = player.account.packages;  // packages with rewards to claim
-    answer.LPT = UnixTimeToTicks(0);       // the date of the last payment: never
+    answer.PC = player.account.purchasedPackages;  // all packages that were bought
+    answer.ICP = player.account.packages;          // packages with rewards to claim
+    answer.LPT = UnixTimeToTicks(0);               // the date of the last payment: never
     return answer;
 }
 
 // Returns the items of a package.
 std::vector<Gift> Shop::ItemsOfPackage(int packageId) const {
-    const auto& table = realm_.tables.packages;
+    const auto& table = server_.tables.packages;
     const auto itemIds = table.GetItemCodes(packageId), hours = table.GetItemHours(packageId),
                counts = table.GetItemCounts(packageId);
     std::vector<Gift> items;
     for (std::size_t i = 0; i < itemIds.size(); ++i) {
-        if (!realm_.tables.ItemType(itemIds[i])) continue;  // an unused column of the table
-        const int count = std::max(counts[i], 1);           // the table can have 0 for a single item
+        if (!server_.tables.ItemType(itemIds[i])) continue;  // an unused column of the table
+        const int count = std::max(counts[i], 1);            // the table can have 0 for a single item
         items.push_back({.item = itemIds[i], .count = count, .hours = ItemHoursFromTable(hours[i])});
     }
     return items;
@@ -337,10 +367,10 @@ std::vector<Gift> Shop::ItemsOfPackage(int packageId) const {
 // Sends each item of a package by mail, from which the player takes it when he wants to.
 void Shop::MailPackageItems(Player& player, int packageId) {
     for (const Gift& item : ItemsOfPackage(packageId))
-        realm_.SendMail(player, {.sender = text_id::kShopSender,
-                                 .title = text_id::kPackageTitle,
-                                 .text = text_id::kPackage,
-                                 .gift = item});
+        server_.SendMail(player, {.sender = text_id::kShopSender,
+                                  .title = text_id::kPackageTitle,
+                                  .text = text_id::kPackage,
+                                  .gift = item});
 }
 
 // Gives the player a package that he has bought. Some packages give all their items at once. Others give some
@@ -349,7 +379,7 @@ void Shop::GivePackage(Player& player, const PackageRow& package) {
     const auto type = static_cast<PackageType>(package.PackType);
     const bool isSoldOnce = type == PackageType::GrowUpPackage || type == PackageType::FirstBuyPackage;
     int& purchaseCount = FindOrAddPurchaseCount(player.account, package.PackageGroup);
-    if (isSoldOnce && purchaseCount > 0) throw Refusal{eRtn_Restricted_Package_By_Purchase_Count};
+    if (isSoldOnce && purchaseCount > 0) throw RequestError{eRtn_Restricted_Package_By_Purchase_Count};
     ++purchaseCount;
     switch (type) {
         case PackageType::GrowUpPackage:
@@ -364,27 +394,22 @@ void Shop::GivePackage(Player& player, const PackageRow& package) {
 // Throws if the player still has rewards to claim from an earlier package of the same group.
 void Shop::CheckHasNoOpenPackage(const Account& account, int group) {
     if (std::ranges::count(account.packages, group, &PackageInfo::GID) > 0)
-        throw Refusal{eRtn_Restricted_Package_By_IncompleteReward};
+        throw RequestError{eRtn_Restricted_Package_By_IncompleteReward};
 }
 
 // Adds a package with a reward for each level that the player reaches.
 void Shop::AddLevelPackage(Player& player, int group) {
     CheckHasNoOpenPackage(player.account, group);
-    PackageInfo newPackage;
-    newPackage.GID = group;              // package group
-    newPackage.LD = UnixTimeToTicks(0);  // date of the last reward: never
-    AddOpenPackage(player, newPackage);
+    constexpr std::int64_t kNever = 0;
+    AddOpenPackage(player, NewPackage(group, /*claimedSteps=*/{}, kNever));
 }
 
 // Adds a package with a reward for each day of a month, and sends the player the first one.
 void Shop::AddMonthlyPackage(Player& player, const PackageRow& package) {
     CheckHasNoOpenPackage(player.account, package.PackageGroup);
     MailPackageItems(player, package.ID);
-    PackageInfo newPackage;
-    newPackage.GID = package.PackageGroup;               // package group
-    newPackage.LSL = {1};                                // the days whose reward was claimed
-    newPackage.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward
-    AddOpenPackage(player, newPackage);
+    constexpr int kFirstDay = 1;
+    AddOpenPackage(player, NewPackage(package.PackageGroup, {kFirstDay}, server_.UnixTime()));
 }
 
 // Adds a package whose rewards the player claims one after the other: see ClaimPackageReward().
@@ -392,14 +417,14 @@ void Shop::AddOpenPackage(Player& player, const PackageInfo& newPackage) {
     player.account.packages.push_back(newPackage);
     SYNC_PACKAGE_REWARD push;
     push.PI = newPackage;
-    realm_.SendAfterCommit(player, push);
+    server_.SendAfterCommit(player, push);
 }
 
 // Returns a result code that says why the player can't claim today's reward of a monthly package, or 0 if he
 // can. `reward` is null if the package has none.
 int Shop::DailyClaimError(const PackageInfo& package, const PackageRow* reward) const {
     const Date lastClaim{package.LD};  // date of the last reward
-    const bool isClaimed = lastClaim.ToLocal().StartOfDay() == realm_.LocalTime().StartOfDay();
+    const bool isClaimed = lastClaim.ToLocal().StartOfDay() == server_.LocalTime().StartOfDay();
     if (isClaimed) return eRtn_Already_Reward_Package_Level;
     return reward ? 0 : eRtn_Not_Found_Package_Table_Info;
 }
@@ -412,23 +437,21 @@ int Shop::LevelClaimError(const Player& player, const PackageInfo& package, cons
     const bool isClaimed = std::ranges::count(claimedLevels, level) > 0;
     if (isClaimed) return eRtn_Already_Reward_Package_Level;
     if (!reward) return eRtn_Not_Found_Package_Table_Info;
-    const bool hasReachedLevel = level <= realm_.tables.LevelForExperience(player.Experience());
+    const bool hasReachedLevel = level <= server_.tables.LevelForExperience(player.Experience());
     return hasReachedLevel ? 0 : eRtn_Not_Yet_Level;
 }
 
 // Sends a reward of a package by mail, and marks it as claimed. Removes the package from the account after
-// its last reward. `claimedStep` is the level or day that the reward is for.
+// its last reward. `claimedLevelOrDay` is the level or day that the reward is for.
 ANS_PACKAGE_REWARD Shop::GivePackageReward(Player& player, PackageInfo& package, const PackageRow& reward,
-                                           int claimedStep, std::size_t totalRewardCount) {
+                                           int claimedLevelOrDay, std::size_t totalRewardCount) {
     ANS_PACKAGE_REWARD answer;
-    realm_.ChangeAccount(player, [&] {
+    server_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        package.LSL.push_back(claimedStep);               // claimed rewards
-        package.LD = UnixTimeToTicks(realm_.UnixTime());  // date of the last reward
-        const bool isLastReward = package.LSL.size() >= totalRewardCount;
-        package.IC = isLastReward;  // whether all rewards were claimed
+        const bool isLastReward =
+            MarkRewardAsClaimed(package, claimedLevelOrDay, totalRewardCount, server_.UnixTime());
         answer.PI = package;
-        answer.PI.LSL = {claimedStep};  // only the new claim: the client knows the earlier ones
+        answer.PI.LSL = {claimedLevelOrDay};  // only the new claim: the client knows the earlier ones
 
         if (isLastReward) RemovePackage(player.account, package.GID);  // destroys `package`
     });
@@ -457,7 +480,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
     const auto package = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
     if (package == ownedPackages.end()) return AnswerForMissingPackage(group);
 
-    const auto rewards = realm_.tables.packages.GetPackagesByPackageGroup(group);
+    const auto rewards = server_.tables.packages.GetPackagesByPackageGroup(group);
     const PackageRow* const reward = FindPackageReward(rewards, level);
     if (IsMonthlyPackage(rewards)) return ClaimDailyReward(player, *package, reward);
     return ClaimLevelReward(player, *package, reward, level, rewards.size());
@@ -466,7 +489,7 @@ ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_RE
 // ---- attendance events: daily login rewards ----
 
 bool Shop::IsOpen(const AttendanceEvent& event) const {
-    const Date now = realm_.LocalTime();
+    const Date now = server_.LocalTime();
     const auto start = QivData::ParseDateTime(event.StartDate), end = QivData::ParseDateTime(event.EndDate);
     return start && end && *start <= now && now < *end;
 }
@@ -474,15 +497,16 @@ bool Shop::IsOpen(const AttendanceEvent& event) const {
 // Whether the player has finished an event, so that it starts anew for him. A calendar event ends after its
 // last day, and any other event on the day after the player has got its last reward.
 bool Shop::IsFinished(const AttendanceProgress& progress, const AttendanceEvent& event) const {
-    const std::int64_t today = realm_.LocalDayNumber();
-    const std::int64_t rewardCount = std::ssize(realm_.tables.attendance.GetItemGroupID(event.RewardGroupID));
+    const std::int64_t today = server_.LocalDayNumber();
+    const std::int64_t rewardCount =
+        std::ssize(server_.tables.attendance.GetItemGroupID(event.RewardGroupID));
     if (event.EventType == kCalendarEvent) {
-        const std::int64_t daysSinceStart = today - progress.since;
+        const std::int64_t daysSinceStart = today - progress.startedOn;
         const bool hasWrongDate = daysSinceStart < 0;  // the clock was ahead when the event began
         return hasWrongDate || daysSinceStart >= rewardCount;
     }
-    const bool hasAllRewards = std::ssize(progress.turns) >= rewardCount;
-    const bool hasAttendedToday = progress.last == today;
+    const bool hasAllRewards = std::ssize(progress.claimedDays) >= rewardCount;
+    const bool hasAttendedToday = progress.lastClaimedOn == today;
     return hasAllRewards && !hasAttendedToday;
 }
 
@@ -490,8 +514,8 @@ bool Shop::IsFinished(const AttendanceProgress& progress, const AttendanceEvent&
 // finished it. The caller saves the account.
 AttendanceProgress& Shop::FindOrBeginProgress(Player& player, const AttendanceEvent& event) const {
     const AttendanceProgress newProgress{
-        .event = event.EventID, .since = realm_.LocalDayNumber(), .last = 0, .turns = {}};
-    auto& allProgress = player.account.attended;
+        .event = event.EventID, .startedOn = server_.LocalDayNumber(), .lastClaimedOn = 0, .claimedDays = {}};
+    auto& allProgress = player.account.attendanceEvents;
     auto found = std::ranges::find(allProgress, event.EventID, &AttendanceProgress::event);
     if (found == allProgress.end()) found = allProgress.insert(found, newProgress);
     if (IsFinished(*found, event)) *found = newProgress;
@@ -502,10 +526,10 @@ AttendanceProgress& Shop::FindOrBeginProgress(Player& player, const AttendanceEv
 // count. In other events they don't: the day is the number of rewards that he got before today. The tables
 // and the protocol call a day a turn.
 int Shop::CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& event) const {
-    const std::int64_t today = realm_.LocalDayNumber();
-    if (event.EventType == kCalendarEvent) return static_cast<int>(today - progress.since);
-    const bool hasAttendedToday = progress.last == today;
-    const int claimedRewards = static_cast<int>(progress.turns.size());
+    const std::int64_t today = server_.LocalDayNumber();
+    if (event.EventType == kCalendarEvent) return static_cast<int>(today - progress.startedOn);
+    const bool hasAttendedToday = progress.lastClaimedOn == today;
+    const int claimedRewards = static_cast<int>(progress.claimedDays.size());
     return hasAttendedToday ? claimedRewards - 1 : claimedRewards;
 }
 
@@ -514,13 +538,13 @@ int Shop::CurrentDay(const AttendanceProgress& progress, const AttendanceEvent& 
 // visit.
 ANS_ATTENDANCE_EVENT_LIST Shop::BeginAndListEvents(Player& player, const REQ_ATTENDANCE_EVENT_LIST&) {
     ANS_ATTENDANCE_EVENT_LIST answer;
-    realm_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
-        for (const AttendanceEvent& event : realm_.tables.events.Infos.Info) {
+    server_.TryChangeAccount(player, "can't save the start of an attendance event", [&] {
+        for (const AttendanceEvent& event : server_.tables.events.Infos.Info) {
             if (!IsOpen(event)) continue;
             const AttendanceProgress& progress = FindOrBeginProgress(player, event);
             // `al` has the open events, and `cal` the days whose reward the player has.
             answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
-            for (const int claimedDay : progress.turns)
+            for (const int claimedDay : progress.claimedDays)
                 answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = claimedDay});
         }
     });
@@ -532,19 +556,19 @@ ANS_ATTENDANCE_EVENT_LIST Shop::BeginAndListEvents(Player& player, const REQ_ATT
 const Shop::AttendanceReward& Shop::RequireClaimableReward(const AttendanceProgress& progress,
                                                            const AttendanceEvent& event, int day,
                                                            bool claimsToday) const {
-    const bool isClaimed = std::ranges::count(progress.turns, day) > 0;
-    if (isClaimed) throw Refusal{eRtn_User_Attendance_Already_Exist};
+    const bool isClaimed = std::ranges::count(progress.claimedDays, day) > 0;
+    if (isClaimed) throw RequestError{eRtn_User_Attendance_Already_Exist};
     const int currentDay = CurrentDay(progress, event);
     const bool isValidDay = claimsToday ? day == currentDay : day < currentDay;
-    const auto rewards = realm_.tables.attendance.GetItemGroupID(event.RewardGroupID);
+    const auto rewards = server_.tables.attendance.GetItemGroupID(event.RewardGroupID);
     const auto found = std::ranges::find(rewards, day, &AttendanceReward::AttendanceTurn);
-    if (!isValidDay || found == rewards.end()) throw Refusal{eRtn_User_AttendanceTurn_Not_Match};
+    if (!isValidDay || found == rewards.end()) throw RequestError{eRtn_User_AttendanceTurn_Not_Match};
     return **found;
 }
 
 void Shop::MailAttendanceReward(Player& player, int day, const AttendanceReward& reward) {
     const int dayOnScreen = day + 1;  // `day` is counted from 0
-    realm_.SendMail(
+    server_.SendMail(
         player,
         {.title = text_id::WithArgument(text_id::kAttendanceTitle, std::to_string(dayOnScreen)),
          .text = text_id::kAttendance,
@@ -555,27 +579,26 @@ void Shop::MailAttendanceReward(Player& player, int day, const AttendanceReward&
 // Sends the player his reward for visiting the game today, or that for a missed day, which he has to pay for.
 ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
                                                        const REQ_CHECK_ATTENDANCE_EVENT& request) {
-    const auto* event = realm_.tables.events.GetItem(request.EventID);
-    if (!event || !IsOpen(*event)) throw Refusal{eRtn_User_Attendance_Event_is_End};
+    const auto* event = server_.tables.events.GetItem(request.EventID);
+    if (!event || !IsOpen(*event)) throw RequestError{eRtn_User_Attendance_Event_is_End};
     const int day = request.AttendanceTurn;  // day of the event, counted from 0
     const bool claimsToday = request.ReqType == kAttendToday;
     ANS_CHECK_ATTENDANCE_EVENT answer;
-    realm_.ChangeAccount(player, [&] {
+    server_.ChangeAccount(player, [&] {
         AttendanceProgress& progress = FindOrBeginProgress(player, *event);
         const AttendanceReward& reward = RequireClaimableReward(progress, *event, day, claimsToday);
         if (claimsToday) {
-            progress.last = realm_.LocalDayNumber();
+            progress.lastClaimedOn = server_.LocalDayNumber();
         } else {  // the table calls the reward of a missed day an extra attendance
             const Payment payment = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
-            answer.GI = payment.currency;
-            answer.C = payment.newBalance;
+            SetNewBalance(answer, payment.currency, payment.newBalance);
         }
-        progress.turns.push_back(day);
+        progress.claimedDays.push_back(day);
         MailAttendanceReward(player, day, reward);
     });
     // Missions count only calendar events, so that a visit counts once even if several events are running.
     const bool countsForMissions = claimsToday && event->EventType == kCalendarEvent;
-    if (countsForMissions) realm_.missions.AddProgress(player, {{eMissionConditionType::eAttend}});
+    if (countsForMissions) server_.missions.AddProgress(player, {{eMissionConditionType::eAttend}});
     return answer;
 }
 
@@ -584,9 +607,9 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
 // Sends the reward for a level by mail, and returns it as the client shows it after a match.
 LevelUp_Reward Shop::MailLevelUpReward(Player& player, int level) {
     const Gift gold{.item = kGoldItemId, .count = LevelUpGold(level)};
-    realm_.SendMail(player, {.title = text_id::WithArgument(text_id::kLevelUpTitle, std::to_string(level)),
-                             .text = text_id::kLevelUp,
-                             .gift = gold});
+    server_.SendMail(player, {.title = text_id::WithArgument(text_id::kLevelUpTitle, std::to_string(level)),
+                              .text = text_id::kLevelUp,
+                              .gift = gold});
     LevelUp_Reward reward;
     reward.Level = level;
     InventoryItem& item = reward.rewardList.emplace_back();
@@ -601,11 +624,11 @@ ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_
     answer.ReferralType = request.ReferralType;
     // The other types are rewards for opening the game by a link, which this server doesn't support.
     if (request.ReferralType != kLevelRewards) return answer;
-    realm_.ChangeAccount(player, [&] {
-        const int reachedLevel = realm_.tables.LevelForExperience(player.Experience());
-        for (int level = player.account.rewardedLevel + 1; level <= reachedLevel; ++level) {
+    server_.ChangeAccount(player, [&] {
+        const int reachedLevel = server_.tables.LevelForExperience(player.Experience());
+        for (int level = player.account.lastRewardedLevel + 1; level <= reachedLevel; ++level) {
             answer.LUR.push_back(MailLevelUpReward(player, level));  // rewards of the reached levels
-            player.account.rewardedLevel = level;
+            player.account.lastRewardedLevel = level;
         }
     });
     return answer;
@@ -614,21 +637,22 @@ ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_
 // Sends the player the item of a coupon whose code he has typed. Each player can use a code once.
 ANS_COUPON_REWARD Shop::RedeemCoupon(Player& player, const REQ_COUPON_REWARD& request) {
     const std::string code = ToUpper(request.couponNumber);
-    const bool mayTry = realm_.rateLimiter.TryConsume(kCouponLimit, "coupons of " + player.account.key);
-    if (!mayTry) throw Refusal{eRtn_CouponNum_Error};  // as for a wrong code
-    const auto& coupons = realm_.tables.coupons.Infos.Info;
+    const bool mayTry =
+        server_.rateLimiter.TryConsume(kCouponLimit, "coupons of " + player.account.secretKey);
+    if (!mayTry) throw RequestError{eRtn_CouponNum_Error};  // as for a wrong code
+    const auto& coupons = server_.tables.coupons.Infos.Info;
     const auto coupon = std::ranges::find(coupons, code, &QivData::Coupon::Code);
-    if (coupon == coupons.end()) throw Refusal{eRtn_CouponNum_Error};
-    if (HasExpired(*coupon, realm_.LocalTime())) throw Refusal{eRtn_Period_Expired_Coupon};
+    if (coupon == coupons.end()) throw RequestError{eRtn_CouponNum_Error};
+    if (HasExpired(*coupon, server_.LocalTime())) throw RequestError{eRtn_Period_Expired_Coupon};
 
-    auto& usedCodes = player.account.coupons;
-    if (std::ranges::count(usedCodes, code) > 0) throw Refusal{eRtn_Already_Used_Coupon};
-    realm_.ChangeAccount(player, [&] {
+    auto& usedCodes = player.account.usedCoupons;
+    if (std::ranges::count(usedCodes, code) > 0) throw RequestError{eRtn_Already_Used_Coupon};
+    server_.ChangeAccount(player, [&] {
         usedCodes.push_back(code);
-        realm_.SendMail(player,
-                        {.title = text_id::kCouponTitle,
-                         .text = text_id::kCoupon,
-                         .gift = {.item = coupon->ItemID, .count = coupon->Count, .hours = coupon->Hour}});
+        server_.SendMail(player,
+                         {.title = text_id::kCouponTitle,
+                          .text = text_id::kCoupon,
+                          .gift = {.item = coupon->ItemID, .count = coupon->Count, .hours = coupon->Hour}});
     });
     return {};
 }

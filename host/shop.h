@@ -4,7 +4,7 @@
 #include "client/net/protocol/shop_protocol.h"
 #include "engine/core/random.h"
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -12,7 +12,7 @@ namespace lobby = QivServerCommon::LobbyProtocol;
 
 class Shop {
 public:
-    Shop(Realm& realm, Methods& methods);
+    Shop(ServerContext& server, Methods& methods);
 
 private:
     using Offer = QivData::ShopItemInfo::Info;
@@ -42,10 +42,10 @@ private:
                                                          const lobby::REQ_PRE_REGISTER_REWARD& request);
 
     const Offer& FindOffer(int id) const;
-    Realm::Granted DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType);
+    ServerContext::Granted DeliverPurchase(Player& player, const Offer& offer, eItemCode itemType);
     void OpenBoughtContainer(Player& player, int container, eItemCode containerType, int count);
     struct Payment {
-        int currency = 0;  // index into Account::counts
+        int currency = 0;  // index into Account::balances
         int newBalance = 0;
     };
     Payment Pay(Player& player, int currencyItem, int price);
@@ -72,7 +72,7 @@ private:
     lobby::ANS_PACKAGE_REWARD ClaimLevelReward(Player& player, lobby::PackageInfo& package,
                                                const PackageRow* reward, int level, std::size_t rewardCount);
     lobby::ANS_PACKAGE_REWARD GivePackageReward(Player& player, lobby::PackageInfo& package,
-                                                const PackageRow& reward, int claimedStep,
+                                                const PackageRow& reward, int claimedLevelOrDay,
                                                 std::size_t totalRewardCount);
     int DailyClaimError(const lobby::PackageInfo& package, const PackageRow* reward) const;
     int LevelClaimError(const Player& player, const lobby::PackageInfo& package, const PackageRow* reward,
@@ -87,7 +87,7 @@ private:
                                                    const AttendanceEvent& event, int day,
                                                    bool claimsToday) const;
 
-    Realm& realm_;
+    ServerContext& server_;
     engine::Random random_;
 };
 

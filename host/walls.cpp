@@ -59,8 +59,8 @@ float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) 
     float entryFraction = 0, exitFraction = 1;
     for (int axis = 0; axis < 3; ++axis) {
         const bool isParallelToSides = ray[axis] == 0;
-        const bool startsBesideWall = std::abs(start[axis]) >= halfSize[axis];
-        if (isParallelToSides && startsBesideWall) return 1;
+        const bool startsOutsideWall = std::abs(start[axis]) >= halfSize[axis];
+        if (isParallelToSides && startsOutsideWall) return 1;
         if (isParallelToSides) continue;
         const float lowPlaneFraction = (-halfSize[axis] - start[axis]) / ray[axis];
         const float highPlaneFraction = (halfSize[axis] - start[axis]) / ray[axis];
@@ -103,7 +103,7 @@ bool Walls::HasLineOfSightFromPoint(int map, const glm::vec3& point,
 
 bool Walls::IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                              std::span<const glm::vec3> targetFeet) const {
-    NearbyWalls walls = FindWallsNear(map, eyes, targetFeet);
+    Occluders walls = FindOccluders(map, eyes, targetFeet);
     return std::ranges::any_of(targetFeet,
                                [&](const glm::vec3& feet) { return IsBodyVisible(walls, eyes, feet); });
 }
@@ -118,8 +118,8 @@ bool Walls::WallShape::IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMa
 
 // Returns the walls that can hide players from a viewer. These are the walls near the box around his eyes and
 // the players' bodies. `eyes` must not be empty.
-Walls::NearbyWalls Walls::FindWallsNear(int map, std::span<const glm::vec3> eyes,
-                                        std::span<const glm::vec3> targetFeet) const {
+Walls::Occluders Walls::FindOccluders(int map, std::span<const glm::vec3> eyes,
+                                      std::span<const glm::vec3> targetFeet) const {
     glm::vec3 boxMin = eyes[0], boxMax = eyes[0];  // corners of the bounding box
     for (const auto& positions : {eyes, targetFeet}) {
         for (const glm::vec3& position : positions) {
@@ -129,15 +129,15 @@ Walls::NearbyWalls Walls::FindWallsNear(int map, std::span<const glm::vec3> eyes
     }
     boxMax.y += kBodyHeight;  // IsNearBox() allows for the width of a body
 
-    NearbyWalls nearbyWalls;
+    Occluders occluders;
     for (const WallShape& wall : WallsOf(map))
-        if (wall.IsNearBox(boxMin, boxMax)) nearbyWalls.push_back(&wall);
-    return nearbyWalls;
+        if (wall.IsNearBox(boxMin, boxMax)) occluders.push_back(&wall);
+    return occluders;
 }
 
 // Whether no wall blocks the ray. Moves a blocking wall to the front of the list, because it will probably
 // block the next ray, too.
-bool Walls::IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec3& to) {
+bool Walls::IsRayClear(Occluders& walls, const glm::vec3& from, const glm::vec3& to) {
     const auto blocking =
         std::ranges::find_if(walls, [&](const WallShape* wall) { return wall->Blocks(from, to); });
     if (blocking == walls.end()) return true;
@@ -149,7 +149,7 @@ bool Walls::IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec
 // standing and crouching, or a single point such as an explosion. Casts rays to a grid of points on the body,
 // because a player can be hit on an arm or a foot beside a corner, and through a gap that is hardly wider
 // than a bullet. IsRayClear() moves the wall that has blocked a ray to the front of `walls`.
-bool Walls::IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
+bool Walls::IsBodyVisible(Occluders& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet) {
     constexpr float kColumns[] = {0, 0.5f, -0.5f, 1, -1};  // fractions of the half width
     constexpr float kRowHeight = 0.5f;
     // The grid is at right angles to the line of sight. All eyes are above the same point, so that they share

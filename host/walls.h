@@ -53,17 +53,17 @@ private:
         float HitFraction(const glm::vec3& from, const glm::vec3& to) const;
         bool Blocks(const glm::vec3& from, const glm::vec3& to) const { return HitFraction(from, to) < 1; }
     };
-    using NearbyWalls = std::vector<const WallShape*>;
+    using Occluders = std::vector<const WallShape*>;
 
     const std::vector<WallShape>& WallsOf(int map) const;
     std::vector<WallShape> ShrunkWallsOf(int map, float margin) const;
     // Returns how far a ray gets before it hits a wall, as a fraction of its length. 1 if it hits none.
     static float FractionBeforeFirstWall(const std::vector<WallShape>& walls, const glm::vec3& from,
                                          const glm::vec3& to);
-    NearbyWalls FindWallsNear(int map, std::span<const glm::vec3> eyes,
-                              std::span<const glm::vec3> targetFeet) const;
-    static bool IsRayClear(NearbyWalls& walls, const glm::vec3& from, const glm::vec3& to);
-    static bool IsBodyVisible(NearbyWalls& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet);
+    Occluders FindOccluders(int map, std::span<const glm::vec3> eyes,
+                            std::span<const glm::vec3> targetFeet) const;
+    static bool IsRayClear(Occluders& walls, const glm::vec3& from, const glm::vec3& to);
+    static bool IsBodyVisible(Occluders& walls, std::span<const glm::vec3> eyes, const glm::vec3& feet);
     bool IsAnyBodyVisible(int map, std::span<const glm::vec3> eyes,
                           std::span<const glm::vec3> targetFeet) const;
 

@@ -31,7 +31,7 @@ constexpr float kMaxDistanceToBomb = 15;
 // matches.
 int BombMatch::SpawnPointKindFor(const Fighter& fighter) const {
     const int bombMatchKind = IsAttacker(fighter) ? kBombAttackerSpawn : kBombDefenderSpawn;
-    if (!realm_.tables.SpawnPoints(MapId(), bombMatchKind).empty()) return bombMatchKind;
+    if (!server_.tables.SpawnPoints(MapId(), bombMatchKind).empty()) return bombMatchKind;
     return IsAttacker(fighter) ? kTeamASpawn : kTeamBSpawn;
 }
 
@@ -118,7 +118,7 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
 void BombMatch::OnDeathOrLeave(Fighter& fighter) {
     if (fighter.index == carrierIndex_) {
         UPDATE_DROP_C4_POS report;
-        report.Pos = DropPathFrom(fighter.position);
+        report.Pos = FallPathFrom(fighter.position);
         DropBomb(fighter, report);
     }
     if (isPlanted_) CancelDefusing(fighter, {});
@@ -142,7 +142,7 @@ void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& rep
 bool BombMatch::IsBombSite(const glm::vec3& position) const {
     constexpr glm::vec3 kTolerance{4, 4, 4};
     for (const int site : {MapArea::kBombSiteA, MapArea::kBombSiteB}) {
-        const MapArea* area = realm_.tables.FindArea(MapId(), site);
+        const MapArea* area = server_.tables.FindArea(MapId(), site);
         if (!area || area->Contains(position, kTolerance, kTolerance)) return true;
     }
     return false;
@@ -206,7 +206,7 @@ void BombMatch::Explode() {
 void BombMatch::DamageByBomb(Fighter& victim) {
     constexpr double kDamage = 250, kBlastRadius = 50;
     const bool isCrouching = victim.pose == kCrouchingPose;
-    if (!realm_.tables.walls.BlastReaches(MapId(), *bombPosition_, victim.position, isCrouching)) return;
+    if (!server_.tables.walls.BlastReaches(MapId(), *bombPosition_, victim.position, isCrouching)) return;
     const float distance = glm::distance(*bombPosition_, victim.position);
     const double damage = QivData::DamageRules::ExplosionDamage(kDamage, kBlastRadius, distance);
     // Each victim counts as his own attacker, so that nobody gets a kill for the bomb.
@@ -302,7 +302,7 @@ void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemReach;
     SYNC_DROP_C4_POS push;
     push.CI = static_cast<std::int16_t>(carrier.index);  // player
-    push.Pos = isPositionValid ? report.Pos : DropPathFrom(carrier.position);
+    push.Pos = isPositionValid ? report.Pos : FallPathFrom(carrier.position);
     bombPosition_ = push.Pos.vP;
     Broadcast(push);
 }

@@ -51,7 +51,7 @@ double Fighter::NetworkDelay() const {
 // ---- weapons ----
 
 const EquipWeaponInfo* Fighter::WeaponInSlot(int slot) const {
-    const auto weapon = std::ranges::find(weapons, slot, &EquipWeaponInfo::ES);  // the weapon's slot
+    const auto weapon = std::ranges::find(weapons, slot, &EquipWeaponInfo::Slot);  // the weapon's slot
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 
@@ -61,21 +61,21 @@ const EquipWeaponInfo* Fighter::FindWeapon(int weaponId) const {
 }
 
 const EquipWeaponInfo* Fighter::FirstGun() const {
-    const auto isGun = [](const EquipWeaponInfo& weapon) { return IsGunSlot(eEquipSlot{weapon.ES}); };
+    const auto isGun = [](const EquipWeaponInfo& weapon) { return IsGunSlot(eEquipSlot{weapon.Slot()}); };
     const auto gun = std::ranges::find_if(weapons, isGun);
     return gun == weapons.end() ? nullptr : &*gun;
 }
 
 int Fighter::ActiveWeaponId() const {
     const EquipWeaponInfo* weapon = WeaponInSlot(activeSlot);
-    return weapon ? weapon->WID : 0;  // item id
+    return weapon ? weapon->WeaponId() : 0;  // item id
 }
 
 // Puts the weapon into its slot, and removes the old weapon of that slot. The list stays sorted by slot.
 void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
-    const int slot = weapon.ES;
-    std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.ES == slot; });  // the same slot
-    weapons.insert(std::ranges::upper_bound(weapons, slot, {}, &EquipWeaponInfo::ES), weapon);  // by slot
+    const int slot = weapon.Slot();
+    std::erase_if(weapons, [&](const EquipWeaponInfo& old) { return old.Slot() == slot; });  // the same slot
+    weapons.insert(std::ranges::upper_bound(weapons, slot, {}, &EquipWeaponInfo::Slot), weapon);  // by slot
 }
 
 // Gives all weapons a full magazine and their whole reserve. `ammo` counts all rounds, also those in the
@@ -83,7 +83,8 @@ void Fighter::SetWeapon(const EquipWeaponInfo& weapon) {
 void Fighter::RefillAmmo() {
     ammo.clear();
     for (const EquipWeaponInfo& weapon : weapons) {
-        const int weaponId = weapon.WID, reserve = weapon.CMA, magazineSize = weapon.MG;
+        const int weaponId = weapon.WeaponId(), reserve = weapon.ReserveAmmo(),
+                  magazineSize = weapon.MagazineSize();
         ammo[weaponId] += reserve + magazineSize;
         magazineAmmo[weaponId] = magazineSize;
     }
@@ -153,7 +154,7 @@ double Fighter::LastScheduledShotTime(int weaponId, const WeaponData& weapon) co
 
 // Fills the magazine. The weapon can't fire again before the shortest reload time has passed.
 void Fighter::FinishReload(const WeaponData& activeWeapon) {
-    const int weaponId = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MG;
+    const int weaponId = ActiveWeaponId(), magazineSize = WeaponInSlot(activeSlot)->MagazineSize();
     magazineAmmo[weaponId] = std::min(magazineSize, ammo[weaponId]);
     WeaponState& state = weaponStates[weaponId];
     // If the start of the reload wasn't reported, ReloadIfDue() decides when the weapon is reloaded.

@@ -82,7 +82,7 @@ struct Fighter : PlayerMovement {
     QivServerCommon::BaseProtocol::float4 rotation;
     int pose = 0;
     bool isMoving = false;
-    int lastUpdateNumber = 0;  // number of the newest position that was reported, counted from 1
+    int lastMoveNumber = 0;  // number of the newest position that was reported, counted from 1
     // False from a spawn until the client selects a weapon, which shows that the client has handled the
     // spawn.
     bool hasConfirmedSpawn = true;
@@ -110,11 +110,12 @@ struct Fighter : PlayerMovement {
     int killStreak = 0;        // kills since the last spawn
     int selfKillsInARow = 0;   // how often in a row the player has killed himself or a team mate
     std::array<int, kWeaponSlotCount> killsBySlot{};  // kills by the slot of the weapon
-    // What this match adds to the account's statistics, see Account::baseLog and Account::weaponLog.
+    // What this match adds to the account's statistics, see Account::statistics and
+    // Account::weaponStatistics.
     std::vector<int> stats = std::vector<int>(24), attackStats = std::vector<int>(15);
     // The accounts of the last two attackers. If the last one kills this player, the one before him gets an
     // assist. These aren't fighter indices, because an index is reused when a player leaves.
-    std::int64_t lastAttackerAccount = 0, possibleAssisterAccount = 0;
+    std::int64_t lastAttackerAccount = 0, assistCandidateAccount = 0;
 
     // ---- raids ----
     double revivalDeadline = 0;  // until when a dead player can pay for his revival; 0 if he can't
@@ -128,7 +129,7 @@ struct Fighter : PlayerMovement {
     int disconnects = 0;             // how often the player has lost the connection
     double disconnectedAt = 0;
     double returnExpectedUntil = 0;  // until when the other players wait for this disconnected one
-    bool hasDeclinedReturn = false;  // the disconnected player has joined another room, and doesn't return
+    bool hasDeclinedRejoin = false;  // the disconnected player has joined another room, and doesn't return
 
     double PlayTime(double now, double matchDuration) const {
         return earlierPlayTime + (joinedAt ? std::min(now - *joinedAt, matchDuration) : 0);

@@ -26,21 +26,21 @@ namespace {
 constexpr double kMaxLoadingTime = GameDefine::WaitOtherUserTime / 1000.0;
 constexpr double kPreparationTime = GameDefine::ROUND_START_READY_WAITING_TIME_SEC;
 constexpr double kTimeBetweenRounds = GameDefine::RoundEndWaitTime / 1000.0;
-constexpr auto kSpawnProtection = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
+constexpr auto kSpawnProtectionTime = GameDefine::RESAWN_SUPERMODE_TIME_SEC;  // players get no damage
 
 // Creates a match with the rules of its mode. All other modes are played as team death match.
-std::unique_ptr<Match> CreateMatch(int mode, Realm& realm, Room& room) {
+std::unique_ptr<Match> CreateMatch(int mode, ServerContext& server, Room& room) {
     switch (mode) {
         case ModeIndex_DeathMatch:
-            return std::make_unique<DeathMatch>(realm, room);
+            return std::make_unique<DeathMatch>(server, room);
         case ModeIndex_BombMatch:
-            return std::make_unique<BombMatch>(realm, room);
+            return std::make_unique<BombMatch>(server, room);
         case ModeIndex_Eliminate:
-            return std::make_unique<EliminationMatch>(realm, room);
+            return std::make_unique<EliminationMatch>(server, room);
         case ModeIndex_AIRaid:
-            return std::make_unique<RaidMatch>(realm, room);
+            return std::make_unique<RaidMatch>(server, room);
         default:
-            return std::make_unique<TeamMatch>(realm, room);
+            return std::make_unique<TeamMatch>(server, room);
     }
 }
 
@@ -57,15 +57,19 @@ float4 HorizontalRotation(float degrees) {
 }  // namespace
 
 // Describes for clients how a dropped object falls: from `position` straight down to the ground.
-InGamePos DropPathFrom(const glm::vec3& position) {
+InGamePos FallPathFrom(const glm::vec3& position) {
     InGamePos falling;
     falling.vP = position;
     falling.vVel = glm::vec3(0, -1, 0);
     return falling;
 }
 
-std::unique_ptr<Match> Match::Create(Room& room, Realm& realm, std::function<void()> onEnd) {
-    std::unique_ptr<Match> match = CreateMatch(room.Mode(), realm, room);
+DropItem DropMessage(int dropId, int itemId, int secondsLeft, const InGamePos& fallPath) {
+    return {.GUID = dropId, .ID = itemId, .RM = secondsLeft, .pos = fallPath};
+}
+
+std::unique_ptr<Match> Match::Create(Room& room, ServerContext& server, std::function<void()> onEnd) {
+    std::unique_ptr<Match> match = CreateMatch(room.Mode(), server, room);
     match->Initialise(std::move(onEnd));
     return match;
 }
@@ -80,7 +84,7 @@ void Match::Initialise(std::function<void()> onEnd) {
 
 // Runs an action after some seconds, unless the match has been destroyed by then.
 void Match::Schedule(double delay, std::function<void()> action) {
-    realm_.timers.After(delay, [lifetime = std::weak_ptr(lifetime_), action = std::move(action)] {
+    server_.timers.After(delay, [lifetime = std::weak_ptr(lifetime_), action = std::move(action)] {
         if (!lifetime.expired()) action();
     });
 }
@@ -112,7 +116,7 @@ void Match::ScheduleIfAlive(double delay, Fighter& fighter, FighterAction action
 
 // ---- fighters ----
 
-Fighter* Match::Find(const Player& player) const {
+Fighter* Match::FindFighter(const Player& player) const {
     for (const auto& fighter : fighters_)
         if (fighter->player == &player) return fighter.get();
     return nullptr;
@@ -238,26 +242,27 @@ float Match::DistanceToNearestEnemy(const Fighter& fighter, const SpawnPoint& po
 // `spawnPointKind` says for whom the points are, for example for a team. The map must have such points.
 const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPointKind) {
     constexpr float kSafeDistance = 45;  // between a spawn point and the nearest enemy
-    const auto& points = realm_.tables.SpawnPoints(MapId(), spawnPointKind);
-    const std::size_t first = nextSpawnPoint_[spawnPointKind];
+    const auto& points = server_.tables.SpawnPoints(MapId(), spawnPointKind);
+    const std::size_t first = nextSpawnPointByKind_[spawnPointKind];
     std::size_t best = first;
-    float greatestSafety = -1;
+    float greatestEnemyDistance = -1;
     for (std::size_t i = 0; i < points.size(); ++i) {
         const std::size_t candidate = (first + i) % points.size();
-        const float safety = std::min(DistanceToNearestEnemy(fighter, points[candidate]), kSafeDistance);
-        if (safety > greatestSafety) {
+        const float enemyDistance =
+            std::min(DistanceToNearestEnemy(fighter, points[candidate]), kSafeDistance);
+        if (enemyDistance > greatestEnemyDistance) {
             best = candidate;
-            greatestSafety = safety;
+            greatestEnemyDistance = enemyDistance;
         }
     }
-    nextSpawnPoint_[spawnPointKind] = (best + 1) % points.size();
+    nextSpawnPointByKind_[spawnPointKind] = (best + 1) % points.size();
     return points[best];
 }
 
 // Moves the fighter to a spawn point. On a map without spawn points, all players start at the origin.
 void Match::MoveToSpawnPoint(Fighter& fighter) {
     const int spawnPointKind = SpawnPointKindFor(fighter);
-    const bool hasSpawnPoints = !realm_.tables.SpawnPoints(MapId(), spawnPointKind).empty();
+    const bool hasSpawnPoints = !server_.tables.SpawnPoints(MapId(), spawnPointKind).empty();
     if (!hasSpawnPoints) {
         fighter.Teleport(glm::vec3(0), Now());
         fighter.rotation = {};
@@ -278,17 +283,17 @@ void Match::Spawn(Fighter& fighter) {
     fighter.isAlive = true;
     fighter.health = kFullHealth;
     fighter.armour = WearsArmour(fighter) ? kFullArmour : 0;
-    fighter.lastAttackerAccount = fighter.possibleAssisterAccount = kNoAccount;  // no assists for old damage
+    fighter.lastAttackerAccount = fighter.assistCandidateAccount = kNoAccount;  // no assists for old damage
     // Before a round, the protection begins when players can attack.
     const double timeToFirstAttack = phase_ == Phase::Ready ? kPreparationTime : 0;
-    fighter.invulnerableUntil = Now() + kSpawnProtection + timeToFirstAttack;
+    fighter.invulnerableUntil = Now() + kSpawnProtectionTime + timeToFirstAttack;
     GiveStartingWeapons(fighter);  // instead of what the player had picked up
 
     SYNC_RESPAWN respawn;
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
     respawn.vPos = fighter.position;
     respawn.rot = fighter.rotation;
-    respawn.superModeTime = kSpawnProtection;  // seconds without damage once players can attack
+    respawn.superModeTime = kSpawnProtectionTime;  // seconds without damage once players can attack
     Broadcast(respawn);
 }
 
@@ -338,7 +343,7 @@ double Match::Duration() const { return HasStarted() ? Now() - matchStartedAt_ :
 MatchResults Match::CreateResults() {
     const auto hasScored = [](const auto& fighter) { return fighter->Score() > 0; };
     const bool hasAnybodyScored = hasAnyLeaverScored_ || std::ranges::any_of(fighters_, hasScored);
-    return {realm_,
+    return {server_,
             {.mode = room_.Mode(),
              .hasStarted = HasStarted(),
              .duration = Duration(),
@@ -369,10 +374,10 @@ void Match::TellPlayersIfMatchDoesNotCount(const MatchResults& results,
     constexpr const char* kDoesNotCountTextId = "#110742";
     if (!HasStarted() || results.CountsForStatistics()) return;
     for (const Fighter* fighter : contestants)
-        realm_.announcements.SendNotice(*fighter->player, kDoesNotCountTextId);
+        server_.announcements.SendNotice(*fighter->player, kDoesNotCountTextId);
 }
 
-std::vector<Fighter*> Match::Contestants() const {
+std::vector<Fighter*> Match::FightersWithoutObservers() const {
     std::vector<Fighter*> contestants;
     for (const auto& fighter : fighters_)
         if (!fighter->IsObserver()) contestants.push_back(fighter.get());
@@ -393,14 +398,14 @@ void Match::EndMatch(Winner winner) {
     // if something below throws.
     Schedule(0, onEnd_);
 
-    const std::vector<Fighter*> contestants = Contestants();
+    const std::vector<Fighter*> contestants = FightersWithoutObservers();
     MatchResults results = CreateResults();
     for (Fighter* fighter : contestants) results.Reward(*fighter, OutcomeFor(*fighter, winner));
     SendResults(results, winner);
     TellPlayersIfMatchDoesNotCount(results, contestants);
     for (const Fighter* fighter : contestants)
         results.ReportToMissions(*fighter->player, *fighter, OutcomeFor(*fighter, winner));
-    for (const auto& [account, fighter] : disconnected_)
+    for (const auto& [account, fighter] : disconnectedFighters_)
         results.RewardDisconnected(account, *fighter, OutcomeFor(*fighter, winner));
 }
 
@@ -411,9 +416,9 @@ void Match::EndMatch(Winner winner) {
 bool Match::IsValidPosition(const glm::vec3& position) const {
     constexpr glm::vec3 kLowTolerance{6, 1.5f, 6};
     constexpr glm::vec3 kHighTolerance{6, 10, 6};  // players can climb onto objects
-    const MapArea* walkable = realm_.tables.FindArea(MapId(), MapArea::kWalkable);
+    const MapArea* walkable = server_.tables.FindArea(MapId(), MapArea::kWalkable);
     return (!walkable || walkable->Contains(position, kLowTolerance, kHighTolerance)) &&
-           !realm_.tables.walls.IsInsideWall(MapId(), position);
+           !server_.tables.walls.IsInsideWall(MapId(), position);
 }
 
 // Shows a fighter's movement on the other clients after some seconds, unless he has died by then.
@@ -434,8 +439,8 @@ void Match::BroadcastMovement(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& 
 // second.
 void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     constexpr double kRetryDelay = 1;  // seconds
-    const auto retry = [this, report, updateNumber = fighter.lastUpdateNumber](Fighter& mover) {
-        const bool isNewestPosition = mover.lastUpdateNumber == updateNumber;
+    const auto retry = [this, report, moveNumber = fighter.lastMoveNumber](Fighter& mover) {
+        const bool isNewestPosition = mover.lastMoveNumber == moveNumber;
         if (isNewestPosition) Move(mover, report);
     };
     ScheduleIfAlive(kRetryDelay, fighter, retry);
@@ -445,7 +450,7 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) 
 // report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
-    ++fighter.lastUpdateNumber;  // cancels the retry of an older position
+    ++fighter.lastMoveNumber;  // cancels the retry of an older position
     const glm::vec3 oldPosition = fighter.position;
     const auto move = MoveIfReachable(fighter, report.vPos);
     if (!move.isAccepted) return RetryMove(fighter, report);
@@ -462,7 +467,7 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
 
 PlayerMovement::MoveResult Match::MoveIfReachable(Fighter& fighter, const glm::vec3& position) const {
     const auto isPathClear = [this](const glm::vec3& from, const glm::vec3& to) {
-        return realm_.tables.walls.IsPathClear(MapId(), from, to);
+        return server_.tables.walls.IsPathClear(MapId(), from, to);
     };
     return fighter.MoveIfReachable(position, fighter.NetworkDelay(), Now(), isPathClear);
 }
@@ -509,7 +514,8 @@ void Match::ChangeWeapon(Fighter& fighter, const UPDATE_CHANGE_WEAPON_SLOT& repo
 // played it already.
 void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& report) {
     constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // more than unmodified clients send
-    if (!realm_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.key)) return;
+    if (!server_.rateLimiter.TryConsume(kLimit, "radio messages of " + speaker.player->account.secretKey))
+        return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(speaker.index);
     push.VT = report.voiceType;      // the spoken message

@@ -14,13 +14,15 @@
 #include "host/bonus.h"
 #include "host/match/fighter.h"
 #include "host/match/messages.h"
-#include "host/realm.h"
 #include "host/room.h"
+#include "host/server_context.h"
 
 namespace host {
 
 // Returns the flight data, for clients, of an item that falls straight down from `position`.
-game::InGamePos DropPathFrom(const glm::vec3& position);
+game::InGamePos FallPathFrom(const glm::vec3& position);
+// Describes an item on the ground for clients, which pick it up by `dropId`.
+game::DropItem DropMessage(int dropId, int itemId, int secondsLeft, const game::InGamePos& fallPath);
 
 // Why a round has ended: SYNC_ROUND_END::EndType. The protocol has a value of its own only for the explosion
 // of the bomb. All other reasons share the value 0.
@@ -31,15 +33,15 @@ enum class Outcome;
 
 class Match {
 public:
-    Match(Realm& realm, Room& room) : realm_(realm), room_(room) {}
+    Match(ServerContext& server, Room& room) : server_(server), room_(room) {}
     virtual ~Match() = default;
 
     // Creates a match of the room's game mode, with all players of the room. `onEnd` is called at the end of
     // the match, and may destroy the match.
-    static std::unique_ptr<Match> Create(Room& room, Realm& realm, std::function<void()> onEnd);
+    static std::unique_ptr<Match> Create(Room& room, ServerContext& server, std::function<void()> onEnd);
 
-    virtual void SendPreloadInfo() {}           // what clients need before they load the map
-    Fighter* Find(const Player& player) const;  // null if the player doesn't take part
+    virtual void SendPreloadInfo() {}                  // what clients need before they load the map
+    Fighter* FindFighter(const Player& player) const;  // null if the player doesn't take part
     virtual int Progress() const = 0;           // for the list of rooms: the round, or the seconds played
     int JoinError(const Player& player) const;  // a result code; 0 if the player can still join
     UserEquipData LoadoutOf(const Player& player) const;
@@ -54,10 +56,10 @@ public:
     void Leave(Player& player, bool hasLostConnection = false);
     // The team in which a disconnected player can continue the match. Null if he wasn't disconnected from
     // this match, or can't return to it, for example because there is no free seat.
-    std::optional<int> TeamToReturnTo(const Player& player) const;
-    void ExtendReturnTime(const Player& player);  // the player is about to return
-    virtual void DeclineReturn(Player& player);   // a disconnected player doesn't want to return
-    int ReservedSeats(int team) const;            // seats that are kept free for disconnected players
+    std::optional<int> TeamToRejoin(const Player& player) const;
+    void ExtendRejoinDeadline(const Player& player);  // the player is about to return
+    virtual void DeclineRejoin(Player& player);       // a disconnected player doesn't want to return
+    int ReservedSeats(int team) const;                // seats that are kept free for disconnected players
     bool IsWaitingForDisconnected() const;
     // Returns what a late joiner's client has to load: the character and items of each player.
     virtual std::vector<game::PlayerLoadingInfo> LoadingInfoFor(Player& joiner);
@@ -79,7 +81,7 @@ public:
     void ThrowGrenade(Fighter& thrower, const game::UPDATE_THROW_GRENADE& report);
     void HitWithGrenade(Fighter& thrower, const game::UPDATE_HIT_GRENADE& report);
     void FireLauncher(Fighter& shooter, const game::UPDATE_FIRE_LAUNCHER& report);
-    void ExplodeProjectile(Fighter& shooter, const game::UPDATE_EXPLOSION_LAUNCHER& report);
+    void HandleExplosion(Fighter& shooter, const game::UPDATE_EXPLOSION_LAUNCHER& report);
     void FallToDeath(Fighter& victim, const game::UPDATE_SUICIDE& report);
     void SendRadioMessage(Fighter& speaker, const game::UPDATE_RADIO_MESSAGE& report);
     void DropWeapon(Fighter& fighter, const game::UPDATE_DROP_ITEM& report);
@@ -147,8 +149,8 @@ protected:
     // The score that is worth one point of experience.
     virtual int ScorePerExperiencePoint() const { return kScorePerExperiencePoint; }
     virtual double LoserRewardFraction() const { return 0; }  // 1: as much as the winners
-    // The statistics that count victories in this game mode, as indices into Account::baseLog. The next index
-    // counts the defeats. Empty for matches that aren't against other players.
+    // The statistics that count victories in this game mode, as indices into Account::statistics. The next
+    // index counts the defeats. Empty for matches that aren't against other players.
     virtual std::vector<int> VictoryStatisticIndices() const { return {kMatchesWon, kTeamMatchesWon}; }
     virtual std::vector<Gift> PrizesFor(const Fighter&, bool /*hasWon*/) const { return {}; }
 
@@ -174,7 +176,7 @@ protected:
 
     // ---- delayed actions; none runs after the match has been destroyed ----
     using FighterAction = std::function<void(Fighter& fighter)>;
-    double Now() const { return realm_.timers.Now(); }
+    double Now() const { return server_.timers.Now(); }
     void Schedule(double delay, std::function<void()> action);
     // Runs the action unless the round has ended by then.
     void ScheduleInRound(double delay, std::function<void()> action);
@@ -199,7 +201,7 @@ protected:
     int CountAlive(int team) const;
     Fighter& AddFighter(Player& player, int team);
     void BroadcastPlayerLeft(const Fighter& fighter);
-    bool IsReturnExpected(const Fighter& disconnected) const;
+    bool IsRejoinExpected(const Fighter& disconnected) const;
     game::GameSnapshotInfo MatchSnapshot() const;
     static game::UserReplicationData StatsOf(const Fighter& fighter);
     game::PlayerSnapshotInfo SnapshotOf(const Fighter& fighter, const Player& viewer) const;
@@ -231,18 +233,19 @@ protected:
     void BroadcastShot(Fighter& shooter, const game::UPDATE_FIRE& report);
     static void CountHits(Fighter& attacker, int weaponClass, std::size_t hits, std::size_t attacks);
     bool WearsArmour(const Fighter& fighter) const;
+    void BroadcastDamage(const Fighter& victim, int attacker, int weaponId, int hitBox, int lostHealth);
     // Takes the damage off the victim's armour and health, and returns what his health has lost.
     int ReduceArmourAndHealth(
         Fighter& victim, int hitBox, double damage,
         QivData::DamageRules::AttackKind kind = QivData::DamageRules::AttackKind::Bullet) const;
     void BroadcastStat(const Fighter& fighter, game::eUserReplicationInfoType stat, int value);
 
-    Realm& realm_;
+    ServerContext& server_;
     Room& room_;
     engine::Random random_;
     std::vector<std::unique_ptr<Fighter>> fighters_;
     // Fighters who have lost their connection and may return, by account.
-    std::map<std::int64_t, std::unique_ptr<Fighter>> disconnected_;
+    std::map<std::int64_t, std::unique_ptr<Fighter>> disconnectedFighters_;
     Phase phase_ = Phase::Loading;
     int round_ = 0;                // counts all rounds that have started, also those that were restarted
     int roundsPlayed_ = 0;         // counts the rounds that have ended
@@ -263,7 +266,8 @@ private:
     void SendResults(const MatchResults& results, Winner winner);
     void TellPlayersIfMatchDoesNotCount(const MatchResults& results,
                                         const std::vector<Fighter*>& contestants);
-    std::vector<Fighter*> Contestants() const;  // all players but observers and disconnected ones
+    std::vector<Fighter*> FightersWithoutObservers()
+        const;  // all players but observers and disconnected ones
     Outcome OutcomeFor(const Fighter& fighter, Winner winner) const;
     PlayerMovement::MoveResult MoveIfReachable(Fighter& fighter, const glm::vec3& position) const;
     void RetryMove(Fighter& fighter, const game::UPDATE_VELOCITY_ROTATION& report);
@@ -292,7 +296,10 @@ private:
     void AnnounceJoiner(const Fighter& joiner);
     game::ANS_INTRUSION_LOADING_END JoinAnswerFor(const Player& joiner) const;
     void SendTimeLeft(Player& player) const;
-    game::DropItem DescribeDroppedWeapon(int dropId, const DroppedWeapon& weapon) const;
+    game::DropItem MakeDropItem(int dropId, const DroppedWeapon& weapon) const;
+    static game::SYNC_THROW_GRENADE GrenadeThrownMessage(const Fighter& thrower,
+                                                         const game::UPDATE_THROW_GRENADE& report);
+    static game::SYNC_USE_OBJECT ObjectSwitchedMessage(int objectNumber, bool isOn);
     std::optional<int> TeamWithSeatFor(const Player& player, const Fighter& disconnected) const;
     void StartWhenAllHaveLoaded();
     void RemoveSlowLoaders(double deadline);
@@ -336,9 +343,9 @@ private:
     bool CanReachWithKnife(const Fighter& attacker, const Fighter& victim, double range) const;
     std::optional<double> KnifeDamage(const Fighter& attacker, const WeaponData& knife,
                                       const game::UPDATE_KNIFE_ATTACK& report);
-    void CarryOutExplosion(Fighter& shooter, const game::UPDATE_EXPLOSION_LAUNCHER& report);
-    void CarryOutKnifeAttack(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report,
-                             std::optional<double> damage);
+    void ApplyExplosion(Fighter& shooter, const game::UPDATE_EXPLOSION_LAUNCHER& report);
+    void ApplyKnifeAttack(Fighter& attacker, const game::UPDATE_KNIFE_ATTACK& report,
+                          std::optional<double> damage);
     int CharacterOf(const Account& account, const std::vector<Item>& ownedItems) const;
     std::vector<int> ItemsBySlot(const std::vector<std::int64_t>& chosenUidsBySlot,
                                  const std::vector<Item>& ownedItems) const;
@@ -351,6 +358,8 @@ private:
     void EnsureWeaponOfClass(int weaponClass, std::vector<int>& itemsBySlot) const;
     bool IsLauncher(int weaponId) const;
     bool CanFireFrom(const Fighter& shooter, const glm::vec3& position) const;
+    void BroadcastLaunch(const Fighter& shooter, int weaponId, const glm::vec3& start,
+                         const glm::vec3& target);
     void LaunchProjectile(Fighter& shooter, int weaponId, const glm::vec3& start, const glm::vec3& target);
     std::vector<std::int16_t> OnlyPresentFighters(const std::vector<std::int16_t>& indices) const;
     void BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosionPosition,
@@ -389,7 +398,7 @@ private:
     bool hasAnyLeaverScored_ = false;
     bool hasNoOpponents_ = false;                         // all players of one side have left
     std::set<std::int64_t> accountsWithRecordedOutcome_;  // accounts whose statistics contain this match
-    std::size_t nextSpawnPoint_[5] = {};                  // by SpawnPointKind
+    std::size_t nextSpawnPointByKind_[5] = {};            // by SpawnPointKind
 };
 
 }  // namespace host

@@ -32,7 +32,7 @@ int Match::ChooseIndex(int team, const Fighter* returning) const {
 // is rewarded at the end of the match.
 std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, int newTeam) {
     if (newTeam == kObserverTeam) return nullptr;
-    auto disconnected = disconnected_.extract(player.account.id);
+    auto disconnected = disconnectedFighters_.extract(player.account.id);
     return disconnected ? std::move(disconnected.mapped()) : nullptr;
 }
 
@@ -47,7 +47,7 @@ Fighter& Match::AddFighter(Player& player, int team) {
     fighter.player = &player;
     fighter.team = team;
     fighter.joinedAt = Now();
-    fighter.hasDeclinedReturn = false;  // the player may have declined at first
+    fighter.hasDeclinedRejoin = false;  // the player may have declined at first
     fighter.MarkAsNotSpawned();
     Equip(fighter);
     return fighter;
@@ -88,7 +88,7 @@ void Match::SendPlayerInfo(const Fighter& fighter, Player& recipient) {
     SYNC_PLAYER_IN playerInfo;
     playerInfo.UKey = fighter.player->KeyShownTo(recipient);
     playerInfo.charIndex = static_cast<std::int16_t>(fighter.index);
-    playerInfo.charID = fighter.loadout.CID;  // item id of the character
+    playerInfo.charID = fighter.loadout.CharacterId();  // item id of the character
     playerInfo.team = static_cast<std::uint8_t>(fighter.team);
     playerInfo.nickName = fighter.player->account.name;
     playerInfo.respawnTime = GameDefine::TD_RespawnTime;  // in milliseconds
@@ -157,8 +157,8 @@ bool Match::MayReturn(const Fighter& fighter) {
 // Called when a player leaves the match on purpose or loses his connection. A player who has lost his
 // connection before has no fighter any more. If he leaves on purpose now, he doesn't want to return.
 void Match::Leave(Player& player, bool hasLostConnection) {
-    if (Fighter* const fighter = Find(player)) return HandleLeaving(*fighter, hasLostConnection);
-    if (!hasLostConnection) DeclineReturn(player);
+    if (Fighter* const fighter = FindFighter(player)) return HandleLeaving(*fighter, hasLostConnection);
+    if (!hasLostConnection) DeclineRejoin(player);
 }
 
 // Tells the other clients that a player has left. If he may return, some game modes show him differently
@@ -221,21 +221,21 @@ void Match::KeepForReturnOrReward(std::unique_ptr<Fighter> fighter) {
     fighter->player = nullptr;
     fighter->disconnectedAt = Now();
     fighter->returnExpectedUntil = 0;
-    disconnected_[account] = std::move(fighter);
-    AwaitReturn(*disconnected_[account]);
+    disconnectedFighters_[account] = std::move(fighter);
+    AwaitReturn(*disconnectedFighters_[account]);
 }
 
 // Whether the others still wait for a disconnected player. While they wait, his seat is reserved.
-bool Match::IsReturnExpected(const Fighter& disconnected) const {
+bool Match::IsRejoinExpected(const Fighter& disconnected) const {
     return Now() < disconnected.returnExpectedUntil;
 }
 
 // Returns the team in which a disconnected player can play on, or null.
-std::optional<int> Match::TeamToReturnTo(const Player& player) const {
-    const auto entry = disconnected_.find(player.account.id);
-    if (isMatchDecided_ || entry == disconnected_.end()) return std::nullopt;
+std::optional<int> Match::TeamToRejoin(const Player& player) const {
+    const auto entry = disconnectedFighters_.find(player.account.id);
+    if (isMatchDecided_ || entry == disconnectedFighters_.end()) return std::nullopt;
     const Fighter& fighter = *entry->second;
-    if (fighter.hasDeclinedReturn) return std::nullopt;
+    if (fighter.hasDeclinedRejoin) return std::nullopt;
     const std::optional<int> team = TeamWithSeatFor(player, fighter);
     const bool canOnlyWatch = team == kObserverTeam;
     return canOnlyWatch ? std::nullopt : team;
@@ -245,7 +245,7 @@ std::optional<int> Match::TeamToReturnTo(const Player& player) const {
 // that is reserved for him, or any free one. Null if the room is full.
 std::optional<int> Match::TeamWithSeatFor(const Player& player, const Fighter& disconnected) const {
     if (const Seat* const seat = room_.SeatOf(player)) return seat->team;
-    const bool hasReservedSeat = IsReturnExpected(disconnected);
+    const bool hasReservedSeat = IsRejoinExpected(disconnected);
     return hasReservedSeat ? disconnected.team : room_.TeamWithSpace(disconnected.team);
 }
 
@@ -254,21 +254,21 @@ std::optional<int> Match::TeamWithSeatFor(const Player& player, const Fighter& d
 int Match::ReservedSeats(int team) const {
     if (isMatchDecided_) return 0;
     int count = 0;
-    for (const auto& [account, fighter] : disconnected_) {
+    for (const auto& [account, fighter] : disconnectedFighters_) {
         const bool isInRoom = std::ranges::any_of(
             room_.seats, [id = account](const Seat& seat) { return seat.player->account.id == id; });
-        if (fighter->team == team && IsReturnExpected(*fighter) && !isInRoom) ++count;
+        if (fighter->team == team && IsRejoinExpected(*fighter) && !isInRoom) ++count;
     }
     return count;
 }
 
 // Extends the time for which the others wait for a player who is about to return. If somebody else has taken
 // his place meanwhile, they don't wait any longer.
-void Match::ExtendReturnTime(const Player& player) {
-    const auto entry = disconnected_.find(player.account.id);
-    if (entry == disconnected_.end()) return;
+void Match::ExtendRejoinDeadline(const Player& player) {
+    const auto entry = disconnectedFighters_.find(player.account.id);
+    if (entry == disconnectedFighters_.end()) return;
     Fighter& fighter = *entry->second;
-    if (TeamToReturnTo(player) == fighter.team) AwaitReturn(fighter);
+    if (TeamToRejoin(player) == fighter.team) AwaitReturn(fighter);
 }
 
 // Starts or extends the time for which the others wait for a disconnected player.
@@ -286,13 +286,13 @@ void Match::AwaitReturn(Fighter& disconnected) {
 // Called when a disconnected player has joined another room, or has declined to return. If he could still
 // have returned to the match, it counts as a defeat. If the match was decided already, or his seat was taken,
 // he is rewarded at the end like everybody else.
-void Match::DeclineReturn(Player& player) {
-    const auto entry = disconnected_.find(player.account.id);
-    if (phase_ == Phase::Over || entry == disconnected_.end()) return;
-    const bool couldReturn = TeamToReturnTo(player).has_value();
-    entry->second->hasDeclinedReturn = true;
+void Match::DeclineRejoin(Player& player) {
+    const auto entry = disconnectedFighters_.find(player.account.id);
+    if (phase_ == Phase::Over || entry == disconnectedFighters_.end()) return;
+    const bool couldReturn = TeamToRejoin(player).has_value();
+    entry->second->hasDeclinedRejoin = true;
     if (!couldReturn) return;
-    const auto removed = disconnected_.extract(entry);
+    const auto removed = disconnectedFighters_.extract(entry);
     if (HasStarted()) CreateResults().RewardDisconnected(removed.key(), *removed.mapped(), Outcome::Lost);
     EndOrPauseWithoutOpponents();
 }
@@ -302,9 +302,9 @@ void Match::DeclineReturn(Player& player) {
 bool Match::IsWaitingForDisconnected() const {
     const bool isEmpty =
         std::ranges::all_of(fighters_, [](const auto& fighter) { return fighter->IsObserver(); });
-    return std::ranges::any_of(disconnected_, [&](const auto& entry) {
+    return std::ranges::any_of(disconnectedFighters_, [&](const auto& entry) {
         const Fighter& disconnected = *entry.second;
-        if (!IsReturnExpected(disconnected)) return false;
+        if (!IsRejoinExpected(disconnected)) return false;
         return isEmpty || std::ranges::any_of(fighters_, [&](const auto& fighter) {
                    return !fighter->IsObserver() && AreEnemies(*fighter, disconnected);
                });
@@ -365,7 +365,7 @@ int Match::JoinError(const Player& player) const {
     if (!EndsSoon()) return 0;
     const Seat* const seat = room_.SeatOf(player);
     const bool hasPermission = !isMatchDecided_ && seat && Now() < seat->canJoinMatchUntil;
-    return hasPermission || TeamToReturnTo(player) ? 0 : eRtn_Room_End_Game_Soon;
+    return hasPermission || TeamToRejoin(player) ? 0 : eRtn_Room_End_Game_Soon;
 }
 
 // Returns what the client of a player who joins the match has to load: the characters and items of all
@@ -374,13 +374,12 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
     std::vector<PlayerLoadingInfo> playersToLoad;
     for (const Seat& seat : room_.seats) {
         const Player& player = *seat.player;
-        const Fighter* fighter = Find(player);  // null if he isn't in the match
+        const Fighter* fighter = FindFighter(player);  // null if he isn't in the match
         const bool takesPart = fighter || &player == &joiner;
         if (!takesPart) continue;  // only waits in the room
         const UserEquipData equipment = fighter ? fighter->loadout : LoadoutOf(player);
-        const int character = equipment.CID;
-        const std::vector<int>& itemsBySlot = equipment.BID;
-        playersToLoad.push_back({player.KeyShownTo(joiner), character, itemsBySlot});
+        playersToLoad.push_back(
+            {player.KeyShownTo(joiner), equipment.CharacterId(), equipment.ItemsBySlot()});
     }
     return playersToLoad;
 }
@@ -395,7 +394,7 @@ GameSnapshotInfo Match::MatchSnapshot() const {
     snapshot.PH = phase_;                    // phase of the match
     snapshot.LT = std::max(secondsLeft, 0);  // seconds left
     for (const auto& [dropId, weapon] : droppedWeapons_)
-        snapshot.DI.push_back(DescribeDroppedWeapon(dropId, weapon));  // items on the ground
+        snapshot.DI.push_back(MakeDropItem(dropId, weapon));           // items on the ground
     snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());  // numbers of broken objects
     snapshot.UO.assign(switchedOnObjects_.begin(),
                        switchedOnObjects_.end());  // numbers of objects that are switched on
@@ -403,14 +402,11 @@ GameSnapshotInfo Match::MatchSnapshot() const {
 }
 
 // Describes a weapon on the ground for a client that has missed how it got there.
-DropItem Match::DescribeDroppedWeapon(int dropId, const DroppedWeapon& weapon) const {
+DropItem Match::MakeDropItem(int dropId, const DroppedWeapon& weapon) const {
     const int secondsLeft = static_cast<int>(weapon.disappearsAt - Now());
     // A weapon at a spawn point has no position here, because clients know that point themselves.
     const glm::vec3 position = weapon.position.value_or(glm::vec3(0));
-    return {.GUID = dropId,                  // the number by which clients pick it up
-            .ID = weapon.item,               // item id
-            .RM = std::max(secondsLeft, 0),  // until the weapon disappears
-            .pos = DropPathFrom(position)};  // how it falls
+    return DropMessage(dropId, weapon.item, std::max(secondsLeft, 0), FallPathFrom(position));
 }
 
 // A fighter's score, health and the like, for the clients of players who join late.
@@ -437,25 +433,19 @@ int Match::ItemInHand(const Fighter& fighter) const {
 // messages about the fighter's changes. `viewer` is the player whose client gets the state.
 PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewer) const {
     const Player& player = *fighter.player;
-    const auto& nickname = player.account.name;
-    const int totalExperience = player.Experience();
-    const int character = fighter.loadout.CID;
-    const std::vector<int>& itemsBySlot = fighter.loadout.BID;
-    const int itemInHand = ItemInHand(fighter), slotInHand = fighter.activeSlot;
     constexpr int kRespawnMilliseconds = GameDefine::TD_RespawnTime;
-
     PlayerSnapshotInfo snapshot;
     snapshot.UKey = player.KeyShownTo(viewer);  // only he himself gets the secret key
-    snapshot.NN = nickname;
+    snapshot.NN = player.account.name;
     snapshot.T = static_cast<std::uint8_t>(fighter.team);
-    snapshot.TE = totalExperience;
-    snapshot.CID = character;
+    snapshot.TE = player.Experience();
+    snapshot.CID = fighter.loadout.CharacterId();
     snapshot.CI = static_cast<std::int16_t>(fighter.index);
-    snapshot.BID = itemsBySlot;
+    snapshot.BID = fighter.loadout.ItemsBySlot();
     snapshot.PRI = StatsOf(fighter);
     snapshot.PWI = fighter.weapons;
-    snapshot.CWID = itemInHand;
-    snapshot.CWS = slotInHand;
+    snapshot.CWID = ItemInHand(fighter);
+    snapshot.CWS = fighter.activeSlot;
     snapshot.RT = kRespawnMilliseconds;  // the whole time, not what is left of it
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
@@ -477,8 +467,8 @@ void Match::AnnounceJoiner(const Fighter& joiner) {
 // Adds a player to the running match, which the protocol calls an intrusion. His client gets the state of the
 // match, and the others are told about him.
 ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
-    if (const int error = JoinError(player)) throw Refusal{error};
-    if (Find(player)) throw Refusal{eRtn_JoinRoom_Already_Join_User};
+    if (const int error = JoinError(player)) throw RequestError{error};
+    if (FindFighter(player)) throw RequestError{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
     // Created before the joiner spawns, because his client gets the message about that after the answer.
     const ANS_INTRUSION_LOADING_END answer = JoinAnswerFor(player);

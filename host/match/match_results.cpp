@@ -11,7 +11,7 @@ namespace {
 // recorded in full.
 constexpr double kFullVictoryTime = 120;
 
-void AddEach(std::vector<int>& totals, const std::vector<int>& values) {
+void AddElementwise(std::vector<int>& totals, const std::vector<int>& values) {
     std::ranges::transform(totals, values, totals.begin(), std::plus());
 }
 
@@ -35,7 +35,7 @@ bool MatchResults::CountsForStatistics() const {
 }
 
 double MatchResults::PlayTime(const Fighter& fighter) const {
-    return fighter.PlayTime(realm_.timers.Now(), match_.duration);
+    return fighter.PlayTime(server_.timers.Now(), match_.duration);
 }
 int MatchResults::MinutesPlayed(const Fighter& fighter) const {
     return static_cast<int>(PlayTime(fighter) / 60);
@@ -75,9 +75,9 @@ MatchResults::Earnings MatchResults::EarningsFor(const Fighter& fighter, Outcome
 UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& fighter,
                                           const Earnings& earnings, int previousLevel) const {
     UserGameResult resultRow;
-    const auto clan = realm_.clans.ClanOfMember(player.account.id);
+    const auto clan = server_.clans.ClanOfMember(player.account.id);
     resultRow.nn = player.account.name;
-    if (clan) resultRow.CN = clan->CN;  // clan name
+    if (clan) resultRow.CN = clan->name;
     resultRow.T = static_cast<std::uint8_t>(fighter.team);
     resultRow.K = fighter.kills;
     resultRow.D = fighter.deaths;
@@ -87,8 +87,8 @@ UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& f
     resultRow.GE = earnings.experience;
     resultRow.GG = earnings.gold;
     resultRow.TE = player.Experience();
-    resultRow.TG = player.account.Counter(kGoldCounter);
-    resultRow.ISLVUP = realm_.tables.LevelForExperience(player.Experience()) > previousLevel;
+    resultRow.TG = player.account.Balance(kGold);
+    resultRow.ISLVUP = server_.tables.LevelForExperience(player.Experience()) > previousLevel;
     return resultRow;
 }
 
@@ -103,9 +103,9 @@ std::vector<Gift> MatchResults::PrizesFor(const Fighter& fighter, Outcome outcom
 MatchResults::GrantedPrizes MatchResults::GivePrizes(Player& player, const std::vector<Gift>& prizes) const {
     GrantedPrizes result;
     for (const Gift& prize : prizes) {
-        const auto granted = realm_.GrantGift(player, prize);
+        const auto granted = server_.GrantGift(player, prize);
         result.prizes.push_back(PrizeMessage(granted.received));  // can be gold if he owns the item already
-        if (granted.item) result.changedItems.push_back(granted.item->ToMessage(realm_.UnixTime()));
+        if (granted.item) result.changedItems.push_back(granted.item->ToMessage(server_.UnixTime()));
     }
     return result;
 }
@@ -115,19 +115,19 @@ MatchResults::GrantedPrizes MatchResults::GivePrizes(Player& player, const std::
 void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
     constexpr const char* kSaveErrorTextId = "#110738";
     Player& player = *fighter.player;
-    const int previousLevel = realm_.tables.LevelForExperience(player.Experience());
+    const int previousLevel = server_.tables.LevelForExperience(player.Experience());
     Earnings earnings = EarningsFor(fighter, outcome);
     GrantedPrizes prizes;
     const bool isSaved = TryChangeAccount(player, [&] {
         prizes = GivePrizes(player, PrizesFor(fighter, outcome));
-        player.account.Counter(eFixedItem::Exp) += earnings.experience;
-        player.account.Counter(kGoldCounter) += earnings.gold;
+        player.account.Balance(eFixedItem::Exp) += earnings.experience;
+        player.account.Balance(kGold) += earnings.gold;
         AddToStatistics(player, fighter, outcome);
     });
     if (!isSaved) {
         earnings = {};
         prizes = {};
-        realm_.announcements.SendNotice(player, kSaveErrorTextId);
+        server_.announcements.SendNotice(player, kSaveErrorTextId);
     }
     playerResults_.push_back({&player, ResultRowFor(player, fighter, earnings, previousLevel), prizes});
 }
@@ -135,8 +135,8 @@ void MatchResults::Reward(Fighter& fighter, Outcome outcome) {
 // Returns the player if he is online. Otherwise creates one for his account, so that it can be changed.
 // Returns null if there is no such account any more.
 PlayerPtr MatchResults::FindOrLoadPlayer(std::int64_t accountId) const {
-    if (PlayerPtr player = realm_.players.FindById(accountId)) return player;
-    auto account = realm_.accounts.FindById(accountId);
+    if (PlayerPtr player = server_.players.FindById(accountId)) return player;
+    auto account = server_.accounts.FindById(accountId);
     return account ? std::make_shared<Player>(std::move(*account)) : nullptr;
 }
 
@@ -145,23 +145,23 @@ void MatchResults::MailRewards(Player& player, std::vector<Gift> prizes, int gol
     constexpr const char *kMailTitle = "#110740", *kMailText = "#110741";  // numbers of texts
     if (gold > 0) prizes.push_back({kGoldItemId, gold});
     for (const Gift& gift : prizes)
-        realm_.SendMail(player, {.title = kMailTitle, .text = kMailText, .gift = gift});
+        server_.SendMail(player, {.title = kMailTitle, .text = kMailText, .gift = gift});
 }
 
 // Rewards a player who has lost his connection, or closed his game, and adds the match to his statistics. He
 // gets gold and prizes by mail, because he misses the end of the match.
 void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, Outcome outcome) const {
-    const bool hasNeverPlayed = PlayTime(fighter) == 0;
-    if (hasNeverPlayed) return;
+    const bool hasNotPlayedInMatch = PlayTime(fighter) == 0;
+    if (hasNotPlayedInMatch) return;
     const PlayerPtr player = FindOrLoadPlayer(accountId);
     if (!player) return;
 
     const Earnings earnings = EarningsFor(fighter, outcome);
-    const int previousLevel = realm_.tables.LevelForExperience(player->Experience());
+    const int previousLevel = server_.tables.LevelForExperience(player->Experience());
     // If the account can't be saved, the whole reward is lost, and the lobby shows the old totals.
     TryChangeAccount(*player, [&] {
         MailRewards(*player, PrizesFor(fighter, outcome), earnings.gold);
-        player->account.Counter(eFixedItem::Exp) += earnings.experience;
+        player->account.Balance(eFixedItem::Exp) += earnings.experience;
         AddToStatistics(*player, fighter, outcome);
     });
     ReportToMissions(*player, fighter, outcome);  // the progress of missions is saved separately
@@ -173,7 +173,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
 // his own row. Over the connection to the game hub, this message would end the match that he may have joined
 // meanwhile.
 void MatchResults::ShowRewardInLobby(Player& player, UserGameResult resultRow) {
-    resultRow.ukey = player.account.key;
+    resultRow.ukey = player.account.secretKey;
     SYNC_GAME_END end;
     end.ugrl = {resultRow};  // list of results
     player.Send(Hub::Lobby, end);
@@ -184,7 +184,7 @@ void MatchResults::RecordDefeat(Player& player, Fighter& fighter) const {
 }
 
 bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>& change) const {
-    return realm_.TryChangeAccount(player, "can't save the result of a match", change);
+    return server_.TryChangeAccount(player, "can't save the result of a match", change);
 }
 
 // ---- the list of results ----
@@ -206,7 +206,7 @@ SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
 
 // ---- records and missions ----
 
-// Returns what the fighter has done in this match, in the order of Account::baseLog.
+// Returns what the fighter has done in this match, in the order of Account::statistics.
 std::vector<int> MatchResults::StatisticsOf(const Fighter& fighter) const {
     std::vector<int> matchStats = fighter.stats;
     matchStats[kKills] = fighter.kills;
@@ -229,8 +229,8 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
         CountOutcome(matchStats, victoryIndex, outcome);
         if (hasEarlierDefeat) --matchStats[defeatIndex];  // only the outcome at the end counts
     }
-    AddEach(player.account.baseLog, matchStats);
-    AddEach(player.account.weaponLog, fighter.attackStats);
+    AddElementwise(player.account.statistics, matchStats);
+    AddElementwise(player.account.weaponStatistics, fighter.attackStats);
 }
 
 // Returns the events for missions that ask for kills of a certain kind.
@@ -258,7 +258,7 @@ void MatchResults::ReportToMissions(Player& player, const Fighter& fighter, Outc
     events.push_back({eMissionConditionType::ePlayTime, eMissionConditionDetailType::eTotalPlayTime,
                       MinutesPlayed(fighter)});
     std::ranges::copy(OutcomeEvents(fighter, outcome), std::back_inserter(events));
-    realm_.missions.AddProgress(player, events);
+    server_.missions.AddProgress(player, events);
 }
 
 // Returns the events for missions that ask to play, win or lose matches in a certain game mode.

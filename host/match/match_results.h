@@ -6,7 +6,7 @@
 #include "host/bonus.h"
 #include "host/match/fighter.h"
 #include "host/match/messages.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
@@ -26,14 +26,14 @@ public:
         double loserRewardFraction = 0;  // 1: as much as for a victory
         int scorePerExperiencePoint =
             kScorePerExperiencePoint;              // the score that earns one point of experience
-        std::vector<int> victoryStatisticIndices;  // indices into Account::baseLog
+        std::vector<int> victoryStatisticIndices;  // indices into Account::statistics
         std::function<std::vector<Gift>(const Fighter&, bool hasWon)> prizesFor;
         // Accounts whose statistics contain this match. MatchResults adds each account that it changes.
         std::set<std::int64_t>* accountsWithRecordedOutcome = nullptr;
     };
 
-    MatchResults(Realm& realm, MatchInfo match)
-        : realm_(realm), match_(std::move(match)), bonus_(realm.LocalTime()) {}
+    MatchResults(ServerContext& server, MatchInfo match)
+        : server_(server), match_(std::move(match)), bonus_(server.LocalTime()) {}
 
     void Reward(Fighter& fighter, Outcome outcome);  // and adds the player to the list of results
     void RewardDisconnected(std::int64_t account, Fighter& fighter, Outcome outcome) const;
@@ -79,7 +79,7 @@ private:
     std::vector<int> StatisticsOf(const Fighter& fighter) const;
     void AddToStatistics(Player& player, const Fighter& fighter, Outcome outcome) const;
 
-    Realm& realm_;
+    ServerContext& server_;
     const MatchInfo match_;
     const Bonus bonus_;
     std::vector<PlayerResult> playerResults_;

@@ -16,22 +16,22 @@ namespace host {
 
 namespace {
 
-constexpr int kDroppedWeaponTime = 20;  // seconds that a weapon lies on the ground
-constexpr float kRangeTolerance = 5;    // added to each weapon's range, because reported positions are late
+constexpr int kDroppedWeaponLifetime = 20;  // seconds that a weapon lies on the ground
+constexpr float kRangeTolerance = 5;  // added to each weapon's range, because reported positions are late
 constexpr int kMaxMapObjects = 100;
 
-// Indices into Account::weaponLog. Each is the index of a number of hits. The next index has the number of
-// all attacks, including those that missed.
+// Indices into Account::weaponStatistics. Each is the index of a number of hits. The next index has the
+// number of all attacks, including those that missed.
 constexpr int kHitsByClass[] = {10, 8, 6, 0, 2, 4};  // by weapon class, up to WEAPON_CLASS_MACHINEGUN
 constexpr int kMeleeHits = 12;
 constexpr int kThrownGrenades = 14;  // only the number of throws
 
 // Remembers the last two players who have damaged the victim. If the last one kills him, the other gets an
 // assist.
-void RememberForAssist(Fighter& victim, const Fighter& attacker) {
+void RecordAssistCandidate(Fighter& victim, const Fighter& attacker) {
     const std::int64_t account = attacker.player->account.id;
     if (account == victim.lastAttackerAccount) return;
-    victim.possibleAssisterAccount = victim.lastAttackerAccount;
+    victim.assistCandidateAccount = victim.lastAttackerAccount;
     victim.lastAttackerAccount = account;
 }
 
@@ -57,10 +57,10 @@ SYNC_DIE KillMessage(const Fighter& victim, const Fighter& attacker, const Fight
 // one of that class.
 UserEquipData Match::LoadoutOf(const Player& player) const {
     const Account& account = player.account;
-    const std::vector<Item> ownedItems = realm_.accounts.LoadItems(account.id);
-    const int activeLoadoutIndex = account.bag;
+    const std::vector<Item> ownedItems = server_.accounts.LoadItems(account.id);
+    const int activeLoadoutIndex = account.activeLoadout;
     const std::vector<std::int64_t> chosenUidsBySlot =
-        realm_.accounts.FindLoadouts(account.id).at(activeLoadoutIndex).UID;
+        server_.accounts.FindLoadouts(account.id).at(activeLoadoutIndex).ItemUidsBySlot();
     UserEquipData loadout;
     loadout.CID = CharacterOf(account, ownedItems);
     loadout.BID = ItemsBySlot(chosenUidsBySlot, ownedItems);
@@ -83,10 +83,10 @@ std::vector<int> Match::ItemsBySlot(const std::vector<std::int64_t>& chosenUidsB
 
 // Returns the item id of the player's character, or of a starter character if his own one has expired.
 int Match::CharacterOf(const Account& account, const std::vector<Item>& ownedItems) const {
-    const auto chosen = std::ranges::find(ownedItems, account.character, &Item::uid);
+    const auto chosen = std::ranges::find(ownedItems, account.activeCharacterUid, &Item::uid);
     if (chosen == ownedItems.end()) return 0;
     return ReplaceIfExpired(*chosen, ownedItems, [&](int starter) {
-        return realm_.tables.ItemType(starter) == eItemCode::character;
+        return server_.tables.ItemType(starter) == eItemCode::character;
     });
 }
 
@@ -96,14 +96,14 @@ int Match::ItemOrStarterItemIfExpired(int slot, const Item& chosenItem, const st
                                       const std::vector<int>& itemsBySlot) const {
     return ReplaceIfExpired(chosenItem, ownedItems, [&](int starter) {
         const bool isInOtherSlot = std::ranges::count(itemsBySlot, starter) > 0;
-        return realm_.tables.FitsSlot(starter, slot) && !isInOtherSlot;
+        return server_.tables.FitsSlot(starter, slot) && !isInOtherSlot;
     });
 }
 
 // Returns the item's id. If the item has expired, returns the first starter item that can replace it, or 0.
 int Match::ReplaceIfExpired(const Item& item, const std::vector<Item>& ownedItems,
                             const std::function<bool(int starter)>& canReplace) const {
-    if (!item.HasExpired(realm_.UnixTime())) return item.id;
+    if (!item.HasExpired(server_.UnixTime())) return item.id;
     for (const Item& owned : ownedItems)
         if (Accounts::IsStarter(owned) && canReplace(owned.id)) return owned.id;
     return 0;
@@ -116,7 +116,7 @@ bool Match::IsOfClass(int item, int weaponClass) const {
 
 // Returns the first weapon of that class in the item table, or null if there is none.
 std::optional<int> Match::FirstWeaponOfClass(int weaponClass) const {
-    for (const auto& row : realm_.tables.items.Infos.Info)
+    for (const auto& row : server_.tables.items.Infos.Info)
         if (IsOfClass(row.ID, weaponClass)) return row.ID;
     return std::nullopt;
 }
@@ -140,16 +140,16 @@ std::vector<UserEquipData> Match::Loadouts() const {
     return loadouts;
 }
 
-const WeaponData* Match::FindWeaponData(int item) const { return realm_.tables.FindWeaponData(item); }
+const WeaponData* Match::FindWeaponData(int item) const { return server_.tables.FindWeaponData(item); }
 
 // Describes a weapon by its slot and the sizes of its full reserve and magazine.
 EquipWeaponInfo Match::WeaponWithCapacity(int slot, int item) const {
-    const auto ammo = realm_.tables.StartingAmmo(item);
+    const auto ammo = server_.tables.StartingAmmo(item);
     return {slot, item, ammo.reserve, ammo.magazine};
 }
 
 Match::DroppedWeapon Match::DroppedWeaponWithFullAmmo(int item, std::optional<glm::vec3> position) const {
-    const auto ammo = realm_.tables.StartingAmmo(item);
+    const auto ammo = server_.tables.StartingAmmo(item);
     return {item, ammo.magazine, ammo.reserve, position};
 }
 
@@ -162,7 +162,7 @@ bool Match::IsWeaponAllowed(const WeaponData& weapon) const {
 std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) const {
     std::vector<EquipWeaponInfo> weapons;
     for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-        const int item = fighter.loadout.BID[slot];  // the item that the player has chosen for this slot
+        const int item = fighter.loadout.ItemsBySlot()[slot];
         const WeaponData* weapon = FindWeaponData(item);
         if (weapon && IsWeaponAllowed(*weapon)) weapons.push_back(WeaponWithCapacity(slot, item));
     }
@@ -171,7 +171,8 @@ std::vector<EquipWeaponInfo> Match::StartingWeapons(const Fighter& fighter) cons
 
 void Match::GiveStartingWeapons(Fighter& fighter) {
     fighter.weapons = StartingWeapons(fighter);
-    if (!fighter.weapons.empty()) fighter.activeSlot = fighter.weapons.front().ES;  // the first weapon's slot
+    if (!fighter.weapons.empty())
+        fighter.activeSlot = fighter.weapons.front().Slot();  // the first weapon's slot
     fighter.RefillAmmo();
 }
 
@@ -183,8 +184,8 @@ void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
     fighter.activeSlot = slot;
     SYNC_WEAPON_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
-    push.weaponIndex = weapon ? weapon->WID : GameDefine::C4_ITEM_CODE;  // item id
-    push.WS = slot;                                                      // the weapon's slot
+    push.weaponIndex = weapon ? weapon->WeaponId() : GameDefine::C4_ITEM_CODE;  // item id
+    push.WS = slot;                                                             // the weapon's slot
     Broadcast(push);
 }
 
@@ -214,7 +215,7 @@ void Match::BroadcastShot(Fighter& shooter, const UPDATE_FIRE& report) {
 // victim's recent positions count, too.
 bool Match::CanSee(const Fighter& attacker, const Fighter& victim) const {
     const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
-    return realm_.tables.walls.HasLineOfSight(MapId(), attacker.position, victimPositions);
+    return server_.tables.walls.HasLineOfSight(MapId(), attacker.position, victimPositions);
 }
 
 // Returns the enemy with that index, or null.
@@ -242,7 +243,7 @@ bool Match::HasEnemies(const Fighter& fighter) const {
 std::optional<Match::AttackTime> Match::ReserveAttackTime(Fighter& attacker, int weaponId) {
     const bool hasEnemies = HasEnemies(attacker);
     const double visibleToEnemiesAt = hasEnemies ? attacker.positionOnOtherClients.ArrivalTime() : 0;
-    const int magazineSize = realm_.tables.StartingAmmo(weaponId).magazine;
+    const int magazineSize = server_.tables.StartingAmmo(weaponId).magazine;
     const auto delay = attacker.ReserveAttackTime(weaponId, *FindWeaponData(weaponId), magazineSize,
                                                   visibleToEnemiesAt, Now());
     if (!delay) return std::nullopt;
@@ -345,8 +346,8 @@ std::optional<double> Match::KnifeDamage(const Fighter& attacker, const WeaponDa
 
 // Shows a melee attack on the clients, and damages the enemy whom it has hit. `damage` is null if it has hit
 // nobody.
-void Match::CarryOutKnifeAttack(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report,
-                                std::optional<double> damage) {
+void Match::ApplyKnifeAttack(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report,
+                             std::optional<double> damage) {
     const int weaponId = report.weaponIndex;
     BroadcastFrom<SYNC_KNIFE_ATTACK>(attacker, [&](auto& message) {
         message.attackType = report.attackType;
@@ -368,7 +369,7 @@ void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report
     if (!attackTime) return;
     const std::optional<double> damage = KnifeDamage(attacker, weapon, report);
     RunAtAttackTime(*attackTime, attacker, [this, report, damage](Fighter& currentAttacker) {
-        CarryOutKnifeAttack(currentAttacker, report, damage);
+        ApplyKnifeAttack(currentAttacker, report, damage);
     });
 }
 
@@ -378,7 +379,16 @@ void Match::AttackWithKnife(Fighter& attacker, const UPDATE_KNIFE_ATTACK& report
 bool Match::CanFireFrom(const Fighter& shooter, const glm::vec3& position) const {
     constexpr float kMaxDistance = 8;  // from his feet; he may have fallen since his last reported position
     return glm::distance(position, shooter.position) <= kMaxDistance &&
-           realm_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
+           server_.tables.walls.HasLineOfSightFromPoint(MapId(), position, {&shooter.position, 1});
+}
+
+SYNC_THROW_GRENADE Match::GrenadeThrownMessage(const Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
+    SYNC_THROW_GRENADE message;
+    message.charIndex = static_cast<std::int16_t>(thrower.index);
+    message.weaponIndex = report.weaponIndex;
+    message.shotPos = report.shotPos;
+    message.shotVel = report.shotVel;
+    return message;
 }
 
 // Handles a thrown grenade. The thrower's own client creates the grenade only when it gets the message back,
@@ -392,12 +402,7 @@ void Match::ThrowGrenade(Fighter& thrower, const UPDATE_THROW_GRENADE& report) {
 
     thrower.RememberThrownGrenade(grenadeId, *grenade, report.shotVel, Now());
     ++thrower.attackStats[kThrownGrenades];
-    SYNC_THROW_GRENADE throwMessage;
-    throwMessage.charIndex = static_cast<std::int16_t>(thrower.index);
-    throwMessage.weaponIndex = grenadeId;
-    throwMessage.shotPos = report.shotPos;
-    throwMessage.shotVel = report.shotVel;
-    Broadcast(throwMessage);  // also to the thrower
+    Broadcast(GrenadeThrownMessage(thrower, report));  // also to the thrower
 }
 
 void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
@@ -423,18 +428,24 @@ bool Match::IsLauncher(int weaponId) const {
     return weapon && weapon->Class == WEAPON_CLASS_LAUNCHER;
 }
 
+// Shows a launcher's shot on the other clients. `target` is where the shooter has aimed.
+void Match::BroadcastLaunch(const Fighter& shooter, int weaponId, const glm::vec3& start,
+                            const glm::vec3& target) {
+    SYNC_FIRE_LAUNCHER message;
+    message.CI = static_cast<std::int16_t>(shooter.index);
+    message.WI = weaponId;
+    message.SP = start;
+    message.DP = target;
+    Broadcast(message, shooter.player);
+}
+
 // Creates a launcher's projectile, and shows the shot on the other clients.
 void Match::LaunchProjectile(Fighter& shooter, int weaponId, const glm::vec3& start,
                              const glm::vec3& target) {
     const WeaponData& launcher = *FindWeaponData(weaponId);
-    const auto path = realm_.tables.walls.ProjectilePath(MapId(), launcher.TrajectoryTo(start, target));
+    const auto path = server_.tables.walls.ProjectilePath(MapId(), launcher.TrajectoryTo(start, target));
     shooter.LaunchProjectile(weaponId, launcher, path, Now());
-    SYNC_FIRE_LAUNCHER push;
-    push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
-    push.WI = weaponId;                                  // weapon
-    push.SP = start;                                     // start of its path
-    push.DP = target;                                    // where the shooter has aimed
-    Broadcast(push, shooter.player);
+    BroadcastLaunch(shooter, weaponId, start, target);
 }
 
 // Removes the indices of players who have left. The result is in the order of fighters_.
@@ -458,7 +469,7 @@ void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosio
 }
 
 // Handles the report that a launcher's projectile has exploded.
-void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
+void Match::HandleExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int weaponId = report.WI;
     const bool hasFiredWeapon = shooter.weaponStates.contains(weaponId);
     if (!IsLauncher(weaponId) || !hasFiredWeapon) return;
@@ -469,12 +480,12 @@ void Match::ExplodeProjectile(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER&
         shooter.LastScheduledShotTime(weaponId, *FindWeaponData(weaponId)) - Now();
     if (secondsUntilShot > 0)
         return ScheduleInRound(secondsUntilShot, shooter,
-                               [this, report](Fighter& fighter) { ExplodeProjectile(fighter, report); });
-    CarryOutExplosion(shooter, report);
+                               [this, report](Fighter& fighter) { HandleExplosion(fighter, report); });
+    ApplyExplosion(shooter, report);
 }
 
 // Shows the explosion of a launcher's projectile on the other clients, and damages its victims.
-void Match::CarryOutExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
+void Match::ApplyExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
     const int weaponId = report.WI;
     const glm::vec3 explosionPosition = report.EP;
     const std::vector<std::int16_t>& reportedVictims = report.CIL;
@@ -493,7 +504,7 @@ bool Match::IsBehindWall(const Fighter& victim, const glm::vec3& explosionPositi
                          const WeaponData& weapon) const {
     if (weapon.Class != WEAPON_CLASS_LAUNCHER) return false;
     const auto victimPositions = victim.RecentPositions(attacker.NetworkDelay(), Now());
-    return !realm_.tables.walls.HasLineOfSightFromPoint(MapId(), explosionPosition, victimPositions);
+    return !server_.tables.walls.HasLineOfSightFromPoint(MapId(), explosionPosition, victimPositions);
 }
 
 // Checks reported damage again when the attacker's next projectile explodes. A victim waits only once for
@@ -544,11 +555,11 @@ void Match::DieWithoutKiller(Fighter& victim) {
 
 // Returns the armour that the fighter wears in that slot, or null. Armour is in the table of costumes.
 const QivData::CostumeTable::Info* Match::ArmourAt(const Fighter& fighter, eEquipSlot slot) const {
-    for (const int itemId : fighter.loadout.BID) {  // items by slot
-        const auto* item = realm_.tables.items.GetItem(itemId);
+    for (const int itemId : fighter.loadout.ItemsBySlot()) {
+        const auto* item = server_.tables.items.GetItem(itemId);
         if (!item) continue;
         const int costumeId = item->LinkID;
-        const auto* costume = realm_.tables.costumes.GetItem(costumeId);
+        const auto* costume = server_.tables.costumes.GetItem(costumeId);
         if (costume && eEquipSlot{costume->EquipSlot} == slot && DamageRules::AbsorbedFraction(*costume) > 0)
             return costume;
     }
@@ -580,22 +591,28 @@ DamageRules::AttackKind Match::AttackKindOf(int weaponId) const {
     return isBomb ? DamageRules::AttackKind::Explosion : DamageRules::AttackKindOf(weaponData->Class);
 }
 
+// Tells all clients that a fighter was hurt, and how much health and armour he has left. `attacker` is the
+// index of a fighter, or the id of a monster.
+void Match::BroadcastDamage(const Fighter& victim, int attacker, int weaponId, int hitBox, int lostHealth) {
+    SYNC_DAMAGE message;
+    message.victimCharIndex = static_cast<std::int16_t>(victim.index);
+    message.attackerIndex = static_cast<std::int16_t>(attacker);
+    message.damage = static_cast<std::int16_t>(lostHealth);
+    message.hitNodeType = static_cast<std::int16_t>(hitBox);
+    message.health = static_cast<std::int16_t>(victim.health);
+    message.WID = weaponId;
+    message.AC = static_cast<std::uint8_t>(victim.armour);
+    Broadcast(message);
+}
+
 // Damages a fighter, tells all clients, and kills him if no health is left. Every attack of a player on
 // another one calls this function, so that protection after a spawn, armour and assists work the same for all
 // of them.
 void Match::DealDamage(Fighter& victim, Fighter& attacker, double damage, int weaponId, int hitBox) {
     if (damage <= 0 || !victim.isAlive || Now() < victim.invulnerableUntil) return;
-    RememberForAssist(victim, attacker);
+    RecordAssistCandidate(victim, attacker);
     const int lostHealth = ReduceArmourAndHealth(victim, hitBox, damage, AttackKindOf(weaponId));
-    SYNC_DAMAGE push;
-    push.victimCharIndex = static_cast<std::int16_t>(victim.index);
-    push.attackerIndex = static_cast<std::int16_t>(attacker.index);
-    push.damage = static_cast<std::int16_t>(lostHealth);
-    push.hitNodeType = static_cast<std::int16_t>(hitBox);  // part of the body
-    push.health = static_cast<std::int16_t>(victim.health);
-    push.WID = weaponId;                                 // item id of the weapon
-    push.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
-    Broadcast(push);
+    BroadcastDamage(victim, attacker.index, weaponId, hitBox, lostHealth);
     if (victim.health <= 0) Kill(victim, attacker, weaponId, hitBox);
 }
 
@@ -638,19 +655,18 @@ void Match::CountDeath(Fighter& victim, Fighter& attacker, Fighter* assister, in
 }
 
 // Drops a dead player's first gun, and returns the drop for the message about his death. Without a gun, the
-// result has no item id (ID), but clients expect its other values all the same.
+// result has no item id, but clients expect its other values all the same.
 DropItem Match::DropWeaponOnDeath(const Fighter& victim) {
+    constexpr int kNoWeapon = 0;
     const int dropId = nextDropId_++;
-    DropItem drop;
-    drop.GUID = dropId;
-    drop.RM = kDroppedWeaponTime;              // seconds until the weapon disappears
-    drop.pos = DropPathFrom(victim.position);  // how the weapon falls
     const EquipWeaponInfo* gun = victim.FirstGun();
-    if (!gun) return drop;
-    drop.ID = gun->WID;  // item id
-    AddDroppedWeapon(
-        dropId, {.item = gun->WID, .magazine = gun->MG, .reserve = gun->CMA, .position = victim.position});
-    return drop;
+    if (gun)
+        AddDroppedWeapon(dropId, {.item = gun->WeaponId(),
+                                  .magazine = gun->MagazineSize(),
+                                  .reserve = gun->ReserveAmmo(),
+                                  .position = victim.position});
+    return DropMessage(dropId, gun ? gun->WeaponId() : kNoWeapon, kDroppedWeaponLifetime,
+                       FallPathFrom(victim.position));
 }
 
 void Match::CountAssist(Fighter& assister) {
@@ -692,7 +708,7 @@ void Match::CountSpecialKills(Fighter& attacker, int hitBox) {
 Fighter* Match::FindAssister(const Fighter& victim, const Fighter& attacker) const {
     for (const auto& fighter : fighters_) {
         const bool isInvolved = fighter.get() == &victim || fighter.get() == &attacker;
-        if (fighter->player->account.id == victim.possibleAssisterAccount && !isInvolved &&
+        if (fighter->player->account.id == victim.assistCandidateAccount && !isInvolved &&
             AreEnemies(*fighter, victim))
             return fighter.get();
     }
@@ -728,23 +744,29 @@ void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
     Broadcast(push, fighter.player);
 }
 
+SYNC_USE_OBJECT Match::ObjectSwitchedMessage(int objectNumber, bool isOn) {
+    SYNC_USE_OBJECT message;
+    message.ON = objectNumber;
+    message.S = isOn ? 1 : 0;
+    return message;
+}
+
 // Switches an object, for example a crane that moves up and down, and tells all clients.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // more than unmodified clients send
     const int objectNumber = report.ON;
     const bool isOn = report.S != 0;
     if (objectNumber < 0 || objectNumber >= kMaxMapObjects) return;
-    if (!realm_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.key)) return;
+    if (!server_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.secretKey))
+        return;
     const bool wasOn = switchedOnObjects_.contains(objectNumber);
     if (isOn == wasOn) return;  // two players have pressed the button at the same time
     if (isOn)
         switchedOnObjects_.insert(objectNumber);
     else
         switchedOnObjects_.erase(objectNumber);
-    SYNC_USE_OBJECT push;
-    push.ON = objectNumber;
-    push.S = isOn ? 1 : 0;
-    Broadcast(push);  // also to the sender, so that all clients get the same changes in the same order
+    // Also to the sender, so that all clients get the same changes in the same order.
+    Broadcast(ObjectSwitchedMessage(objectNumber, isOn));
 }
 
 // ---- dropped weapons ----
@@ -759,9 +781,9 @@ SYNC_REMOVE_DROP_ITEM Match::DropRemovedMessage(int dropId) {
 // Lets a weapon lie on the ground for some time, so that players can pick it up.
 void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
     constexpr double kFallTime = 3;  // seconds; clients start counting when the weapon has come to rest
-    weapon.disappearsAt = Now() + kDroppedWeaponTime;
+    weapon.disappearsAt = Now() + kDroppedWeaponLifetime;
     droppedWeapons_[dropId] = weapon;
-    ScheduleInRound(kDroppedWeaponTime + kFallTime, [this, dropId] {
+    ScheduleInRound(kDroppedWeaponLifetime + kFallTime, [this, dropId] {
         const bool wasPickedUp = droppedWeapons_.erase(dropId) == 0;
         if (!wasPickedUp) Broadcast(DropRemovedMessage(dropId));  // slow clients would show it for longer
     });
@@ -772,7 +794,7 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
 Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
                                               int remainingAmmo) {
     const int reportedMagazine = report.CA, reportedReserve = report.MA;
-    const int magazineSize = weapon.MG, maxReserve = weapon.CMA;
+    const int magazineSize = weapon.MagazineSize(), maxReserve = weapon.ReserveAmmo();
     const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, remainingAmmo));
     const int reserveAmmo =
         std::clamp(reportedReserve, 0, std::min(maxReserve, remainingAmmo - magazineAmmo));
@@ -786,16 +808,13 @@ SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
     const bool isWithinReach = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
-    const InGamePos dropPath = isWithinReach ? report.pos : DropPathFrom(fighter.position);
+    const InGamePos dropPath = isWithinReach ? report.pos : FallPathFrom(fighter.position);
     SYNC_DROP_ITEM message;
     message.charIndex = static_cast<std::int16_t>(fighter.index);
-    message.WID = newWeapon ? newWeapon->WID : 0;  // the weapon in hand now
-    message.NEWSI = newSlot;                       // slot of the weapon in hand now
-    message.dropWSI = droppedSlot;                 // slot of the dropped weapon
-    message.dp = {.GUID = dropId,                  // the number by which clients pick it up
-                  .ID = droppedWeaponId,
-                  .RM = kDroppedWeaponTime,  // seconds until it disappears
-                  .pos = dropPath};          // how it falls
+    message.WID = newWeapon ? newWeapon->WeaponId() : 0;  // the weapon in hand now
+    message.NEWSI = newSlot;                              // slot of the weapon in hand now
+    message.dropWSI = droppedSlot;                        // slot of the dropped weapon
+    message.dp = DropMessage(dropId, droppedWeaponId, kDroppedWeaponLifetime, dropPath);
     return message;
 }
 
@@ -804,9 +823,9 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     // Until the client has handled a respawn, its reports are about the weapons that the player had before.
     if (!fighter.isAlive || !fighter.hasConfirmedSpawn) return;
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
-    const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::ES);
+    const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::Slot);
     if (weapon == fighter.weapons.end()) return;
-    const int weaponId = weapon->WID;
+    const int weaponId = weapon->WeaponId();
     int& remainingAmmo = fighter.ammo[weaponId];  // shared with the same weapon in another slot
     const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, remainingAmmo);
     remainingAmmo -= magazineAmmo + reserveAmmo;
@@ -822,18 +841,18 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
 // Creates the message that tells a client about a weapon of its player, with the rounds in it.
 ANS_GET_DROP_ITEM Match::WeaponMessage(const EquipWeaponInfo& weapon, int magazine, int reserve) {
     ANS_GET_DROP_ITEM message;
-    message.ID = weapon.WID;  // item id
-    message.WS = weapon.ES;   // slot for it
-    message.CA = magazine;    // rounds in the magazine
-    message.MA = reserve;     // rounds in reserve
-    message.MZ = weapon.MG;   // rounds in a full magazine
+    message.ID = weapon.WeaponId();      // item id
+    message.WS = weapon.Slot();          // slot for it
+    message.CA = magazine;               // rounds in the magazine
+    message.MA = reserve;                // rounds in reserve
+    message.MZ = weapon.MagazineSize();  // rounds in a full magazine
     return message;
 }
 
 // Whether the fighter can pick the weapon up into that slot. A weapon without a position lies at a spawn
 // point that only clients know, so that its distance can't be checked.
 bool Match::CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const {
-    const bool fits = slot >= 0 && slot < kWeaponSlotCount && realm_.tables.FitsSlot(weapon.item, slot);
+    const bool fits = slot >= 0 && slot < kWeaponSlotCount && server_.tables.FitsSlot(weapon.item, slot);
     const bool isInReach = !weapon.position || glm::distance(*weapon.position, fighter.position) < kItemReach;
     return fighter.isAlive && fits && isInReach;
 }
@@ -854,23 +873,23 @@ EquipWeaponInfo Match::ReplaceWeapon(Fighter& fighter, int slot, const DroppedWe
 // slot is lost.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
     const int dropId = request.GUID, slot = request.WS;
-    const bool isTakenInHand = request.ISCW;
+    const bool shouldSwitchToWeapon = request.ISCW;
     const auto found = droppedWeapons_.find(dropId);
     if (found == droppedWeapons_.end()) {
         // Another player was faster, but this client still shows the weapon.
         fighter.player->Send(Hub::Game, DropRemovedMessage(dropId));
-        throw Refusal{eRtn_User_Weapon_Not_Enable};
+        throw RequestError{eRtn_User_Weapon_Not_Enable};
     }
     const DroppedWeapon droppedWeapon = found->second;
-    if (!CanPickUp(fighter, droppedWeapon, slot)) throw Refusal{eRtn_User_Weapon_Not_Enable};
+    if (!CanPickUp(fighter, droppedWeapon, slot)) throw RequestError{eRtn_User_Weapon_Not_Enable};
 
     droppedWeapons_.erase(found);
     const EquipWeaponInfo weapon = ReplaceWeapon(fighter, slot, droppedWeapon);
     Broadcast(DropRemovedMessage(dropId));
-    if (isTakenInHand) SelectWeaponSlot(fighter, slot);
+    if (shouldSwitchToWeapon) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer = WeaponMessage(weapon, droppedWeapon.magazine, droppedWeapon.reserve);
     answer.GUID = dropId;
-    answer.ISCW = isTakenInHand;
+    answer.ISCW = shouldSwitchToWeapon;
     return answer;
 }
 

@@ -49,7 +49,7 @@ void PlayerMovement::UpdateTravelTimeBudget(double networkDelay, double now) {
 
 // Moves the player to the target if he has had enough time to run there, or was allowed to teleport there.
 // Both use up the time that running there takes. Returns false if neither is possible.
-bool PlayerMovement::TryTravelTo(const glm::vec3& target, double now) {
+bool PlayerMovement::TryMoveTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);  // after a spawn, or to a raid's next stage
@@ -88,7 +88,7 @@ PlayerMovement::MoveResult PlayerMovement::MoveIfReachable(
     const glm::vec3& newPosition, double networkDelay, double now,
     const InterpolatedPosition::IsPathClear& isPathClear) {
     UpdateTravelTimeBudget(networkDelay, now);
-    if (!TryTravelTo(newPosition, now)) return {.isAccepted = false};
+    if (!TryMoveTo(newPosition, now)) return {.isAccepted = false};
     UpdateStationaryArea(now);
     positionOnOtherClients.MoveTo(position, now, isPathClear);
     const double secondsUntilVisible = positionOnOtherClients.RemainingTimeAtShot(now);

@@ -55,7 +55,7 @@ private:
 
     bool CanTeleportTo(const glm::vec3& target, double now) const;
     void UpdateTravelTimeBudget(double networkDelay, double now);
-    bool TryTravelTo(const glm::vec3& target, double now);
+    bool TryMoveTo(const glm::vec3& target, double now);
     void UpdateStationaryArea(double now);
     void AddToHistory(double reachedAt, double now);
 

@@ -90,8 +90,8 @@ glm::vec3 SpawnPosition(const MapTool::SpawnPointData& point) {
 
 // In a raid, the players fight together against monsters, one stage of the map after the other. All stages
 // are created before the raid starts, because clients load them at once.
-RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextMonsterOrBoxId_(kFirstId) {
-    const auto& maps = realm_.tables.raidMaps._dataList;
+RaidMatch::RaidMatch(ServerContext& server, Room& room) : Match(server, room), nextMonsterOrBoxId_(kFirstId) {
+    const auto& maps = server_.tables.raidMaps._dataList;
     const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
 
@@ -102,7 +102,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextMonster
     setup.monsterHealthFactor = difficulty.monsterHealth;
     setup.monsterDamageFactor = difficulty.monsterDamage;
     setup.monsterFraction = MonsterFraction(map->_ratio, room_.seats.size());
-    for (const int item : MainWeaponsThatNobodyBrought()) {
+    for (const int item : MainWeaponsNobodyHas()) {
         const bool isLauncher = FindWeaponData(item)->Class == WEAPON_CLASS_LAUNCHER;
         (isLauncher ? setup.launchers : setup.guns).push_back(item);
     }
@@ -112,7 +112,7 @@ RaidMatch::RaidMatch(Realm& realm, Room& room) : Match(realm, room), nextMonster
 // Returns the supplies that boxes can contain: those that heal a player or refill his ammunition.
 std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
     std::vector<const Supply*> supplies;
-    for (const Supply& supply : realm_.tables.consumables.Infos.Info) {
+    for (const Supply& supply : server_.tables.consumables.Infos.Info) {
         const auto effect = ItemFuncType{supply.FuncType};
         if (effect == ItemFuncType::HealPlayer_Absolute || effect == ItemFuncType::AllAmmoRefill)
             supplies.push_back(&supply);
@@ -121,20 +121,20 @@ std::vector<const RaidMatch::Supply*> RaidMatch::BoxSupplies() const {
 }
 
 // Returns the weapons for the boxes of the first stage: those that none of the players has brought.
-std::vector<int> RaidMatch::MainWeaponsThatNobodyBrought() const {
-    std::set<int> broughtItems;
+std::vector<int> RaidMatch::MainWeaponsNobodyHas() const {
+    std::set<int> equippedItems;
     for (const Seat& seat : room_.seats) {
         const UserEquipData loadout = LoadoutOf(*seat.player);
-        const std::vector<int>& itemsBySlot = loadout.BID;
-        broughtItems.insert(itemsBySlot.begin(), itemsBySlot.end());
+        const std::vector<int>& itemsBySlot = loadout.ItemsBySlot();
+        equippedItems.insert(itemsBySlot.begin(), itemsBySlot.end());
     }
-    const auto& allItems = realm_.tables.items.Infos.Info;
+    const auto& allItems = server_.tables.items.Infos.Info;
     std::vector<int> mainWeapons;
     for (const auto& row : allItems) {
         const int item = row.ID;
         const WeaponData* weapon = FindWeaponData(item);
         const bool isMainWeapon = weapon && IsMainWeaponSlot(eEquipSlot{weapon->TargetSlot});
-        if (isMainWeapon && !broughtItems.contains(item)) mainWeapons.push_back(item);
+        if (isMainWeapon && !equippedItems.contains(item)) mainWeapons.push_back(item);
     }
     return mainWeapons;
 }
@@ -156,7 +156,7 @@ void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetu
 // Returns the kind of monster that appears at the spawn point, or null if it isn't for monsters.
 const RaidMatch::MonsterData* RaidMatch::MonsterAt(const MapTool::SpawnPointData& point) const {
     if (point._type != eSpawnType::staticMonster || point._monsters.empty()) return nullptr;
-    return realm_.tables.monsters.GetItem(point._monsters.front());
+    return server_.tables.monsters.GetItem(point._monsters.front());
 }
 
 // Adds a box of the map to the stage. The boxes of the first stage contain guns, and cost all of a player's
@@ -257,7 +257,7 @@ SYNC_STAGE_LIST_INFO RaidMatch::StagesAndPlayersFor(const Player& viewer) {
     list.hostIndex = monsterControllerIndex_;  // the player whose client moves the monsters
     for (const auto& [accountId, fighter] : AllFighters()) {
         // The name comes from the database, because a disconnected fighter has no Player.
-        const auto account = realm_.accounts.FindById(accountId);
+        const auto account = server_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
         // Only the player himself gets his secret key; the others get a public one.
         list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),    // the player's key
@@ -280,7 +280,7 @@ void RaidMatch::StartMatch() {
     ready.StartStageID = stages_[0].info.ID;
     Broadcast(ready);
     // Players who have lost their connection while loading are shown as dead.
-    for (const auto& [account, fighter] : disconnected_) Broadcast(DeathMessage(*fighter));
+    for (const auto& [account, fighter] : disconnectedFighters_) Broadcast(DeathMessage(*fighter));
     Schedule(kPreparationTime, [this] {
         if (phase_ != Phase::Ready) return;  // the raid is over, because all players have left
         phase_ = Phase::Playing;
@@ -298,10 +298,10 @@ int RaidMatch::Progress() const {
 std::optional<Match::Winner> RaidMatch::WinnerWithoutOpponents() const {
     for (const auto& fighter : fighters_)
         if (fighter->isAlive || fighter->revivalDeadline > Now()) return std::nullopt;
-    for (const auto& [account, fighter] : disconnected_) {
+    for (const auto& [account, fighter] : disconnectedFighters_) {
         const bool couldBeRevived = fighter->revivalDeadline > fighter->disconnectedAt;
         const bool canPlayOn = fighters_.empty() || fighter->health > 0 || couldBeRevived;
-        if (IsReturnExpected(*fighter) && canPlayOn) return std::nullopt;
+        if (IsRejoinExpected(*fighter) && canPlayOn) return std::nullopt;
     }
     return kMonstersWin;
 }
@@ -332,7 +332,7 @@ std::vector<const Fighter*> RaidMatch::PlayersToRankAmong(const Fighter& fighter
     for (const auto& other : fighters_) players.push_back(other.get());
     const bool isDisconnected = std::ranges::count(players, &fighter) == 0;
     if (isDisconnected)
-        for (const auto& [account, other] : disconnected_) players.push_back(other.get());
+        for (const auto& [account, other] : disconnectedFighters_) players.push_back(other.get());
     return players;
 }
 
@@ -358,9 +358,9 @@ std::vector<Gift> RaidMatch::PrizesFor(const Fighter& fighter, bool hasWon) cons
     if (!hasWon || WasImpossiblyFast()) return {};
     const int rank = RankOf(fighter), difficulty = room_.info.RO.D;
     std::vector<Gift> prizes;
-    for (const auto* row : realm_.tables.raidRewards.GetItem(MapId())) {
+    for (const auto* row : server_.tables.raidRewards.GetItem(MapId())) {
         if (row->Mode_Level != difficulty || row->Mode_Rank != rank) continue;
-        if (const auto* prize = realm_.tables.rewards.GetItem(row->RewardID))
+        if (const auto* prize = server_.tables.rewards.GetItem(row->RewardID))
             prizes.push_back({prize->RewardItemID, prize->RewardItemCount, prize->RewardItemHour});
     }
     return prizes;
@@ -377,7 +377,9 @@ void RaidMatch::StartStage() {
 
 // Returns the seconds since the stage began. The time stands still while nobody is in the match, so that
 // players can't survive a stage by leaving.
-double RaidMatch::StageTime() const { return (IsStageClockPaused() ? emptySince_ : Now()) - stageStartedAt_; }
+double RaidMatch::ElapsedStageTime() const {
+    return (IsStageClockPaused() ? emptySince_ : Now()) - stageStartedAt_;
+}
 
 // Ends the stage, or the raid, if the time of one of the stage's conditions is up. Otherwise starts timers
 // that check again.
@@ -389,7 +391,7 @@ void RaidMatch::CheckTimeConditions() {
         const bool isTimeLimit = condition._scc == eStageClearCondition::limitTime;
         if (!mustSurvive && !isTimeLimit) continue;
         const int duration = condition._vbscc;  // seconds
-        const double timeLeft = duration - StageTime();
+        const double timeLeft = duration - ElapsedStageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp) return mustSurvive ? EndSurvivalStage() : EndMatch(kMonstersWin);
         // Checks again instead of ending the stage, because its clock may be paused meanwhile.
@@ -415,7 +417,7 @@ double RaidMatch::TimeLeftToRevive() const {
     for (const auto& condition : CurrentStage().data->_stageClearCondList) {
         const int duration = condition._vbscc;  // seconds
         const bool isSurvivalStage = condition._scc == eStageClearCondition::outTime;
-        if (isSurvivalStage) return duration + kReadingTime - StageTime();
+        if (isSurvivalStage) return duration + kReadingTime - ElapsedStageTime();
     }
     return std::numeric_limits<double>::infinity();
 }
@@ -463,15 +465,15 @@ bool RaidMatch::DoesKillClearStage(int killedMonsterId) const {
 std::vector<std::pair<std::int64_t, Fighter*>> RaidMatch::AllFighters() const {
     std::vector<std::pair<std::int64_t, Fighter*>> all;
     for (const auto& fighter : fighters_) all.emplace_back(fighter->player->account.id, fighter.get());
-    for (const auto& [account, fighter] : disconnected_) all.emplace_back(account, fighter.get());
+    for (const auto& [account, fighter] : disconnectedFighters_) all.emplace_back(account, fighter.get());
     return all;
 }
 
 bool RaidMatch::IsAnybodyAlive() const {
     for (const auto& fighter : fighters_)
         if (fighter->isAlive) return true;
-    for (const auto& [account, fighter] : disconnected_)
-        if (IsReturnExpected(*fighter) && fighter->health > 0) return true;
+    for (const auto& [account, fighter] : disconnectedFighters_)
+        if (IsRejoinExpected(*fighter) && fighter->health > 0) return true;
     return false;
 }
 
@@ -563,6 +565,14 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
     return monster.walkStart + (monster.walkEnd - monster.walkStart) * (walked / pathLength);
 }
 
+void RaidMatch::BroadcastMonsterWalk(int monsterId, const Monster& monster) {
+    SYNC_MONSTER_VELOCITY_ROTATION message;
+    message.UID = monsterId;
+    message.vFromPos = monster.walkStart;
+    message.vToPos = monster.walkEnd;
+    Broadcast(message);
+}
+
 // Handles a monster's new walk. Only the monster controller may report it: that is the player whose client
 // decides where the monsters walk.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
@@ -572,11 +582,8 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
     monster->walkStart = report.vFromPos;
     monster->walkEnd = report.vToPos;
     monster->walkStartedAt = Now();
-    SYNC_MONSTER_VELOCITY_ROTATION push;
-    push.UID = monsterId;  // id of the monster
-    push.vFromPos = report.vFromPos;
-    push.vToPos = report.vToPos;
-    Broadcast(push);  // also to the sender, whose client moves the monster only when this arrives
+    // Also to the sender, whose client moves the monster only when this arrives.
+    BroadcastMonsterWalk(monsterId, *monster);
 }
 
 // Passes on what a monster does. A boss can whirl around, which hurts everybody near it.
@@ -629,7 +636,7 @@ bool RaidMatch::CanReach(const Monster& monster, const glm::vec3& monsterPositio
 // Whether no wall is between a monster, which can reach up, and its victim.
 bool RaidMatch::HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const {
     const glm::vec3 raisedArm(monster.x, std::max(monster.y, victim.y), monster.z);
-    return realm_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
+    return server_.tables.walls.HasLineOfSight(MapId(), raisedArm, {&victim, 1});
 }
 
 // Damages a player whom a monster has attacked. One player's client moves the monsters and reports their
@@ -644,8 +651,8 @@ void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition,
     const double normalInterval = monster->data->Attack_rate;  // seconds between two attacks
     const double attackInterval = monster->isWhirling ? MonsterData::kWhirlInterval : normalInterval;
     // The network can bring two attacks closer together.
-    constexpr double kAcceptedFractionOfInterval = 0.7;
-    nextAttackAllowedAt = Now() + attackInterval * kAcceptedFractionOfInterval;
+    constexpr double kMinFractionOfInterval = 0.7;
+    nextAttackAllowedAt = Now() + attackInterval * kMinFractionOfInterval;
     DamagePlayer(monsterId, monster->damage, victim);
 }
 
@@ -653,7 +660,9 @@ void RaidMatch::TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition,
 void RaidMatch::DamagePlayer(int monsterId, int monsterDamage, Fighter& victim) {
     BroadcastMonsterAttack(monsterId, victim);
     const int lostHealth = ReduceArmourAndHealth(victim, kBodyHitBox, monsterDamage);
-    BroadcastDamageByMonster(monsterId, victim, lostHealth);
+    // Clients can tell monsters from players here, because the ids of monsters start at kFirstId.
+    constexpr int kNoWeapon = 0;
+    BroadcastDamage(victim, monsterId, kNoWeapon, kBodyHitBox, lostHealth);
     BroadcastStat(victim, eUserReplicationInfoType::Health, victim.health);
     if (victim.health == 0) DieWithoutKiller(victim);
 }
@@ -664,18 +673,6 @@ void RaidMatch::BroadcastMonsterAttack(int monsterId, const Fighter& victim) {
     attack.UID = monsterId;                               // id of the monster
     attack.VI = static_cast<std::int16_t>(victim.index);  // index of the victim
     Broadcast(attack);
-}
-
-void RaidMatch::BroadcastDamageByMonster(int monsterId, const Fighter& victim, int lostHealth) {
-    SYNC_DAMAGE damage;
-    damage.hitNodeType = kBodyHitBox;
-    damage.victimCharIndex = static_cast<std::int16_t>(victim.index);
-    // Clients can tell monsters from players here, because the ids of monsters start at kFirstId.
-    damage.attackerIndex = static_cast<std::int16_t>(monsterId);
-    damage.damage = static_cast<std::int16_t>(lostHealth);
-    damage.health = static_cast<std::int16_t>(victim.health);
-    damage.AC = static_cast<std::uint8_t>(victim.armour);  // armour that is left
-    Broadcast(damage);
 }
 
 // ---- death and revival ----
@@ -695,7 +692,7 @@ void RaidMatch::DieWithoutKiller(Fighter& victim) {
 // over, the raid ends if nobody can play on.
 void RaidMatch::OfferRevival(Fighter& fighter) {
     constexpr double kOfferDuration = kRevivalDecisionTime + kMaxRevivalDelay;
-    const bool hasCoin = fighter.player->account.Counter(eFixedItem::Revival_coin) > 0;
+    const bool hasCoin = fighter.player->account.Balance(eFixedItem::Revival_coin) > 0;
     fighter.revivalDeadline = hasCoin ? Now() + kOfferDuration : 0;
     Schedule(kOfferDuration, [this] { CheckForWinner(); });
     if (hasCoin) RepeatRevivalTime(fighter);
@@ -732,16 +729,16 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
-    push.dp.pos = DropPathFrom(fighter.position);
+    push.dp.pos = FallPathFrom(fighter.position);
     push.RDW = kRevivalDecisionTime;  // seconds to decide
     return push;
 }
 
 // Revives a dead player for one of his revival coins. Returns false if he has none, or if it is too late.
 bool RaidMatch::TryPayForRevival(Fighter& fighter) {
-    int& revivalCoins = fighter.player->account.Counter(eFixedItem::Revival_coin);
+    int& revivalCoins = fighter.player->account.Balance(eFixedItem::Revival_coin);
     if (!IsRevivalPossible(fighter) || revivalCoins <= 0) return false;
-    realm_.ChangeAccount(*fighter.player, [&] { --revivalCoins; });
+    server_.ChangeAccount(*fighter.player, [&] { --revivalCoins; });
     Revive(fighter);
     return true;
 }
@@ -760,7 +757,7 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     const bool isRevived = decision == kPaysCoin && TryPayForRevival(fighter);
     const bool isRefused = decision != kDeclines && !isRevived;
     if (isRefused) answer.RS = eRtn_ShopItem_Not_Enough_Goods;
-    answer.RaidCoin = fighter.player->account.Counter(eFixedItem::Revival_coin);  // those that are left
+    answer.RaidCoin = fighter.player->account.Balance(eFixedItem::Revival_coin);  // those that are left
     return answer;
 }
 
@@ -832,14 +829,14 @@ std::vector<glm::vec3> RaidMatch::PossibleRevivalPositions(const Fighter& fighte
 glm::vec3 RaidMatch::RevivalPosition(const Fighter& fighter) const {
     constexpr float kSafeDistance = 60;  // monsters need some seconds to walk that far
     glm::vec3 best = fighter.position;   // if all positions are occupied
-    float bestDistance = 0;              // between `best` and the nearest monster
+    float bestMonsterDistance = 0;       // between `best` and the nearest monster
     for (const glm::vec3& position : PossibleRevivalPositions(fighter)) {
         if (IsOccupied(position, fighter)) continue;
         const float distance = DistanceToNearestMonster(position);
         if (distance >= kSafeDistance) return position;
-        if (distance <= bestDistance) continue;
+        if (distance <= bestMonsterDistance) continue;
         best = position;
-        bestDistance = distance;
+        bestMonsterDistance = distance;
     }
     return best;
 }
@@ -851,10 +848,10 @@ void RaidMatch::BroadcastDisconnect(const Fighter& fighter) {
     if (fighter.isAlive) Broadcast(DeathMessage(fighter), fighter.player);
 }
 
-void RaidMatch::DeclineReturn(Player& player) {
-    const auto entry = disconnected_.find(player.account.id);
-    if (entry != disconnected_.end()) BroadcastPlayerLeft(*entry->second);
-    Match::DeclineReturn(player);
+void RaidMatch::DeclineRejoin(Player& player) {
+    const auto entry = disconnectedFighters_.find(player.account.id);
+    if (entry != disconnectedFighters_.end()) BroadcastPlayerLeft(*entry->second);
+    Match::DeclineRejoin(player);
 }
 
 // A player who returns keeps the weapons and ammunition that he had.
@@ -869,11 +866,9 @@ void RaidMatch::Equip(Fighter& fighter) {
 std::vector<PlayerLoadingInfo> RaidMatch::LoadingInfoFor(Player& joiner) {
     joiner.Send(Hub::Game, StagesAndPlayersFor(joiner), Connection::Delivery::BeforeAnswer);
     std::vector<PlayerLoadingInfo> infos;
-    for (const auto& [accountId, fighter] : AllFighters()) {
-        const int characterId = fighter->loadout.CID;
-        const std::vector<int>& itemsBySlot = fighter->loadout.BID;
-        infos.push_back({Player::KeyShownTo(joiner, accountId), characterId, itemsBySlot});
-    }
+    for (const auto& [accountId, fighter] : AllFighters())
+        infos.push_back({Player::KeyShownTo(joiner, accountId), fighter->loadout.CharacterId(),
+                         fighter->loadout.ItemsBySlot()});
     return infos;
 }
 
@@ -888,13 +883,13 @@ Fighter& RaidMatch::AddReturningFighter(Player& player, int team) {
 // Lets a player return to the raid after he has lost his connection. New players can't join a raid. The
 // answer contains the state of the raid.
 ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
-    if (const int error = JoinError(player)) throw Refusal{error};
+    if (const int error = JoinError(player)) throw RequestError{error};
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
     Fighter& fighter = AddReturningFighter(player, team);
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
     if (!hasMonsterController) SetMonsterController(fighter);
     ReviveOrOfferRevival(fighter);
-    ShowOpenedBoxes(player);
+    SendOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
     answer.GSI = MatchSnapshot();  // state of the match
     answer.RSI = RaidSnapshot();   // state of the raid
@@ -910,7 +905,7 @@ void RaidMatch::ResumeStageClock() {
 
 // Tells a returning player's client which boxes of the map were opened before and are full again. In the
 // first stage, the client shows a price on every box until it knows that the box was opened.
-void RaidMatch::ShowOpenedBoxes(Player& player) const {
+void RaidMatch::SendOpenedBoxes(Player& player) const {
     for (const int boxId : openedBoxes_)
         if (IsBoxOfMap(boxId) && IsBoxFull(boxId)) player.Send(Hub::Game, RefillMessage(boxId));
 }
@@ -922,7 +917,7 @@ void RaidMatch::AddOwnPointsAndWeapons(Fighter& fighter, RaidSnapshotInfo& snaps
     snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;  // seconds to decide
     snapshot.PB = fighter.hasSpentPointsOnBox;  // has paid for a box of the first stage
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
-        const int item = weapon.WID, rounds = fighter.ammo[item];
+        const int item = weapon.WeaponId(), rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
         const int reserve = rounds - magazine;
         snapshot.WL.push_back(WeaponMessage(weapon, magazine, reserve));  // the player's weapons
@@ -978,11 +973,11 @@ MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& mon
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
-    snapshot.SID = stage.info.ID;                 // stage
-    snapshot.ST = static_cast<int>(StageTime());  // seconds since the stage began
-    snapshot.HI = monsterControllerIndex_;        // the player whose client moves the monsters
-    snapshot.SK = stageKills_;                    // kills in this stage
-    snapshot.TK = TotalKills();                   // kills in all stages
+    snapshot.SID = stage.info.ID;                        // stage
+    snapshot.ST = static_cast<int>(ElapsedStageTime());  // seconds since the stage began
+    snapshot.HI = monsterControllerIndex_;               // the player whose client moves the monsters
+    snapshot.SK = stageKills_;                           // kills in this stage
+    snapshot.TK = TotalKills();                          // kills in all stages
     std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
     for (const auto& [accountId, fighter] : AllFighters()) players.push_back(RaiderSnapshot(*fighter));
     std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
@@ -1026,8 +1021,8 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
-    const auto reportedHits = std::ssize(report.ml);
-    if (reportedHits > pelletsPerShot) return;  // a manipulated client
+    const auto reportedHitCount = std::ssize(report.ml);
+    if (reportedHitCount > pelletsPerShot) return;  // a manipulated client
     if (!TrySpendAmmo(attacker, weaponId)) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
     if (!attackTime) return;
@@ -1171,23 +1166,29 @@ RaidMatch::SupplyBox* RaidMatch::FindFullBoxInReach(int boxId, const Fighter& fi
     return box.isFull && !isTooFar ? &box : nullptr;
 }
 
+// Shows on all clients that a player has taken a supply. `shownValue` is his new health, or how much was
+// refilled.
+void RaidMatch::BroadcastPickUp(int boxId, const Fighter& fighter, const Supply& supply, int shownValue) {
+    SYNC_STAGE_GET_ITEM message;
+    message.UID = boxId;
+    message.CI = static_cast<std::int16_t>(fighter.index);
+    message.FT = supply.FuncType;
+    message.TV = shownValue;
+    Broadcast(message);
+}
+
 // A player takes a supply out of a box, which heals him or refills his ammunition at once. A box of the map
 // is full again some time later.
-void RaidMatch::TakeSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
+void RaidMatch::PickUpSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
     const int boxId = report.UID;
     SupplyBox* const box = FindFullBoxInReach(boxId, fighter);
     if (!box) return RejectPickUp(fighter, boxId);
 
     box->isFull = false;
     const int shownValue = ApplySupply(*box->supply, fighter);
-    SYNC_STAGE_GET_ITEM push;
-    push.UID = boxId;                                    // id of the box
-    push.CI = static_cast<std::int16_t>(fighter.index);  // player
-    push.FT = box->supply->FuncType;                     // effect
-    push.TV = shownValue;                                // the new health, or how much was refilled
-    Broadcast(push);
+    BroadcastPickUp(boxId, fighter, *box->supply, shownValue);
     if (!IsBoxOfMap(boxId)) return;  // a box that a monster has left behind stays empty
-    PayPointsForFirstOpening(boxId, fighter);
+    SpendPointsOnFirstOpening(boxId, fighter);
     ScheduleRefill(boxId, [box] { box->isFull = true; });  // boxes are never removed
 }
 
@@ -1207,7 +1208,7 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
     const ANS_GET_DROP_ITEM answer = Match::PickUpWeapon(fighter, request);  // throws if he can't take it
     if (IsBoxOfMap(boxId)) {
-        PayPointsForFirstOpening(boxId, fighter);
+        SpendPointsOnFirstOpening(boxId, fighter);
         ScheduleRefill(boxId, [this, boxId, weapon] { droppedWeapons_[boxId] = weapon; });
     }
     return answer;
@@ -1215,7 +1216,7 @@ ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_I
 
 // Takes the price for a box of the map: in the first stage, the player who opens a box first pays all of his
 // points for it. Later openings, and boxes of later stages, are free.
-void RaidMatch::PayPointsForFirstOpening(int boxId, Fighter& finder) {
+void RaidMatch::SpendPointsOnFirstOpening(int boxId, Fighter& finder) {
     const bool isFirstOpening = openedBoxes_.insert(boxId).second;
     const bool isFirstStage = CurrentStage().data->_stageNumber == 0;
     if (isFirstOpening && isFirstStage) finder.hasSpentPointsOnBox = true;

@@ -12,10 +12,10 @@ namespace host {
 
 class RaidMatch : public Match {
 public:
-    RaidMatch(Realm& realm, Room& room);
+    RaidMatch(ServerContext& server, Room& room);
     void SendPreloadInfo() override;
     int Progress() const override;
-    void DeclineReturn(Player& player) override;
+    void DeclineRejoin(Player& player) override;
     std::vector<game::PlayerLoadingInfo> LoadingInfoFor(Player& joiner) override;
     game::ANS_INTRUSION_LOADING_END Join(Player& player, int team) override;
 
@@ -27,7 +27,7 @@ public:
     void HandleMonsterAttack(Fighter& sender, const game::UPDATE_MONSTER_ATTACK_PLAYER& report);
     void Fire(Fighter& shooter, const game::UPDATE_FIRE& report) override;
     void HitMonsters(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
-    void TakeSupply(Fighter& fighter, const game::UPDATE_STAGE_GET_ITEM& report);
+    void PickUpSupply(Fighter& fighter, const game::UPDATE_STAGE_GET_ITEM& report);
     game::ANS_GET_DROP_ITEM PickUpWeapon(Fighter& fighter, const game::REQ_GET_DROP_ITEM& request) override;
     game::ANS_PLAYER_REVIVAL HandleRevivalDecision(Fighter& fighter, const game::REQ_PLAYER_REVIVAL& request);
 
@@ -87,7 +87,7 @@ private:
     // ---- stages ----
     static constexpr int kNoSpawnPoint = -1;  // for a box that appears when its monster dies
     std::vector<const Supply*> BoxSupplies() const;
-    std::vector<int> MainWeaponsThatNobodyBrought() const;
+    std::vector<int> MainWeaponsNobodyHas() const;
     void AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup);
     void AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup);
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
@@ -104,7 +104,7 @@ private:
     void CheckTimeConditions();
     void EndSurvivalStage();
     bool IsStageClockPaused() const { return fighters_.empty(); }
-    double StageTime() const;         // seconds since the stage began, without pauses
+    double ElapsedStageTime() const;  // seconds since the stage began, without pauses
     double TimeLeftToRevive() const;  // infinite if the players needn't survive the stage for a certain time
     bool IsMetByKill(const MapTool::StageClearConditionInfo& condition, int killedMonsterId) const;
     bool DoesKillClearStage(int killedMonsterId) const;
@@ -119,7 +119,7 @@ private:
     void SetMonsterController(const Fighter& fighter);
     Fighter& AddReturningFighter(Player& player, int team);
     void ResumeStageClock();
-    void ShowOpenedBoxes(Player& player) const;
+    void SendOpenedBoxes(Player& player) const;
     bool IsAnybodyAlive() const;  // disconnected players count, too
     void RestoreHealth(Fighter& fighter) const;
     void HealAfterStage(Fighter& fighter);
@@ -153,8 +153,8 @@ private:
     bool HasClearPath(const glm::vec3& monster, const glm::vec3& victim) const;
     void TryDamagePlayer(int monsterId, const glm::vec3& monsterPosition, Fighter& victim);
     void DamagePlayer(int monsterId, int monsterDamage, Fighter& victim);
+    void BroadcastMonsterWalk(int monsterId, const Monster& monster);
     void BroadcastMonsterAttack(int monsterId, const Fighter& victim);
-    void BroadcastDamageByMonster(int monsterId, const Fighter& victim, int lostHealth);
     // What one attack does to a monster.
     struct MonsterHit {
         std::int16_t damage = 0;             // sum of all pellets
@@ -182,7 +182,8 @@ private:
     static int ApplySupply(const Supply& supply, Fighter& fighter);
     bool IsBoxOfMap(int boxId) const;  // not one that a monster has left
     bool IsBoxFull(int boxId) const;
-    void PayPointsForFirstOpening(int boxId, Fighter& finder);
+    void BroadcastPickUp(int boxId, const Fighter& fighter, const Supply& supply, int shownValue);
+    void SpendPointsOnFirstOpening(int boxId, Fighter& finder);
     void ScheduleRefill(int boxId, std::function<void()> refill);
     game::SYNC_ITEM_RESPAWN RefillMessage(int boxId) const;
     void RejectPickUp(const Fighter& fighter, int boxId) const;

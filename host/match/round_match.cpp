@@ -29,11 +29,11 @@ void RoundMatch::CheckForWinner() {
 // each of the map's spawn points.
 void EliminationMatch::PlaceMapWeapons() {
     constexpr int kMaxWeapons = 40;  // the table has a column for each
-    const auto* map = realm_.tables.maps.GetItem(MapId());
+    const auto* map = server_.tables.maps.GetItem(MapId());
     if (!map) return;
     // Clients identify these weapons by the numbers of their spawn points, from 1.
     for (int spawnNumber = 1; spawnNumber <= kMaxWeapons; ++spawnNumber) {
-        const int item = realm_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, spawnNumber);
+        const int item = server_.tables.weaponSpawns.GetInfo(map->WeaponSpawnNum, spawnNumber);
         if (item == 0 || !FindWeaponData(item)) continue;
         droppedWeapons_[spawnNumber] = DroppedWeaponWithFullAmmo(item, WeaponSpawnPosition(spawnNumber));
     }
@@ -42,7 +42,7 @@ void EliminationMatch::PlaceMapWeapons() {
 
 // Returns null if only clients know that spawn point. CanPickUp() then doesn't check the weapon's distance.
 std::optional<glm::vec3> EliminationMatch::WeaponSpawnPosition(int spawnNumber) const {
-    const auto& spawnPoints = realm_.tables.SpawnPoints(MapId(), kWeaponSpawn);
+    const auto& spawnPoints = server_.tables.SpawnPoints(MapId(), kWeaponSpawn);
     if (spawnNumber > std::ssize(spawnPoints)) return std::nullopt;
     return spawnPoints[spawnNumber - 1].Position();
 }

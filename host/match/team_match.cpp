@@ -70,7 +70,7 @@ void TeamMatch::CountSelfKill(Fighter& fighter) const {
 // such points a minute, because otherwise the player could end the match for everybody.
 bool TeamMatch::GivesPointForSelfKill(const Fighter& fighter) {
     constexpr RateLimit kLimit{.burst = 2, .secondsPerUse = 60};
-    return realm_.rateLimiter.TryConsume(kLimit, "own deaths of " + fighter.player->RateLimitKey());
+    return server_.rateLimiter.TryConsume(kLimit, "own deaths of " + fighter.player->RateLimitKey());
 }
 
 std::optional<Match::Winner> TeamMatch::WinnerAfterKill(const Fighter&) const {

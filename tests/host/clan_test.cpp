@@ -92,7 +92,7 @@ TEST_F(HostClans, AreRankedByTheVictoriesOfTheirMembers) {
 
     const auto win = [&](int player, int matches) {
         host::Account account = *accounts.FindById(players[player]);
-        account.baseLog[1] += matches;
+        account.statistics[1] += matches;
         accounts.Save(account);
     };
     const auto ranks = [&] {

@@ -34,11 +34,11 @@ struct OfflineHost : testing::Test {
             Call(auth, "ANS_CREATE_GUEST", device);
             const std::string signIn = Call(auth, "ANS_GUEST_LOGIN", device);
             userKey = field(signIn, "UKey");
-            const std::string lobbyKey = field(Call(auth, "ANS_XJ_AUTH_ENTER"), "HashKey");
+            const std::string lobbyToken = field(Call(auth, "ANS_XJ_AUTH_ENTER"), "HashKey");
             Call(auth, "ANS_XJ_SET_NICKNAME", "\"NN\":\"" + name + "\"");
             lobbyEntryAnswer =
                 Call(lobby, "ANS_XJ_LOBBY_ENTER",
-                     "\"XjToken\":\"" + field(signIn, "Token") + "\",\"HashKey\":\"" + lobbyKey + "\"");
+                     "\"XjToken\":\"" + field(signIn, "Token") + "\",\"HashKey\":\"" + lobbyToken + "\"");
             game.query = {{"ukey", userKey}, {"nick", name}};
             host.hubs->OnConnected(game);
         }

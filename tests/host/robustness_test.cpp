@@ -120,7 +120,7 @@ TEST_F(HostRobustness, ANewSignInEndsTheOldSession) {
                                                                 "\",\"HashKey\":\"" + key + "\"")),
             "RS");
     };
-    EXPECT_EQ(enter(second.lobbyKey), "2013");  // eRtn_User_Duplicate_Connection
+    EXPECT_EQ(enter(second.lobbyToken), "2013");  // eRtn_User_Duplicate_Connection
     EXPECT_EQ(enter(FindJsonValue(returned, "HashKey")), "0");
 }
 

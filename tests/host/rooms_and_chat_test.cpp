@@ -43,8 +43,8 @@ TEST_F(RoomsAndChat, ANewPlayerEntersTheLobby) {
     EXPECT_EQ(Shorten(signIn), R"({"RS":0,"UKey":"a1","Token":"t-a"})");
     const std::string requestStart = "{\"UKey\":\"" + key + "\",\"H\":0";
     const std::string authEntry = auth.Call("ANS_XJ_AUTH_ENTER", requestStart + "}"),
-                      lobbyKey = FindJsonValue(authEntry, "HashKey");
-    shortNames.emplace_back(lobbyKey, "h-a");
+                      lobbyToken = FindJsonValue(authEntry, "HashKey");
+    shortNames.emplace_back(lobbyToken, "h-a");
     EXPECT_EQ(Shorten(authEntry), R"({"RS":2505,"NN":"","HashKey":"h-a","BT":"","DebugMsg":""})");
     EXPECT_EQ(auth.Call("ANS_XJ_SET_NICKNAME", requestStart + R"(,"NN":"Anna"})"),
               R"({"RS":0,"DebugMsg":""})");
@@ -53,7 +53,7 @@ TEST_F(RoomsAndChat, ANewPlayerEntersTheLobby) {
               R"({"RS":0,"ChList":[{"SvrGroup":1,"ChNum":1,"ChName":"Harbour","LobbyURL":")" + hubs +
                   R"(","GameURL":")" + hubs + R"(","ChatURL":")" + hubs + R"(","MU":0,"CCU":0,"State":0}]})");
     const std::string entry = lobby.Call("ANS_XJ_LOBBY_ENTER", requestStart + ",\"XjToken\":\"" + token +
-                                                                   "\",\"HashKey\":\"" + lobbyKey + "\"}");
+                                                                   "\",\"HashKey\":\"" + lobbyToken + "\"}");
     EXPECT_EQ(
         Shorten(entry),
         R"({"RS":0,"NN":"Anna","GI":{"LBP":0,"K":0,"D":0,"A":0,"CUID":1,"INM":1,"CU":""},"OD":{"GQ":0,"BM":255,"FE":0,"BT":0,"GBGM":0,"GS":0,"BMS":0,"AMS":0},"MD":[{"ID":1,"V":0,"IC":false},{"ID":2,"V":0,"IC":false}],"CSM":[],"BT":"","GD":[0,5000,100,0,0,3,0,0,0,0,0,0,0],"IL":[)"

@@ -172,9 +172,9 @@ struct LobbyClient {
         const std::string authEntry = auth->Call("ANS_XJ_AUTH_ENTER", RequestJson());
         if (field(authEntry, "NN").empty())
             auth->Call("ANS_XJ_SET_NICKNAME", RequestJson("\"NN\":\"" + name + "\""));
-        lobbyKey = field(authEntry, "HashKey");
-        lobbyEntryAnswer =
-            CallLobby("ANS_XJ_LOBBY_ENTER", "\"XjToken\":\"" + token + "\",\"HashKey\":\"" + lobbyKey + "\"");
+        lobbyToken = field(authEntry, "HashKey");
+        lobbyEntryAnswer = CallLobby("ANS_XJ_LOBBY_ENTER",
+                                     "\"XjToken\":\"" + token + "\",\"HashKey\":\"" + lobbyToken + "\"");
     }
     // Returns the JSON of a request by this player.
     std::string RequestJson(const std::string& fields = "") const {
@@ -186,7 +186,7 @@ struct LobbyClient {
 
     const std::string device;
     std::unique_ptr<RawClient> auth, lobby;
-    std::string userKey, token, lobbyKey;
+    std::string userKey, token, lobbyToken;
     std::string lobbyEntryAnswer;  // the answer when the player entered the lobby
 };
 

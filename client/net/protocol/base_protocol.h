@@ -136,6 +136,8 @@ struct MissionData {
     int ID = 0;       // mission id
     int V = 0;        // progress towards the mission's goal
     bool IC = false;  // the reward has been collected
+    int Progress() const { return V; }
+    bool IsRewardClaimed() const { return IC; }
     HAS_FIELDS(MissionData)
 };
 
@@ -144,6 +146,7 @@ struct BagPackItem {
     int Idx = 0;  // index of the bag
     // UIDs of the items, by eEquipSlot; 0 is an empty slot.
     std::vector<std::int64_t> UID = std::vector<std::int64_t>(9);
+    const std::vector<std::int64_t>& ItemUidsBySlot() const { return UID; }
     HAS_FIELDS(BagPackItem)
 };
 
@@ -182,6 +185,10 @@ struct EquipWeaponInfo {
     int WID = 0;  // item id of the weapon
     int CMA = 0;  // rounds in reserve
     int MG = 0;   // rounds in a full magazine
+    int Slot() const { return ES; }
+    int WeaponId() const { return WID; }
+    int ReserveAmmo() const { return CMA; }
+    int MagazineSize() const { return MG; }
     HAS_FIELDS(EquipWeaponInfo)
 };
 

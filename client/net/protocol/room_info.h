@@ -104,6 +104,8 @@ struct UserEquipData {
     std::string UKey;                            // the player's key
     std::vector<int> BID = std::vector<int>(9);  // item ids, by eEquipSlot
     int CID = 0;                                 // item id of the character
+    const std::vector<int>& ItemsBySlot() const { return BID; }
+    int CharacterId() const { return CID; }
     HAS_FIELDS(UserEquipData)
 };
 

@@ -4,22 +4,22 @@
 #include <unordered_map>
 
 #include "host/methods.h"
-#include "host/realm.h"
+#include "host/server_context.h"
 
 namespace host {
 
 namespace buddy = QivServerCommon::BuddyProtocol;
 
-class BuddyService {
+class FriendService {
 public:
-    BuddyService(Realm& realm, Methods& methods);
+    FriendService(ServerContext& server, Methods& methods);
 
 private:
     buddy::ANS_LOGIN LogIn(Connection& connection, const buddy::REQ_LOGIN& request);
-    buddy::ANS_BUDDY_LIST ListRelatedPlayers(Player& player, const buddy::REQ_BUDDY_LIST& request);
+    buddy::ANS_BUDDY_LIST ListContacts(Player& player, const buddy::REQ_BUDDY_LIST& request);
 
     // ---- finding players ----
-    buddy::ANS_FIND_BUDDY FindBuddy(Player& player, const buddy::REQ_FIND_BUDDY& request);
+    buddy::ANS_FIND_BUDDY FindPlayer(Player& player, const buddy::REQ_FIND_BUDDY& request);
     buddy::ANS_BUDDY_PROFILE_INFO Profile(Player& player, const buddy::REQ_BUDDY_PROFILE_INFO& request);
     buddy::ANS_REFRESH_RECOMMEND_FRIEND RefreshRecommendations(
         Player& player, const buddy::REQ_REFRESH_RECOMMEND_FRIEND& request);
@@ -30,7 +30,7 @@ private:
         Player& player, const buddy::REQ_INVITE_ALL_RECOMMEND_BUDDY& request);
     buddy::ANS_PROCESS_BUDDY_REQUEST AnswerFriendRequest(Player& player,
                                                          const buddy::REQ_PROCESS_BUDDY_REQUEST& request);
-    buddy::ANS_DELETE_BUDDY RemoveBuddy(Player& player, const buddy::REQ_DELETE_BUDDY& request);
+    buddy::ANS_DELETE_BUDDY RemoveFromList(Player& player, const buddy::REQ_DELETE_BUDDY& request);
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
@@ -48,7 +48,7 @@ private:
     void SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfo(Player& player, std::int64_t otherId, buddy::eBuddyState state);
     void SendInfoToOthers(std::int64_t accountId);
-    std::optional<buddy::QivBuddyInfo> DescribePlayer(std::int64_t accountId, buddy::eBuddyState relation);
+    std::optional<buddy::QivBuddyInfo> MakeBuddyInfo(std::int64_t accountId, buddy::eBuddyState relation);
     buddy::eUserState OnlineStateOf(std::int64_t accountId) const;
 
     void SendChanges();
@@ -60,7 +60,7 @@ private:
     bool HasMatchPlayerList(std::int64_t accountId);
     void RememberMatchPlayers(Player& player);
 
-    Realm& realm_;
+    ServerContext& server_;
     engine::Random random_;
     // By account: the state and level of that player which were last sent to others, so that only changes are
     // sent.

@@ -1,4 +1,4 @@
-#include "host/buddy_service.h"
+#include "host/friend_service.h"
 
 #include <algorithm>
 
@@ -15,8 +15,10 @@ constexpr int kMaxFriends = 100;
 constexpr std::size_t kMaxRecommendations = 10, kMaxRequests = 50;
 // Limits spam, because every friend request is shown to a player who may not know the sender.
 constexpr RateLimit kFriendRequestRateLimit{.burst = 20, .secondsPerUse = 10};
-constexpr auto kOtherFriendListFull = eRtn_DB_Max_Request_Buddy;  // result code
-constexpr double kUpdateInterval = 1;                             // seconds
+// Result codes.
+constexpr auto kOwnFriendListFull = eRtn_My_Buddy_Max;
+constexpr auto kOtherFriendListFull = eRtn_DB_Max_Request_Buddy;
+constexpr double kUpdateInterval = 1;  // seconds
 
 // In which list a player has another player. The server stores this for each of the two.
 constexpr eBuddyState kNoRelation = eBuddyState::None;
@@ -28,58 +30,58 @@ constexpr eBuddyState kBlocked = eBuddyState::BlockList;
 
 }  // namespace
 
-BuddyService::BuddyService(Realm& realm, Methods& methods) : realm_(realm) {
-    methods.Add(Hub::Buddy, *this, &BuddyService::LogIn, &BuddyService::ListRelatedPlayers,
-                &BuddyService::FindBuddy, &BuddyService::Profile, &BuddyService::RefreshRecommendations,
-                &BuddyService::SendFriendRequest, &BuddyService::RequestAllRecommended,
-                &BuddyService::AnswerFriendRequest, &BuddyService::RemoveBuddy, &BuddyService::Block);
-    realm_.players.onRenamed = [this](Player& player) { SendInfoToOthers(player.account.id); };
+FriendService::FriendService(ServerContext& server, Methods& methods) : server_(server) {
+    methods.Add(Hub::Buddy, *this, &FriendService::LogIn, &FriendService::ListContacts,
+                &FriendService::FindPlayer, &FriendService::Profile, &FriendService::RefreshRecommendations,
+                &FriendService::SendFriendRequest, &FriendService::RequestAllRecommended,
+                &FriendService::AnswerFriendRequest, &FriendService::RemoveFromList, &FriendService::Block);
+    server_.players.onRenamed = [this](Player& player) { SendInfoToOthers(player.account.id); };
     SendChanges();
 }
 
-ANS_LOGIN BuddyService::LogIn(Connection& connection, const REQ_LOGIN& request) {
+ANS_LOGIN FriendService::LogIn(Connection& connection, const REQ_LOGIN& request) {
     const std::string &playerKey = request.UKey, &name = request.NN;
-    JoinHub(realm_.players, connection, Hub::Buddy, playerKey, name);
+    JoinHub(server_.players, connection, Hub::Buddy, playerKey, name);
     return {};
 }
 
 // Returns all players who are in one of this player's lists: friends, blocked players, recommended players
 // and so on. If there are no recommended players, recommends some.
-ANS_BUDDY_LIST BuddyService::ListRelatedPlayers(Player& player, const REQ_BUDDY_LIST&) {
-    std::vector<QivBuddyInfo> relatedPlayers;
+ANS_BUDDY_LIST FriendService::ListContacts(Player& player, const REQ_BUDDY_LIST&) {
+    std::vector<QivBuddyInfo> contacts;
     bool hasRecommendations = false;
-    for (const auto& [otherId, state] : realm_.friends.RelationsFrom(player.account.id)) {
-        const auto info = DescribePlayer(otherId, state);
+    for (const auto& [otherId, state] : server_.friends.RelationsFrom(player.account.id)) {
+        const auto info = MakeBuddyInfo(otherId, state);
         if (!info) continue;  // his account can't be read
-        relatedPlayers.push_back(*info);
+        contacts.push_back(*info);
         if (state == kRecommended) hasRecommendations = true;
     }
     if (!hasRecommendations) {
         const std::vector<QivBuddyInfo> recommended = RecommendPlayers(player);
-        relatedPlayers.insert(relatedPlayers.end(), recommended.begin(), recommended.end());
+        contacts.insert(contacts.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
-    answer.bi = std::move(relatedPlayers);
+    answer.bi = std::move(contacts);
     return answer;
 }
 
 // ---- finding players ----
 
-std::int64_t BuddyService::FindOtherPlayer(const Player& player, const std::string& name) {
-    const auto account = realm_.accounts.FindIdByName(name);
-    if (!account) throw Refusal{eRtn_Buddy_Unknown_User_NickName};
-    if (*account == player.account.id) throw Refusal{eRtn_Buddy_Dont_Find_My_NickName};
+std::int64_t FriendService::FindOtherPlayer(const Player& player, const std::string& name) {
+    const auto account = server_.accounts.FindIdByName(name);
+    if (!account) throw RequestError{eRtn_Buddy_Unknown_User_NickName};
+    if (*account == player.account.id) throw RequestError{eRtn_Buddy_Dont_Find_My_NickName};
     return *account;
 }
 
 // Describes another player for a client. `relation` says in which of the client's lists he is. Returns null
 // if his account can't be read.
-std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId, eBuddyState relation) {
-    const auto account = realm_.accounts.FindById(accountId);
+std::optional<QivBuddyInfo> FriendService::MakeBuddyInfo(std::int64_t accountId, eBuddyState relation) {
+    const auto account = server_.accounts.FindById(accountId);
     if (!account) return std::nullopt;
     const std::string& nickname = account->name;
     const eUserState onlineState = OnlineStateOf(accountId);
-    const int level = realm_.tables.LevelForExperience(account->Counter(eFixedItem::Exp));
+    const int level = server_.tables.LevelForExperience(account->Balance(eFixedItem::Exp));
     QivBuddyInfo info;
     info.UKey = PublicKey(accountId);  // the other player's own key is secret
     info.NN = nickname;
@@ -89,42 +91,42 @@ std::optional<QivBuddyInfo> BuddyService::DescribePlayer(std::int64_t accountId,
     return info;
 }
 
-ANS_FIND_BUDDY BuddyService::FindBuddy(Player& player, const REQ_FIND_BUDDY& request) {
+ANS_FIND_BUDDY FriendService::FindPlayer(Player& player, const REQ_FIND_BUDDY& request) {
     const std::string& name = request.NN;
     const std::int64_t found = FindOtherPlayer(player, name);
     ANS_FIND_BUDDY answer;
-    const eBuddyState state = realm_.friends.StateOf(player.account.id, found);
-    answer.bi = DescribePlayer(found, state).value();  // the player who was found
+    const eBuddyState state = server_.friends.StateOf(player.account.id, found);
+    answer.bi = MakeBuddyInfo(found, state).value();  // the player who was found
     return answer;
 }
 
-ANS_BUDDY_PROFILE_INFO BuddyService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
+ANS_BUDDY_PROFILE_INFO FriendService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
     const std::string& name = request.NN;
     const std::int64_t found = FindOtherPlayer(player, name);
     ANS_BUDDY_PROFILE_INFO answer;
-    answer.userlog = realm_.PublicProfileOf(realm_.accounts.FindById(found).value());
+    answer.userlog = server_.PublicProfileOf(server_.accounts.FindById(found).value());
     return answer;
 }
 
 // Returns all players who are online, beginning with a random one. To be called while at least one is online.
-std::vector<PlayerPtr> BuddyService::OnlinePlayersFromRandomStart() {
-    std::vector<PlayerPtr> online = realm_.players.All();
+std::vector<PlayerPtr> FriendService::OnlinePlayersFromRandomStart() {
+    std::vector<PlayerPtr> online = server_.players.All();
     std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
     return online;
 }
 
 // Chooses random players who can be recommended to this one as friends. Players who are online come first,
 // because they can answer a friend request at once. If there are too few of them, others are added.
-std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accountId) {
+std::vector<std::int64_t> FriendService::ChooseRecommendations(std::int64_t accountId) {
     std::vector<std::int64_t> chosen;
     for (const PlayerPtr& other : OnlinePlayersFromRandomStart()) {
         if (chosen.size() >= kMaxRecommendations) break;
         if (!other->hasEnteredLobby) continue;  // still signing in
         const std::int64_t otherId = other->account.id;
-        if (realm_.friends.CanRecommend(accountId, otherId)) chosen.push_back(otherId);
+        if (server_.friends.CanRecommend(accountId, otherId)) chosen.push_back(otherId);
     }
     for (const std::int64_t otherId :
-         realm_.friends.RandomRecommendablePlayers(accountId, kMaxRecommendations)) {
+         server_.friends.RandomRecommendablePlayers(accountId, kMaxRecommendations)) {
         if (chosen.size() >= kMaxRecommendations) break;
         const bool isChosen = std::ranges::count(chosen, otherId) > 0;
         if (!isChosen) chosen.push_back(otherId);
@@ -134,24 +136,24 @@ std::vector<std::int64_t> BuddyService::ChooseRecommendations(std::int64_t accou
 
 // Recommends other players to this one as friends, instead of those who were recommended before. Returns the
 // new ones, even if they can't be saved.
-std::vector<QivBuddyInfo> BuddyService::RecommendPlayers(Player& player) {
+std::vector<QivBuddyInfo> FriendService::RecommendPlayers(Player& player) {
     const std::int64_t ownId = player.account.id;
     std::vector<QivBuddyInfo> recommended;
-    realm_.TryChangeAccount(player, "can't save recommended friends", [&] {
+    server_.TryChangeAccount(player, "can't save recommended friends", [&] {
         // First, so that ChooseRecommendations() can choose the same players again.
-        realm_.friends.RemoveAllWithState(ownId, kRecommended);
+        server_.friends.RemoveAllWithState(ownId, kRecommended);
         for (const std::int64_t otherId : ChooseRecommendations(ownId)) {
-            const auto info = DescribePlayer(otherId, kRecommended);
+            const auto info = MakeBuddyInfo(otherId, kRecommended);
             if (!info) continue;  // his account can't be read
-            realm_.friends.SetState(ownId, otherId, kRecommended);
+            server_.friends.SetState(ownId, otherId, kRecommended);
             recommended.push_back(*info);
         }
     });
     return recommended;
 }
 
-ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player,
-                                                                  const REQ_REFRESH_RECOMMEND_FRIEND&) {
+ANS_REFRESH_RECOMMEND_FRIEND FriendService::RefreshRecommendations(Player& player,
+                                                                   const REQ_REFRESH_RECOMMEND_FRIEND&) {
     ANS_REFRESH_RECOMMEND_FRIEND answer;
     answer.bi = RecommendPlayers(player);  // the recommended players
     return answer;
@@ -161,17 +163,17 @@ ANS_REFRESH_RECOMMEND_FRIEND BuddyService::RefreshRecommendations(Player& player
 
 // Counts a new friend for the player's missions. The progress of the missions is also saved if the player is
 // offline.
-void BuddyService::AddFriendToMissions(std::int64_t accountId) {
-    PlayerPtr player = realm_.players.FindById(accountId);
+void FriendService::AddFriendToMissions(std::int64_t accountId) {
+    PlayerPtr player = server_.players.FindById(accountId);
     const bool isOffline = player == nullptr;
-    if (isOffline) player = std::make_shared<Player>(realm_.accounts.FindById(accountId).value());
-    realm_.missions.AddProgress(*player,
-                                {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
+    if (isOffline) player = std::make_shared<Player>(server_.accounts.FindById(accountId).value());
+    server_.missions.AddProgress(
+        *player, {{eMissionConditionType::eBuddy, eMissionConditionDetailType::eFriendCount}});
 }
 
 // Makes two players friends, even if one of them is offline.
-void BuddyService::BecomeFriends(std::int64_t accountId, std::int64_t otherId) {
-    realm_.accounts.Transaction([&] {
+void FriendService::BecomeFriends(std::int64_t accountId, std::int64_t otherId) {
+    server_.accounts.RunInTransaction([&] {
         SetStateAndNotify(accountId, otherId, kFriend);
         SetStateAndNotify(otherId, accountId, kFriend);
     });
@@ -179,36 +181,36 @@ void BuddyService::BecomeFriends(std::int64_t accountId, std::int64_t otherId) {
     AddFriendToMissions(otherId);
 }
 
-bool BuddyService::IsFriendListFull(std::int64_t accountId) {
-    return realm_.friends.Count(accountId, kFriend) >= kMaxFriends;
+bool FriendService::IsFriendListFull(std::int64_t accountId) {
+    return server_.friends.Count(accountId, kFriend) >= kMaxFriends;
 }
 
 // Asks another player to become a friend, and returns a result code. If the other player has already asked
 // this one, both become friends at once.
-int BuddyService::SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId) {
+int FriendService::SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId) {
     const std::int64_t ownId = player.account.id;
-    const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
+    const eBuddyState stateInOwnList = server_.friends.StateOf(ownId, otherId);
     if (stateInOwnList == kFriend) return eRtn_DB_Already_Exists_Friend;
-    if (IsFriendListFull(ownId)) return eRtn_My_Buddy_Max;
+    if (IsFriendListFull(ownId)) return kOwnFriendListFull;
     const bool canAcceptRequest = stateInOwnList == kRequestReceived && !IsFriendListFull(otherId);
     if (canAcceptRequest) {
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    realm_.friends.SetState(ownId, otherId, kNoRelation);  // unblocks him, or drops his request
+    server_.friends.SetState(ownId, otherId, kNoRelation);  // unblocks him, or drops his request
     return DeliverFriendRequest(player, otherId);
 }
 
 // Puts a friend request into the list of a player who isn't a friend yet, and returns a result code.
-int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiverId) {
+int FriendService::DeliverFriendRequest(const Player& sender, std::int64_t receiverId) {
     const std::int64_t senderId = sender.account.id;
-    const eBuddyState stateInReceiversList = realm_.friends.StateOf(receiverId, senderId);
+    const eBuddyState stateInReceiversList = server_.friends.StateOf(receiverId, senderId);
     if (stateInReceiversList == kRequestReceived) return eRtn_Success;  // the request is in the list already
     // A blocked sender gets the code for a full list, because he mustn't learn that he is blocked.
     const bool isBlocked = stateInReceiversList == kBlocked;
     if (isBlocked || IsFriendListFull(receiverId)) return kOtherFriendListFull;
-    const bool isWithinRateLimit = realm_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
-                                                              "friend requests", std::to_string(receiverId));
+    const bool isWithinRateLimit = server_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
+                                                               "friend requests", std::to_string(receiverId));
     if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;
     DropOneRequestIfTooMany(receiverId);
     SetStateAndNotify(receiverId, senderId, kRequestReceived);
@@ -218,16 +220,16 @@ int BuddyService::DeliverFriendRequest(const Player& sender, std::int64_t receiv
 // Deletes one of the friend requests that a player has received if he has too many, so that there is space
 // for a new one. Chooses the oldest request of a sender who has never finished a match against others, or the
 // oldest of all if there is none.
-void BuddyService::DropOneRequestIfTooMany(std::int64_t accountId) {
-    auto requests = realm_.friends.RelationsFrom(accountId);
+void FriendService::DropOneRequestIfTooMany(std::int64_t accountId) {
+    auto requests = server_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });
     if (requests.size() < kMaxRequests) return;
-    const std::int64_t droppedSender = realm_.RequestToDrop(requests);
+    const std::int64_t droppedSender = server_.RequestToDrop(requests);
     SetStateAndNotify(accountId, droppedSender, kNoRelation);
 }
 
-ANS_REQUEST_BUDDY BuddyService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
+ANS_REQUEST_BUDDY FriendService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
     const std::string& otherName = request.NN;
     ANS_REQUEST_BUDDY answer;
     answer.RS = SendOrAcceptFriendRequest(player, FindOtherPlayer(player, otherName));  // result code
@@ -236,56 +238,56 @@ ANS_REQUEST_BUDDY BuddyService::SendFriendRequest(Player& player, const REQ_REQU
 
 // Asks all players who are recommended to this one whether they want to be his friends. The answer lists
 // their names. If his own list of friends is full, the request is refused.
-ANS_INVITE_ALL_RECOMMEND_BUDDY BuddyService::RequestAllRecommended(Player& player,
-                                                                   const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
+ANS_INVITE_ALL_RECOMMEND_BUDDY FriendService::RequestAllRecommended(Player& player,
+                                                                    const REQ_INVITE_ALL_RECOMMEND_BUDDY&) {
     ANS_INVITE_ALL_RECOMMEND_BUDDY answer;
-    for (const auto& [otherId, state] : realm_.friends.RelationsFrom(player.account.id)) {
+    for (const auto& [otherId, state] : server_.friends.RelationsFrom(player.account.id)) {
         if (state != kRecommended) continue;
         const int result = SendOrAcceptFriendRequest(player, otherId);
-        if (result == eRtn_My_Buddy_Max) throw Refusal{result};
-        if (const auto info = DescribePlayer(otherId, state)) answer.isn.push_back(info->NN);  // nicknames
+        if (result == kOwnFriendListFull) throw RequestError{result};
+        if (const auto info = MakeBuddyInfo(otherId, state)) answer.isn.push_back(info->NN);  // nicknames
     }
     return answer;
 }
 
 // Accepts or rejects another player's request to be friends. They only become friends if both have space for
 // one more.
-ANS_PROCESS_BUDDY_REQUEST BuddyService::AnswerFriendRequest(Player& player,
-                                                            const REQ_PROCESS_BUDDY_REQUEST& request) {
+ANS_PROCESS_BUDDY_REQUEST FriendService::AnswerFriendRequest(Player& player,
+                                                             const REQ_PROCESS_BUDDY_REQUEST& request) {
     const std::string& senderName = request.NN;
     const bool isAccepted = request.R != 0;
     const std::int64_t receiverId = player.account.id, senderId = FindOtherPlayer(player, senderName);
-    const bool hasFriendRequest = realm_.friends.StateOf(receiverId, senderId) == kRequestReceived;
-    if (!hasFriendRequest) throw Refusal{eRtn_DB_Friend_Dont_Find};
+    const bool hasFriendRequest = server_.friends.StateOf(receiverId, senderId) == kRequestReceived;
+    if (!hasFriendRequest) throw RequestError{eRtn_DB_Friend_Dont_Find};
     if (!isAccepted) {
-        realm_.friends.SetState(receiverId, senderId, kNoRelation);  // deletes the friend request
+        server_.friends.SetState(receiverId, senderId, kNoRelation);  // deletes the friend request
         return {};
     }
-    if (IsFriendListFull(receiverId)) throw Refusal{eRtn_My_Buddy_Max};
-    if (IsFriendListFull(senderId)) throw Refusal{kOtherFriendListFull};
+    if (IsFriendListFull(receiverId)) throw RequestError{kOwnFriendListFull};
+    if (IsFriendListFull(senderId)) throw RequestError{kOtherFriendListFull};
     BecomeFriends(receiverId, senderId);
     return {};
 }
 
 // Removes another player from this player's list of friends, blocked players or requests. A friendship ends
 // for both players.
-ANS_DELETE_BUDDY BuddyService::RemoveBuddy(Player& player, const REQ_DELETE_BUDDY& request) {
+ANS_DELETE_BUDDY FriendService::RemoveFromList(Player& player, const REQ_DELETE_BUDDY& request) {
     const std::string& otherName = request.NN;
     const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
-    const eBuddyState stateInOwnList = realm_.friends.StateOf(ownId, otherId);
-    if (stateInOwnList == kNoRelation) throw Refusal{eRtn_DB_Friend_Dont_Find};
-    realm_.friends.SetState(ownId, otherId, kNoRelation);
+    const eBuddyState stateInOwnList = server_.friends.StateOf(ownId, otherId);
+    if (stateInOwnList == kNoRelation) throw RequestError{eRtn_DB_Friend_Dont_Find};
+    server_.friends.SetState(ownId, otherId, kNoRelation);
     if (stateInOwnList == kFriend) SetStateAndNotify(otherId, ownId, kNoRelation);
     return {};
 }
 
 // Blocks another player. The player who blocks is also removed from the blocked player's lists, unless he is
 // blocked there himself.
-ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
+ANS_REGISTER_BLOCKLIST FriendService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
     const std::string& otherName = request.NN;
     const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
-    const eBuddyState stateInOthersList = realm_.friends.StateOf(otherId, ownId);  // this player's state
-    realm_.friends.SetState(ownId, otherId, kBlocked);
+    const eBuddyState stateInOthersList = server_.friends.StateOf(otherId, ownId);  // this player's state
+    server_.friends.SetState(ownId, otherId, kBlocked);
     if (stateInOthersList != kNoRelation && stateInOthersList != kBlocked)
         SetStateAndNotify(otherId, ownId, kNoRelation);
     return {};
@@ -295,14 +297,14 @@ ANS_REGISTER_BLOCKLIST BuddyService::Block(Player& player, const REQ_REGISTER_BL
 
 // Stores the state that `accountId` has for `otherId` (friend, blocked …), and sends it to the client of
 // `accountId`, if that player is online.
-void BuddyService::SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, eBuddyState state) {
-    realm_.friends.SetState(accountId, otherId, state);
-    if (const PlayerPtr player = realm_.players.FindById(accountId))
-        realm_.accounts.AfterCommit([=, this] { SendInfo(*player, otherId, state); });
+void FriendService::SetStateAndNotify(std::int64_t accountId, std::int64_t otherId, eBuddyState state) {
+    server_.friends.SetState(accountId, otherId, state);
+    if (const PlayerPtr player = server_.players.FindById(accountId))
+        server_.accounts.RunAfterCommit([=, this] { SendInfo(*player, otherId, state); });
 }
 
-void BuddyService::SendInfo(Player& player, std::int64_t otherId, eBuddyState state) {
-    const auto info = DescribePlayer(otherId, state);
+void FriendService::SendInfo(Player& player, std::int64_t otherId, eBuddyState state) {
+    const auto info = MakeBuddyInfo(otherId, state);
     if (!info) return;
     SYNC_NEW_REQUEST_BUDDY push;
     push.bi = *info;  // the other player
@@ -310,32 +312,32 @@ void BuddyService::SendInfo(Player& player, std::int64_t otherId, eBuddyState st
 }
 
 // Sends this player's name, level and state to all players who have him in a list.
-void BuddyService::SendInfoToOthers(std::int64_t accountId) {
-    for (const auto& [otherId, state] : realm_.friends.RelationsTo(accountId))
-        if (const PlayerPtr player = realm_.players.FindById(otherId)) SendInfo(*player, accountId, state);
+void FriendService::SendInfoToOthers(std::int64_t accountId) {
+    for (const auto& [otherId, state] : server_.friends.RelationsTo(accountId))
+        if (const PlayerPtr player = server_.players.FindById(otherId)) SendInfo(*player, accountId, state);
 }
 
-eUserState BuddyService::OnlineStateOf(std::int64_t accountId) const {
-    const PlayerPtr player = realm_.players.FindById(accountId);
+eUserState FriendService::OnlineStateOf(std::int64_t accountId) const {
+    const PlayerPtr player = server_.players.FindById(accountId);
     if (!player || !player->hasEnteredLobby) return eUserState::LogOut;
     const Room* room = player->room;
     if (!room) return eUserState::Lobby;
-    return room->match && room->match->Find(*player) ? eUserState::Playing : eUserState::Waiting;
+    return room->match && room->match->FindFighter(*player) ? eUserState::Playing : eUserState::Waiting;
 }
 
 // Tells players every second what has changed about their friends.
-void BuddyService::SendChanges() {
-    realm_.timers.After(kUpdateInterval, [this] { SendChanges(); });
-    for (const PlayerPtr& player : realm_.players.All()) {
+void FriendService::SendChanges() {
+    server_.timers.After(kUpdateInterval, [this] { SendChanges(); });
+    for (const PlayerPtr& player : server_.players.All()) {
         SendLevelChange(*player);
         HandleStateChange(*player);
     }
 }
 
 // Tells others when a player has reached a new level, because their lists show it.
-void BuddyService::SendLevelChange(const Player& player) {
+void FriendService::SendLevelChange(const Player& player) {
     const std::int64_t ownId = player.account.id;
-    const int level = realm_.tables.LevelForExperience(player.Experience());
+    const int level = server_.tables.LevelForExperience(player.Experience());
     const auto sentLevel = sentLevels_.try_emplace(ownId, level).first;
     if (sentLevel->second == level) return;
     sentLevel->second = level;
@@ -344,24 +346,24 @@ void BuddyService::SendLevelChange(const Player& player) {
 
 // Tells others when a player comes online, starts to play, or leaves. When he starts to play, also adds the
 // other players of the match to his list of players from the last match.
-void BuddyService::HandleStateChange(Player& player) {
+void FriendService::HandleStateChange(Player& player) {
     const eUserState state = OnlineStateOf(player.account.id);
     eUserState& sentState = sentStates_[player.account.id];
     if (sentState == state) return;
     sentState = state;
     SendState(player, state);
     if (state == eUserState::Playing)
-        realm_.TryChangeAccount(player, "can't save who has played together",
-                                [&] { RememberMatchPlayers(player); });
+        server_.TryChangeAccount(player, "can't save who has played together",
+                                 [&] { RememberMatchPlayers(player); });
 }
 
 // Sends a player's state to his friends, and to those who were in a match with him lately.
-void BuddyService::SendState(const Player& player, eUserState state) {
+void FriendService::SendState(const Player& player, eUserState state) {
     SYNC_CHANGE_USER_STATE push;
     push.NN = player.account.name;  // nickname
     push.US = state;                // online, in a room or playing
-    for (const auto& [otherId, relation] : realm_.friends.RelationsTo(player.account.id)) {
-        const PlayerPtr receiver = realm_.players.FindById(otherId);
+    for (const auto& [otherId, relation] : server_.friends.RelationsTo(player.account.id)) {
+        const PlayerPtr receiver = server_.players.FindById(otherId);
         if (receiver && (relation == kFriend || relation == kInLastMatch)) receiver->Send(Hub::Buddy, push);
     }
 }
@@ -369,34 +371,34 @@ void BuddyService::SendState(const Player& player, eUserState state) {
 // Empties the list of players from the last match when a player starts another one. Each match has a
 // new Room::matchId. If it is the same as before, the player has only reconnected, and keeps the list, which
 // contains players who have left since.
-void BuddyService::ForgetLastMatchPlayers(Player& player) {
+void FriendService::ForgetLastMatchPlayers(Player& player) {
     const std::int64_t ownId = player.account.id;
     const int match = player.room->matchId;
     int& lastMatch = lastMatches_[ownId];
     const bool isNewMatch = match != lastMatch;
     lastMatch = match;
     if (!isNewMatch) return;
-    realm_.friends.RemoveAllWithState(ownId, kInLastMatch);
+    server_.friends.RemoveAllWithState(ownId, kInLastMatch);
     player.Send(Hub::Buddy, SYNC_DELETE_ALL_TEMP_BUDDY());
 }
 
 // Adds another player to a player's list of those from his last match, unless he is in one of the player's
 // other lists, for example as a friend.
-void BuddyService::AddMatchPlayer(std::int64_t listOwner, std::int64_t otherId) {
-    const eBuddyState state = realm_.friends.StateOf(listOwner, otherId);
+void FriendService::AddMatchPlayer(std::int64_t listOwner, std::int64_t otherId) {
+    const eBuddyState state = server_.friends.StateOf(listOwner, otherId);
     const bool isInOtherList = state != kNoRelation && state != kRecommended;
     if (!isInOtherList) SetStateAndNotify(listOwner, otherId, kInLastMatch);
 }
 
 // Whether a player in a match already has his list of the match's players. HandleStateChange() makes that
 // list with RememberMatchPlayers(), right after it has set the player's entry in sentStates_ to Playing.
-bool BuddyService::HasMatchPlayerList(std::int64_t accountId) {
+bool FriendService::HasMatchPlayerList(std::int64_t accountId) {
     return sentStates_[accountId] == eUserState::Playing;
 }
 
 // Makes the list of other players in the match for a player who starts to play. With it, he can find them
 // afterwards, until his next match.
-void BuddyService::RememberMatchPlayers(Player& player) {
+void FriendService::RememberMatchPlayers(Player& player) {
     const std::int64_t ownId = player.account.id;
     ForgetLastMatchPlayers(player);
     for (const Seat& seat : player.room->seats) {

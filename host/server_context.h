@@ -12,10 +12,18 @@
 
 namespace host {
 
-inline constexpr eFixedItem kGoldCounter = eFixedItem::Point1;  // index of the gold in Account::counts
+inline constexpr eFixedItem kGold = eFixedItem::Point1;  // index of the gold in Account::balances
 inline constexpr int kUnlimitedHours = -1;  // Gift::hours and Item::hours of an item that lasts forever
 
-struct Realm {
+// Tells the client how much of a currency the player has now. Currencies are gold and the like, and
+// `currency` is an index into Account::balances.
+template <class Answer>
+void SetNewBalance(Answer& answer, int currency, int newBalance) {
+    answer.GI = currency;
+    answer.C = newBalance;
+}
+
+struct ServerContext {
     GameTables tables;
     Accounts accounts;
     Players players;
@@ -49,7 +57,7 @@ struct Realm {
     // Sends a message about a change of the database once the change is written, and never if it fails.
     template <engine::HasFields Push>
     void SendAfterCommit(Player& player, const Push& push) {
-        accounts.AfterCommit([&player, push] { player.Send(Hub::Lobby, push); });
+        accounts.RunAfterCommit([&player, push] { player.Send(Hub::Lobby, push); });
     }
 
     // ---- giving items; the caller saves the account ----
@@ -58,7 +66,7 @@ struct Realm {
     // inventory.
     struct Granted {
         Gift received;       // can differ from what was meant: see ReplaceDuplicate()
-        int currency = -1;   // for gold and the like: index into Account::counts; -1 for other items
+        int currency = -1;   // for gold and the like: index into Account::balances; -1 for other items
         int newBalance = 0;  // the counter's new value
         std::optional<Item> item;
     };
