@@ -88,9 +88,10 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     const bool isLastMinute = secondsLeft < 60;
     const bool wasLastMinute = label->colour != kWhite;
     const bool isNewSecond = label->text != text;
-    const bool isCounted = secondsLeft > 0 && secondsLeft <= 5;
+    constexpr const char* kCountdownTick = "sound_daegi_bang_count";
+    const bool isFinalCountdown = secondsLeft > 0 && secondsLeft <= 5;
     if (secondsLeft == 59 && !wasLastMinute) PlaySound("sound_ann_last_minute");
-    if (isNewSecond && isCounted) PlaySound("sound_daegi_bang_count");
+    if (isNewSecond && isFinalCountdown) PlaySound(kCountdownTick);
 
     const bool isDimmed = isLastMinute && std::fmod(Now(), 1) >= 0.5;
     label->text = text;

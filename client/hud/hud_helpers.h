@@ -49,7 +49,8 @@ int MyTeam();  // the number of the local player's team, or -1 without a local p
 bool IsVictory(int team);
 const std::map<int, Ref<Game3rdPlayer>>& Players();  // the running match's players, by character index
 Ref<Game3rdPlayer> FindPlayer(int index);
-Ref<Game3rdPlayer> WatchedPlayer();  // the player whom the cameras follow
+// The player whom the camera follows: the local player, or the one whom he spectates.
+Ref<Game3rdPlayer> WatchedPlayer();
 bool IsWatched(int index);
 
 // ---- screen, time and sound ----
@@ -68,7 +69,7 @@ void PlaySound(const std::string& name);  // at full volume, without a position 
 // ---- widgets ----
 
 void ShowTime(const Ref<engine::Label>& label, double seconds);  // like "3 : 05"; red in the last minute
-float PlayTween(const Ref<engine::Tween>& tween);  // starts it; returns its seconds, 0 for null
+float PlayTween(const Ref<engine::Tween>& tween);                // starts it; returns its seconds, 0 for null
 std::string ItemName(int itemID);
 void ShowPicture(const Ref<engine::Picture>& picture, const std::string& name);  // "" hides the picture
 void SetSpriteImage(const Ref<engine::Sprite>& sprite, const std::string& imageName);

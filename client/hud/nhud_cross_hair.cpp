@@ -86,13 +86,13 @@ void CrossHair_TypeA::SetColour(const Colour& colour) {
     for (const auto& line : {m_LineLeft, m_LineRight, m_LineUp, m_LineDown}) hud::SetColour(line, colour);
 }
 
-void CrossHair_TypeA::ShowLines(bool isShow) {
+void CrossHair_TypeA::ShowLines(bool isVisible) {
     for (const auto& line : {m_CenterDot, m_LineLeft, m_LineRight, m_LineUp, m_LineDown})
-        SetActive(line, isShow);
+        SetActive(line, isVisible);
 }
 
-void CrossHair_TypeA::ShowHit(bool isShow, const Colour& colour) {
-    SetActive(HitCrossHair, isShow);
+void CrossHair_TypeA::ShowHit(bool isVisible, const Colour& colour) {
+    SetActive(HitCrossHair, isVisible);
     for (const auto& line : {m_LineLeftTop, m_LineRightTop, m_LineLeftDown, m_LineRightDown})
         hud::SetColour(line, colour);
 }
@@ -114,14 +114,14 @@ void NHUDCrossHair::OnInit() {
 
 // Shows the cross-hair that fits the weapon, or hides both cross-hairs. _TypeA consists of four lines that
 // move apart with the spread of the shots, and _TypeB contains the sights of the launchers.
-void NHUDCrossHair::OnShow(bool isShow, int weaponID) {
+void NHUDCrossHair::OnShow(bool isVisible, int weaponID) {
     constexpr float kBloomOfNewWeapon = 0.2f;
-    const WEAPONINFO* weapon = isShow ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;
-    if (isShow && !weapon) return;
+    const WEAPONINFO* weapon = isVisible ? WeaponButeManager::GetWeaponInfo(weaponID) : nullptr;
+    if (isVisible && !weapon) return;
     const bool isLauncher = weapon && weapon->nWeaponClass == WEAPON_CLASS_LAUNCHER;
-    if (_TypeA) _TypeA->ShowLines(isShow && !isLauncher);
+    if (_TypeA) _TypeA->ShowLines(isVisible && !isLauncher);
     if (_TypeB) isLauncher ? _TypeB->ShowFor(weaponID) : _TypeB->Owner().SetActive(false);
-    if (isShow && !isLauncher) m_fCircleRealSize = kBloomOfNewWeapon;
+    if (isVisible && !isLauncher) m_fCircleRealSize = kBloomOfNewWeapon;
 }
 
 // Shows the hit marker for a moment: white for a hit, red for a kill. After a kill, the marker stays red even
@@ -154,14 +154,14 @@ void NHUDCrossHair::OnUpdate() {
     if (!me || !weapon || !_TypeA) return;
     HideLinesOfPreviousWeapon(*weapon);
     UpdateColour();
-    UpdateAccuracy(*me, *weapon);
+    UpdateSpreadAndRecoil(*me, *weapon);
     if (IsSniperRifle(*weapon)) _TypeA->HideSpreadLines();
 }
 
 // Calculates the spread and the recoil of the next shot, and moves the lines of the cross-hair apart to show
 // how far the shot can miss. The weapons read both values from this class, so that shots land inside the
 // cross-hair.
-void NHUDCrossHair::UpdateAccuracy(const GamePlayer& me, const WEAPONINFO& weapon) {
+void NHUDCrossHair::UpdateSpreadAndRecoil(const GamePlayer& me, const WEAPONINFO& weapon) {
     constexpr float kFixedSize = 4;  // for weapons without spread
     UpdateSidewaysRecoil(me, weapon);
     if (HasSpread(weapon))

@@ -23,8 +23,8 @@ public:
     void SetCrossHairValue(float gap);
     void HideSpreadLines() { SetCrossHairValue(0); }  // the hit marker stays visible
     void SetColour(const engine::Colour& colour);
-    void ShowLines(bool isShow);
-    void ShowHit(bool isShow, const engine::Colour& colour);
+    void ShowLines(bool isVisible);
+    void ShowHit(bool isVisible, const engine::Colour& colour);
 
 private:
     void MoveLines(float gap);
@@ -46,7 +46,7 @@ public:
     engine::Ref<CrossHair_TypeB> _TypeB;
     HAS_FIELDS(NHUDCrossHair)
 
-    void OnShow(bool isShow, int weaponID);
+    void OnShow(bool isVisible, int weaponID);
     void CombateState(bool targetIsDead) { ShowHitMarker(targetIsDead); }
 
     void OnInit() override;
@@ -54,7 +54,7 @@ public:
 
 private:
     void UpdateColour();
-    void UpdateAccuracy(const GamePlayer& me, const WEAPONINFO& weapon);
+    void UpdateSpreadAndRecoil(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSidewaysRecoil(const GamePlayer& me, const WEAPONINFO& weapon);
     void UpdateSpread(const GamePlayer& me, const WEAPONINFO& weapon);
     static bool HasSpread(const WEAPONINFO& weapon);

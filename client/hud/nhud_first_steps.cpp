@@ -140,7 +140,7 @@ bool NHUDFirstSteps::HasPlayedWithMouse() { return HasLearnedAnything(/*withTouc
 // Starts the tutorial for touch, or for keyboard and mouse, without the steps that the player has learned.
 void NHUDFirstSteps::StartForCurrentControls() {
     Hide();
-    _lastState.reset();
+    _previousState.reset();
     _hintTimes = {};
     _usesTouch = Controls::Instance().usesTouch;
     _learnedSteps = static_cast<unsigned>(Settings::Instance().GetInt(LearnedStepsSettingName(_usesTouch)));
@@ -158,7 +158,8 @@ void NHUDFirstSteps::OnUpdate() {
     if (hasChangedControls) StartForCurrentControls();
     if (_learnedSteps == kAllSteps) return;
     if (!IsLocalPlayerAlive()) {
-        _lastState.reset();  // otherwise a respawn with a new position and new weapons would count as actions
+        // Otherwise, the new position and weapons after a respawn would count as actions.
+        _previousState.reset();
         return Hide();
     }
     const GamePlayer& me = *hud::LocalPlayer();
@@ -198,14 +199,14 @@ NHUDFirstSteps::PlayerState NHUDFirstSteps::CurrentState(const GamePlayer& me) {
 // Compares the player's state with the last update, to find out which controls the player has learned to use.
 void NHUDFirstSteps::DetectLearnedSteps(const GamePlayer& me, bool isEnemyVisible) {
     const PlayerState state = CurrentState(me);
-    const bool hasJustSpawned = !_lastState;  // OnUpdate() resets the state when the player is dead
+    const bool hasJustSpawned = !_previousState;  // OnUpdate() resets the state when the player is dead
     if (hasJustSpawned) {
         ResetHintTimers();
     } else if (!IsWaitingForRoundStart(me)) {
-        DetectActions(me, *_lastState, state);
+        DetectActions(me, *_previousState, state);
         if (isEnemyVisible) OnEnemySeen();
     }
-    _lastState = state;
+    _previousState = state;
 }
 
 // Some hints show only after the player has fired, or has seen no enemy for a long time. Only the time since
@@ -300,7 +301,7 @@ static bool IsMagazineHalfEmpty(const GamePlayer& me) {
 // because nothing else works without them.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
                                                              std::optional<float> enemyDistance) const {
-    constexpr float kSightsDistance = 45;  // enemies farther away are hard to hit without using the sights
+    constexpr float kMaxHipFireDistance = 45;  // enemies farther away are hard to hit without sights
     if (!HasLearned(Walk)) return Walk;
     if (!HasLearned(Look)) return Look;
     if (IsWaitingForRoundStart(me)) return {};
@@ -309,7 +310,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& m
     if (!HasLearned(Fire) && isEnemyVisible) return Fire;
     if (!HasLearned(Reload) && IsMagazineHalfEmpty(me)) return Reload;
     if (!isEnemyVisible) return NextHintOutsideFight(me);
-    const bool needsSights = HasSights(me.CurWeaponInfo()) && *enemyDistance > kSightsDistance;
+    const bool needsSights = HasSights(me.CurWeaponInfo()) && *enemyDistance > kMaxHipFireDistance;
     if (needsSights && CanShowBriefHint(Aim)) return Aim;
     return {};
 }
@@ -331,7 +332,7 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const G
     if (CanShowBriefHint(Crouch)) return Crouch;
     if (!HasFiredSinceSpawn()) return {};
     if (CanShowBriefHint(ChangeWeapon)) return ChangeWeapon;
-    const bool hasGrenade = _lastState && _lastState->grenades > 0;
+    const bool hasGrenade = _previousState && _previousState->grenades > 0;
     if (hasGrenade && CanShowBriefHint(Throw)) return Throw;
     return {};
 }

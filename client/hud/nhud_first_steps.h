@@ -68,12 +68,12 @@ private:
     bool CanShowBriefHint(Step step) const;
     void MarkLearned(Step step);
 
-    unsigned _learnedSteps = 0;             // a bit for each Step learned with the current kind of controls
-    bool _usesTouch = false;                // the current kind of controls
-    std::optional<PlayerState> _lastState;  // at the last update; empty while the player is dead
-    int _updatesWalked = 0;                 // number of updates in which the player moved
-    float _angleTurned = 0;                 // how far the player has turned the view so far, in radians
-    double _lastShotTime = 0;               // 0 if the player hasn't fired since the last respawn
-    double _enemyLastSeenTime = 0;          // when the player last saw an enemy, or else the last respawn
+    unsigned _learnedSteps = 0;  // a bit for each Step learned with the current kind of controls
+    bool _usesTouch = false;     // the current kind of controls
+    std::optional<PlayerState> _previousState;  // at the last update; empty while the player is dead
+    int _updatesWalked = 0;                     // number of updates in which the player moved
+    float _angleTurned = 0;                     // how far the player has turned the view so far, in radians
+    double _lastShotTime = 0;                   // 0 if the player hasn't fired since the last respawn
+    double _enemyLastSeenTime = 0;              // when the player last saw an enemy, or else the last respawn
     std::array<double, kStepCount> _hintTimes{};  // when each hint was first shown in this match, or 0
 };

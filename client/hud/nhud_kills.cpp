@@ -58,7 +58,7 @@ constexpr std::array<MedalAppearance, 10> kMedalAppearances{{{"", ""},
 
 // Answers whether a first kill by this player means that the local player can't make it any more. In a
 // deathmatch, all players compete for one first kill. In other modes, each team has its own.
-bool CompetesForMyFirstKill(const Game3rdPlayer& player) {
+bool CompetesWithLocalPlayerForFirstKill(const Game3rdPlayer& player) {
     return hud::IsDeathmatch() || player.team == hud::MyTeam();
 }
 
@@ -76,7 +76,7 @@ void NHUDKillMarkShower::OnLateJoin() {
     const int teamScore = hud::MyTeam() == hud::kRedTeam ? mode.RedTeamScore : mode.BlueTeamScore;
     const auto hasKilled = [](const auto& entry) {
         const auto& player = entry.second;
-        return player && CompetesForMyFirstKill(*player) && player->replicationData._kill > 0;
+        return player && CompetesWithLocalPlayerForFirstKill(*player) && player->replicationData._kill > 0;
     };
     _hadFirstKill = teamScore > 0 || std::ranges::any_of(hud::Players(), hasKilled);
 }
@@ -99,7 +99,7 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
         ++killer->killStreak;
         const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
         ShowOwnKill(*killer, *victim, isHeadShot);
-    } else if (!_hadFirstKill && CompetesForMyFirstKill(*killer)) {
+    } else if (!_hadFirstKill && CompetesWithLocalPlayerForFirstKill(*killer)) {
         ShowFirstKill(*killer, victim->strUserName);
     }
 }

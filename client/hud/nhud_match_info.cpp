@@ -31,22 +31,23 @@ constexpr float kColoursIfRedAttacks = 0, kColoursIfBlueAttacks = 1;
 
 }  // namespace
 
-const Ref<Label>& NHUDMatchInfo::ResultLabel(int winTeam) const {
-    if (hud::IsVictory(winTeam)) return SucceseLabel;
-    return winTeam == kNoTeamHasWon ? DrawLabel : FailedLabel;
+const Ref<Label>& NHUDMatchInfo::ResultLabel(int winningTeam) const {
+    if (hud::IsVictory(winningTeam)) return SucceseLabel;
+    return winningTeam == kNoTeamHasWon ? DrawLabel : FailedLabel;
 }
 
 // Shows the result of the round that has just ended: victory, defeat or a draw.
-void NHUDMatchInfo::ShowRoundResult(int winTeam, bool isSideChange) {
-    const Ref<Label> result = ResultLabel(winTeam);
+void NHUDMatchInfo::ShowRoundResult(int winningTeam, bool teamsSwitchSides) {
+    const Ref<Label> result = ResultLabel(winningTeam);
     for (const auto& label : {SucceseLabel, DrawLabel, FailedLabel}) SetActive(label, label == result);
     MakeInvisible();
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
     if (isObserver)  // the colour says which team has won
-        hud::SetColour(SucceseLabel, winTeam == hud::kRedTeam ? hud::kRedTeamColour : hud::kBlueTeamColour);
+        hud::SetColour(SucceseLabel,
+                       winningTeam == hud::kRedTeam ? hud::kRedTeamColour : hud::kBlueTeamColour);
     Show();
     AnimaCo.Stop();
-    AnimaCo = RunCoroutine(Anima(winTeam, isSideChange));
+    AnimaCo = RunCoroutine(Anima(winningTeam, teamsSwitchSides));
 }
 
 // Makes the result invisible, so that PlayResult can fade it in.
@@ -75,16 +76,16 @@ constexpr double kColourSwapStart = 1;
 
 }  // namespace
 
-// Fades the result in and out. If the teams change sides, an animation of that change is shown, too.
-Coroutine NHUDMatchInfo::PlayResult(int winTeam, bool isSideChange) {
+// Fades the result in and out. If the teams switch sides, an animation of that change is shown, too.
+Coroutine NHUDMatchInfo::PlayResult(int winningTeam, bool teamsSwitchSides) {
     constexpr float kBackgroundAlpha = 0.7f;
-    const Ref<Label> result = ResultLabel(winTeam);
+    const Ref<Label> result = ResultLabel(winningTeam);
     const double startTime = Now();
     Fade(BackGround, kBackgroundAlpha, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultFadeInStart);
     Fade(result, 1, kQuickFade);
     co_await hud::UntilRealTime(startTime + kResultHoldStart);
-    if (isSideChange)
+    if (teamsSwitchSides)
         co_await ShowSideChangeAndFadeOut(startTime, result);
     else
         co_await HoldAndFadeOut(startTime, result);
@@ -103,7 +104,7 @@ static void ShowGoalInNextRound() {
     if (const auto roundStart = NHUDManager::Find<NHUDRoundStart>()) roundStart->IsFirstRoundByRule = true;
 }
 
-// Shows that the teams change sides, fades out, and announces the second half of the match.
+// Shows that the teams switch sides, fades out, and announces the second half of the match.
 Coroutine NHUDMatchInfo::ShowSideChangeAndFadeOut(double startTime, Ref<Label> result) {
     constexpr double kAnnouncementEnd = 5.4;
     ShowGoalInNextRound();

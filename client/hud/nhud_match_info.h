@@ -1,4 +1,4 @@
-// Shows between two rounds who won, and whether attackers and defenders change sides.
+// Shows between two rounds who won, and whether attackers and defenders switch sides.
 #pragma once
 
 #include "client/hud/nhud_base.h"
@@ -19,16 +19,20 @@ public:
     HAS_FIELDS(NHUDMatchInfo)
 
     void OnInit() override { Hide(); }
-    // Shows who has won the round; winTeam is -1 for a draw. In spite of its name, the function is called
+    // Shows who has won the round; winningTeam is -1 for a draw. In spite of its name, the function is called
     // when a round has ended.
-    void OnRecRoundStartReady(int winTeam, bool isSideChange) { ShowRoundResult(winTeam, isSideChange); }
+    void OnRecRoundStartReady(int winningTeam, bool teamsSwitchSides) {
+        ShowRoundResult(winningTeam, teamsSwitchSides);
+    }
 
 private:
-    void ShowRoundResult(int winTeam, bool isSideChange);
-    const engine::Ref<engine::Label>& ResultLabel(int winTeam) const;
+    void ShowRoundResult(int winningTeam, bool teamsSwitchSides);
+    const engine::Ref<engine::Label>& ResultLabel(int winningTeam) const;
     void MakeInvisible();
-    engine::Coroutine Anima(int winTeam, bool isSideChange) { return PlayResult(winTeam, isSideChange); }
-    engine::Coroutine PlayResult(int winTeam, bool isSideChange);
+    engine::Coroutine Anima(int winningTeam, bool teamsSwitchSides) {
+        return PlayResult(winningTeam, teamsSwitchSides);
+    }
+    engine::Coroutine PlayResult(int winningTeam, bool teamsSwitchSides);
     engine::Coroutine HoldAndFadeOut(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine ShowSideChangeAndFadeOut(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine BlendSideColours(double panelStartTime, float oldColours, float newColours);

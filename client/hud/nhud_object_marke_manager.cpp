@@ -214,10 +214,10 @@ NHUDObjectMarkeManager::Marker NHUDObjectMarkeManager::FindOrCreateNameTag(int c
     return nameTag;
 }
 
-void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isShow) {
+void NHUDObjectMarkeManager::SetUserNameShow(int characterIndex, bool isVisible) {
     const Marker marker = FindUserMark(characterIndex);
     if (!marker) return;
-    marker->isShow = isShow;
-    if (!isShow)
+    marker->isShow = isVisible;
+    if (!isVisible)
         marker->Owner().SetActive(false);  // OnUpdate shows the marker after moving it over the player's head
 }

@@ -45,7 +45,7 @@ public:
     void InitTraceObject(ObjectMarkType type, const engine::Ref<engine::SceneObject>& target, bool show);
     void ShowMark(ObjectMarkType type, bool show);
     void AddUserName(int characterIndex);
-    void SetUserNameShow(int characterIndex, bool isShow);
+    void SetUserNameShow(int characterIndex, bool isVisible);
 
     // Both functions mark an item on the ground, and return the id with which RemoveMark removes the marker.
     int AddTraceDropItem(const std::string& markName, const engine::Ref<engine::SceneObject>& target);

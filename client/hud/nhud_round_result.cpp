@@ -39,24 +39,24 @@ void NHUDRoundResult::AddPacketListner() {
 }
 
 // The match is over. Once the change to the scene with the results has begun, a repeated call has no effect.
-void NHUDRoundResult::SetResult(int winTeam) {
+void NHUDRoundResult::SetResult(int winningTeam) {
     const bool isLeavingMatch = _sceneChange.IsRunning();
-    if (hud::Mode() && !isLeavingMatch) ShowResultBanner(winTeam);
+    if (hud::Mode() && !isLeavingMatch) ShowResultBanner(winningTeam);
 }
 
 // Returns the banner for victory, defeat or a draw. Observers see the victory banner with the winner's name.
-const Ref<SceneObject>& NHUDRoundResult::BannerFor(int winTeam) const {
+const Ref<SceneObject>& NHUDRoundResult::BannerFor(int winningTeam) const {
     constexpr int kDrawnMatch = -1;
-    if (winTeam == kDrawnMatch) return gameDraw;
-    return hud::IsVictory(winTeam) ? gameWin : gameLose;
+    if (winningTeam == kDrawnMatch) return gameDraw;
+    return hud::IsVictory(winningTeam) ? gameWin : gameLose;
 }
 
 // Shows the banner for victory, defeat or a draw.
-void NHUDRoundResult::ShowResultBanner(int winTeam) {
-    const auto& banner = BannerFor(winTeam);
+void NHUDRoundResult::ShowResultBanner(int winningTeam) {
+    const auto& banner = BannerFor(winningTeam);
     for (const auto& each : {gameWin, gameLose, gameDraw}) SetActive(each, each == banner);
     const bool isObserver = hud::MyTeam() == Game3rdPlayer::OBSERVER_TEAM;
-    if (isObserver && banner && banner == gameWin) ShowWinnerName(winTeam);
+    if (isObserver && banner && banner == gameWin) ShowWinnerName(winningTeam);
     HideOtherElements();
     Show();
     PlayBanner(banner);

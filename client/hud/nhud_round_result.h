@@ -16,11 +16,11 @@ public:
     void OnInit() override { Hide(); }
     void AddPacketListner() override;
     void ExitWorld() override;
-    void SetResult(int winTeam);  // -1 for a draw
+    void SetResult(int winningTeam);  // -1 for a draw
 
 private:
-    const engine::Ref<engine::SceneObject>& BannerFor(int winTeam) const;
-    void ShowResultBanner(int winTeam);
+    const engine::Ref<engine::SceneObject>& BannerFor(int winningTeam) const;
+    void ShowResultBanner(int winningTeam);
     void PlayBanner(const engine::Ref<engine::SceneObject>& banner);
     void HideOtherElements();
     void ShowWinnerName(int team);

@@ -27,7 +27,7 @@ constexpr int kRoundsToWin = 2110102, kKillsToWin = 583;
 // Shows an icon for each player of the team: the living first, then the dead in black. The icons of the
 // player's own team have the team's colour, and the icons of the other team are grey.
 void ShowTeamIcons(const std::vector<Ref<Sprite>>& icons, int team) {
-    constexpr Colour kDead{0.098f, 0.098f, 0.098f, 1}, kOtherTeam{0.392f, 0.396f, 0.392f, 1};
+    constexpr Colour kDeadColour{0.098f, 0.098f, 0.098f, 1}, kOtherTeamColour{0.392f, 0.396f, 0.392f, 1};
     std::size_t playerCount = 0, livingCount = 0;
     for (const auto& [index, player] : hud::Players()) {
         if (!player || player->team != team) continue;
@@ -35,10 +35,10 @@ void ShowTeamIcons(const std::vector<Ref<Sprite>>& icons, int team) {
         if (!player->IsDead) ++livingCount;
     }
     const Colour& teamColour = team == hud::kRedTeam ? hud::kRedTeamColour : hud::kBlueTeamColour;
-    const Colour& livingColour = team == hud::MyTeam() ? teamColour : kOtherTeam;
+    const Colour& livingColour = team == hud::MyTeam() ? teamColour : kOtherTeamColour;
     for (std::size_t i = 0; i < icons.size(); ++i) {
         SetActive(icons[i], i < playerCount);
-        hud::SetColour(icons[i], i < livingCount ? livingColour : kDead);
+        hud::SetColour(icons[i], i < livingCount ? livingColour : kDeadColour);
     }
 }
 

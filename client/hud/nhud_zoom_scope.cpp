@@ -28,7 +28,7 @@ void NHUDZoomScope::SetScopeVisible(bool visible) {
 // The scope has a cross-hair of its own, so the normal cross-hair disappears.
 void NHUDZoomScope::Show() {
     if (const auto crossHair = NHUDManager::Find<NHUDCrossHair>())
-        crossHair->OnShow(/*isShow=*/false, /*weaponID=*/0);
+        crossHair->OnShow(/*isVisible=*/false, /*weaponID=*/0);
     if (const auto touchControls = NHUDManager::Find<NHUDMobileInputUI>())
         touchControls->SwitchZoomMode(true);  // shows the buttons of the scope
     SetScopeVisible(true);

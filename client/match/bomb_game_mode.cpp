@@ -356,16 +356,16 @@ void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& m
 
 // Removes the bomb at the end of a round. Attackers and defenders swap their roles if `nextAttackTeam` isn't
 // the team that has attacked in this round.
-void BombGameMode::OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam) {
+void BombGameMode::OnRoundEnd(int winningTeam, bool hasBombExploded, int nextAttackTeam) {
     if (hasBombExploded && Bomb()) ShowExplosion();
     StopBombActions();
     ResetBomb();
-    const bool areSidesChanging = currentAttackTeam != nextAttackTeam;
-    if (areSidesChanging) SwitchSides(nextAttackTeam);
+    const bool teamsSwitchSides = currentAttackTeam != nextAttackTeam;
+    if (teamsSwitchSides) SwitchSides(nextAttackTeam);
     MatchEvents::Instance().bombTimerStopped();
-    MatchEvents::Instance().roundEnded(winTeam, areSidesChanging);
+    MatchEvents::Instance().roundEnded(winningTeam, teamsSwitchSides);
     ResetMarkers();
-    PlayRoundEndBGM(winTeam);
+    PlayRoundEndBGM(winningTeam);
 }
 
 // The attackers become defenders, and the other way round.

@@ -81,7 +81,7 @@ private:
     void OnC4Dropped(const glm::vec3& position, const glm::vec3& velocity, int throwerIndex);
     static void OnRoundEndMessage(BombGameMode& mode,
                                   const QivServerCommon::GameProtocol::SYNC_ROUND_END& message);
-    void OnRoundEnd(int winTeam, bool hasBombExploded, int nextAttackTeam);
+    void OnRoundEnd(int winningTeam, bool hasBombExploded, int nextAttackTeam);
     void ShowExplosion() const;
     void StopBombActions();
     void ResetBomb();

@@ -198,7 +198,7 @@ public:
     virtual void OnRecevieSetGetDropItem(int resultCode, int guid, int weaponItemID, int slot, int maxAmmo,
                                          int currAmmo, int magazine, bool change);
     virtual void OnReceiveIntrusionLoadingEnd(const std::string& answer);
-    virtual void OnReceiveGameEnd(int winTeam);
+    virtual void OnReceiveGameEnd(int winningTeam);
     void AddSystemChatMessage(int textID, const std::string& name);  // the name replaces {0} in the text
 
     // ---- messages to the server; `sender` is the local player's Game3rdPlayer, or a bot's ----
@@ -222,7 +222,7 @@ public:
     // Asks for an item on the ground. While the answer to an earlier request is missing, nothing is sent, and
     // the result is false.
     virtual bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
-                                 int points = 0);
+                                 int price = 0);
     bool IsPickupPending() const { return _pendingPickup.has_value(); }
     virtual void SendDropC4(Game3rdPlayer& sender, eEquipSlot nextEquipSlot, const glm::vec3& _pos,
                             const glm::vec3& _vel, const glm::quat& _rot);
@@ -237,8 +237,8 @@ public:
 
     virtual int CurrentBombSite() const { return 0; }  // eBombSite of the planted bomb, 0 without one
 
-    void PlayRoundEndBGM(int winTeam);
-    void PlayGameEndBGM(int winTeam);
+    void PlayRoundEndBGM(int winningTeam);
+    void PlayGameEndBGM(int winningTeam);
     bool AllowsRespawn() const;  // whether dead players respawn before the round ends
     // Waits until the player has respawned, but no longer than 2 or 3 seconds.
     engine::Wait WaitForRespawn(const Player& deadPlayer) const;
@@ -280,7 +280,7 @@ protected:
     // An item that the local player has asked for, until the server has answered.
     struct PendingPickup {
         int uid = 0;
-        int points = 0;  // price of the item in a raid, otherwise 0
+        int price = 0;  // in points; 0 outside raids
 
         // False for a consumable of a raid. The server doesn't answer the request for it, but sends a message
         // of its own when the player gets the consumable.
@@ -393,7 +393,7 @@ protected:
     bool WasHeardRecently(PlayerVoiceType call) const;
     void FinishPickup(int itemUid, bool isGranted);  // the server has granted or refused the item
     void RequestPickup(const engine::Ref<GameWeaponSlotMgr>& playerWeapons, int itemUid, eEquipSlot slot,
-                       bool equip, int points);
+                       bool equip, int price);
     static void SendPickupRequest(int itemUid, eEquipSlot slot, bool equip,
                                   std::function<void(int resultCode, const GrantedWeapon& weapon)> onAnswer);
     void RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid);

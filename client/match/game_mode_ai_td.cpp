@@ -406,8 +406,8 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
 }
 
 // The opponents of the next match play better after a victory, and worse after a defeat.
-void GameMode_AI_TD::AdaptSkillToResult(int winTeam) const {
+void GameMode_AI_TD::AdaptSkillToResult(int winningTeam) const {
     const bool isDraw = RedTeamScore == BlueTeamScore;
     const Player localPlayer = _gamePlayer->GetMy3rdPlayer();
-    if (localPlayer && !isDraw) UpdateStoredSkill(/*hasWon=*/localPlayer->team == winTeam);
+    if (localPlayer && !isDraw) UpdateStoredSkill(/*hasWon=*/localPlayer->team == winningTeam);
 }

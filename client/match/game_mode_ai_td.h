@@ -46,7 +46,7 @@ public:
                       const glm::vec3& _pos, const glm::vec3& _vel, const glm::quat& _rot, int maxAmmo,
                       int curAmmo) override;
     bool SendGetDropItem(Game3rdPlayer& sender, int _guid, eEquipSlot _slot, bool _change,
-                         int points) override;
+                         int price) override;
     void SendExplosion(int weaponItemID, const glm::vec3& position,
                        const std::vector<int>& hitCharIndices) override;
     void SendSuicide() override;
@@ -62,7 +62,7 @@ private:
         const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer) const;
     int WinningTeam() const;
     void OnGameEnd(const QivServerCommon::GameProtocol::ANS_TRAINING_GAME_END& answer);
-    void AdaptSkillToResult(int winTeam) const;
+    void AdaptSkillToResult(int winningTeam) const;
     void AddToListsOfEnemies(const AIBotLocalServer::Player& newPlayer, int team);
 
     engine::Ref<AIBotLocalServer> _aiLocalServer;

@@ -293,27 +293,27 @@ void GameMode::OnRecevieSetRoundEnd() {
 
 // Plays the music of victory if the team of the player whom the camera follows has won, otherwise that of
 // defeat. A draw counts as a victory.
-void GameMode::PlayRoundEndBGM(int winTeam) {
+void GameMode::PlayRoundEndBGM(int winningTeam) {
     const Player watched = Get3rdPlayer(Cameras::Instance().currentPlayer);
     if (!watched) return;
-    const bool hasWon = winTeam == kDraw || winTeam == watched->team;
+    const bool hasWon = winningTeam == kDraw || winningTeam == watched->team;
     Define::SoundMgr().PlayBgm(hasWon ? "roundwin" : "roundlose");
 }
 
 // Plays the music of victory or defeat at the end of the match, for the team of the player whom the camera
 // follows. If an observer's watched player has left, there is no team to go by, and the music of victory is
 // played.
-void GameMode::PlayGameEndBGM(int winTeam) {
+void GameMode::PlayGameEndBGM(int winningTeam) {
     const int watchedIndex = Cameras::Instance().currentPlayer;
     const Player watched = Get3rdPlayer(watchedIndex);
     if (!watched && !Cameras::isObserverTeam())
         return QivLog::LogError(" *** [ GameMode.PlayGameEndBGM ] currentPlayer is null Index : " +
                                 std::to_string(watchedIndex));
-    const bool hasWon = !watched || winTeam == kDraw || winTeam == watched->team;
+    const bool hasWon = !watched || winningTeam == kDraw || winningTeam == watched->team;
     Define::SoundMgr().PlayBgm(hasWon ? "gamewin" : "gamelose");
 }
 
-void GameMode::OnReceiveGameEnd(int winTeam) { PlayGameEndBGM(winTeam); }
+void GameMode::OnReceiveGameEnd(int winningTeam) { PlayGameEndBGM(winningTeam); }
 
 void GameMode::OnRecevieSetGameReplicationInfoAll(int redScore, int blueScore) {
     RedTeamScore = redScore;

@@ -62,20 +62,18 @@ bool HasSwitchedWeapons(const GameWeaponSlotMgr& slots, int switchCountAtRequest
 
 }  // namespace
 
-bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool equip, int points) {
+bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot slot, bool equip, int price) {
     if (_pendingPickup) return false;
-    RequestPickup(sender.weaponSlotMgr.get(), itemUid, slot, equip, points);
+    RequestPickup(sender.weaponSlotMgr.get(), itemUid, slot, equip, price);
     return true;
 }
 
-// Asks the server for a weapon on the ground. In a raid, the weapon costs `points`.
+// Asks the server for a weapon on the ground. In a raid, the weapon costs `price` points.
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& playerWeapons, int itemUid, eEquipSlot slot,
-                             bool equip, int points) {
+                             bool equip, int price) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
-    const PendingPickup pickup{.uid = itemUid,
-                               .points = points,
-                               .slot = slot,
-                               .weaponSwitchCount = playerWeapons->weaponSwitchCount};
+    const PendingPickup pickup{
+        .uid = itemUid, .price = price, .slot = slot, .weaponSwitchCount = playerWeapons->weaponSwitchCount};
     _pendingPickup = pickup;
     const auto onAnswer = [mode, playerWeapons, pickup](int resultCode, const GrantedWeapon& weapon) {
         if (!mode) return;
@@ -116,7 +114,7 @@ void GameMode::FinishPickup(int itemUid, bool isGranted) {
     if (!_pendingPickup || _pendingPickup->uid != itemUid) return;
     const PendingPickup pickup = *_pendingPickup;
     _pendingPickup.reset();
-    if (isGranted) return SpendPoints(pickup.points);
+    if (isGranted) return SpendPoints(pickup.price);
     RequestDroppedWeaponBack(pickup);
     // The uid belongs either to a weapon on the ground or to a box of a raid; the other call has no effect.
     DropItemElement::AllowPickupAgain(itemUid);

@@ -39,13 +39,13 @@ void StoreHitPlayer(AttackRayResult& result, const HitBox& hitBox) {
 
 }  // namespace
 
-// Finds the first wall, hit box or explosive object on a ray. `hitBoxMask` says which teams' hit boxes count,
+// Finds the first wall, hit box or breakable object on a ray. `hitBoxLayers` says which teams' hit boxes count,
 // because each team's are in a layer of their own.
 AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3& direction, float distance,
-                                         int hitBoxMask) {
+                                         int hitBoxLayers) {
     AttackRayResult result;
-    const LayerMask wallsAndExplosives = World::current->layers.Mask({"WorldModel", "Explosion"});
-    const LayerMask hittableLayers = static_cast<LayerMask>(hitBoxMask) | wallsAndExplosives;
+    const LayerMask wallsAndBreakables = World::current->layers.Mask({"WorldModel", "Explosion"});
+    const LayerMask hittableLayers = static_cast<LayerMask>(hitBoxLayers) | wallsAndBreakables;
     const Hit hit = CastRay(start, direction, distance, hittableLayers);
     if (!hit) return result;
     const SceneObject& object = hit.Object();
@@ -118,16 +118,18 @@ struct NearestPoint {
 // if the bullet flies away from the camera. Returns null if the bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
-    const glm::vec2 flatDirection(direction.x, direction.z);
+    const glm::vec2 horizontalDirection(direction.x, direction.z);
     const glm::vec2 toCamera(cameraPosition.x - start.x, cameraPosition.z - start.z);
-    const float flatLength = glm::length(flatDirection);
-    const bool isVertical = flatLength < 1e-3f;
+    const float horizontalLength = glm::length(horizontalDirection);
+    const bool isVertical = horizontalLength < 1e-3f;
     if (isVertical) return std::nullopt;
-    // `flatDirection` isn't a unit vector, because bullets also fly up and down.
-    const float distance = glm::dot(toCamera, flatDirection) / (flatLength * flatLength);
-    return NearestPoint{.distanceFromStart = distance,
-                        .horizontalDistanceToCamera = glm::distance(toCamera, flatDirection * distance),
-                        .point = start + direction * distance};
+    // `horizontalDirection` isn't a unit vector, because bullets also fly up and down.
+    const float distanceFromStart =
+        glm::dot(toCamera, horizontalDirection) / (horizontalLength * horizontalLength);
+    return NearestPoint{
+        .distanceFromStart = distanceFromStart,
+        .horizontalDistanceToCamera = glm::distance(toCamera, horizontalDirection * distanceFromStart),
+        .point = start + direction * distanceFromStart};
 }
 
 // Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes. A
@@ -180,12 +182,12 @@ void ShowBulletImpact(const AttackRayResult& ray) {
     Define::SoundMgr().PlaySound(surface.bulletSound, ray.point);
 }
 
-// Whether another player's bullet can hit the local player. `hitBoxMask` has the layers that the bullet hits:
+// Whether another player's bullet can hit the local player. `hitBoxLayers` has the layers that the bullet hits:
 // those with the hit boxes of the shooter's enemies.
-bool CanHitLocalPlayer(const Ref<Game3rdPlayer>& localPlayer, int hitBoxMask) {
+bool CanHitLocalPlayer(const Ref<Game3rdPlayer>& localPlayer, int hitBoxLayers) {
     if (!localPlayer || localPlayer->IsDead) return false;
     const char* ownHitBoxLayer = localPlayer->team == 0 ? "HitBox_GR" : "HitBox_BL";
-    return (static_cast<LayerMask>(hitBoxMask) & World::current->layers.Mask({ownHitBoxLayer})) != 0;
+    return (static_cast<LayerMask>(hitBoxLayers) & World::current->layers.Mask({ownHitBoxLayer})) != 0;
 }
 
 // Damages the breakable object that an attack has hit, if it has hit one.
@@ -199,11 +201,11 @@ void DamageBreakable(const AttackRayResult& hit, const WEAPONINFO& weapon, const
 // Fires one bullet of any player: finds what it hits, damages breakable objects and marks walls. Players are
 // not hurt here, because the server decides that.
 AttackRayResult GameMode::ProcFire(const WEAPONINFO& weapon, const glm::vec3& start,
-                                   const glm::vec3& direction, int hitBoxMask, bool isLocalPlayersShot) {
-    const AttackRayResult hit = CheckAttackRay(start, direction, weapon.fRange, hitBoxMask);
+                                   const glm::vec3& direction, int hitBoxLayers, bool isLocalPlayersShot) {
+    const AttackRayResult hit = CheckAttackRay(start, direction, weapon.fRange, hitBoxLayers);
     DamageBreakable(hit, weapon, direction);
     const Player localPlayer = _gamePlayer ? _gamePlayer->GetMy3rdPlayer() : nullptr;
-    if (!isLocalPlayersShot && CanHitLocalPlayer(localPlayer, hitBoxMask))
+    if (!isLocalPlayersShot && CanHitLocalPlayer(localPlayer, hitBoxLayers))
         if (const auto hitOnBody = FindHitOnLocalPlayer(hit, start, direction)) return *hitOnBody;
     if (IsWall(hit)) ShowBulletImpact(hit);
     return hit;
@@ -212,11 +214,11 @@ AttackRayResult GameMode::ProcFire(const WEAPONINFO& weapon, const glm::vec3& st
 // Attacks with a knife of any player: damages a breakable object in reach, or leaves a mark on a wall. Heavy
 // attacks, called "Bigshot" in the weapon table, have a range and an angle of their own.
 void GameMode::ProcKnifeAttack(const WEAPONINFO& weaponInfo, int attackType, const glm::vec3& start,
-                               const glm::vec3& direction, int hitBoxMask, int /*comboCount*/) {
+                               const glm::vec3& direction, int hitBoxLayers, int /*comboCount*/) {
     const bool isHeavy = attackType == QivData::WeaponInfo::kHeavyMeleeAttack;
     const float range = (isHeavy ? weaponInfo.fKnifeBigshotRange : weaponInfo.fKnifeNormalRange)[0];
     const float angle = (isHeavy ? weaponInfo.fKnifeBigshotAngle : weaponInfo.fKnifeNormalAngle)[0];
-    const AttackRayResult hit = CheckAttackRay(start, direction, range, hitBoxMask);
+    const AttackRayResult hit = CheckAttackRay(start, direction, range, hitBoxLayers);
     DamageBreakable(hit, weaponInfo, direction);
     LeaveKnifeMark(hit, angle);
 }

@@ -147,8 +147,8 @@ void LobbyRoundResultProp::SetColor(const Colour& colour) {
 
 // ---- the result tables ----
 
-void ResultViewerBase::Show(const Users& users, int winTeam) {
-    SetupResultProp(users, winTeam);
+void ResultViewerBase::Show(const Users& users, int winningTeam) {
+    SetupResultProp(users, winningTeam);
     Owner().SetActive(true);
 }
 
@@ -203,20 +203,21 @@ namespace {
 
 // Shows the winner's banner above the table of the team that has won. A draw shows none, and an unknown
 // winner changes nothing.
-void ShowWinningTeam(const SceneObject& resultTable, int winTeam) {
-    const bool isValidResult = winTeam == kNoWinner || winTeam == kRedTeam || winTeam == kBlueTeam;
+void ShowWinningTeam(const SceneObject& resultTable, int winningTeam) {
+    const bool isValidResult =
+        winningTeam == kNoWinner || winningTeam == kRedTeam || winningTeam == kBlueTeam;
     if (!isValidResult) return;
-    SetActive(resultTable.Child("redTeamWinRoot"), winTeam == kRedTeam);
-    SetActive(resultTable.Child("blueTeamWinRoot"), winTeam == kBlueTeam);
+    SetActive(resultTable.Child("redTeamWinRoot"), winningTeam == kRedTeam);
+    SetActive(resultTable.Child("blueTeamWinRoot"), winningTeam == kBlueTeam);
 }
 
 }  // namespace
 
-void TDResultViewer::SetupResultProp(const Users& users, int winTeam) {
+void TDResultViewer::SetupResultProp(const Users& users, int winningTeam) {
     FillTeamTables(users);
     ShowTeamScores();
-    ShowTitle(users, winTeam);
-    ShowWinningTeam(Owner(), winTeam);
+    ShowTitle(users, winningTeam);
+    ShowWinningTeam(Owner(), winningTeam);
 }
 
 // Returns the players of a team, the best first.
@@ -257,29 +258,29 @@ void TDResultViewer::ShowTeamScores() {
 
 namespace {
 
-int OutcomeText(int winTeam, int localTeam) {
-    if (winTeam == kNoWinner) return kDraw;
-    return winTeam == localTeam ? kVictory : kDefeat;
+int OutcomeText(int winningTeam, int localTeam) {
+    if (winningTeam == kNoWinner) return kDraw;
+    return winningTeam == localTeam ? kVictory : kDefeat;
 }
 
 }  // namespace
 
 // Shows "Victory", "Defeat" or "Draw" to a player of the match. Observers see no title.
-void TDResultViewer::ShowTitle(const Users& users, int winTeam) {
+void TDResultViewer::ShowTitle(const Users& users, int winningTeam) {
     const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
     const auto localUser = std::ranges::find_if(users, &IsLocalUser);
     const bool hasPlayed = localUser != users.end() && localUser->T <= kBlueTeam;  // T is the user's team
     if (!title || !hasPlayed) return;
     const int localTeam = localUser->T;
     const auto label = title->Get<UILabelEx>();
-    label->SetStringID(OutcomeText(winTeam, localTeam));
-    if (winTeam == localTeam) label->colour = kVictoryColour;
+    label->SetStringID(OutcomeText(winningTeam, localTeam));
+    if (winningTeam == localTeam) label->colour = kVictoryColour;
 }
 
 void DMResultViewer::Setup() { _userProps = GetUserProps("userRoot"); }
 
-void DMResultViewer::SetupResultProp(const Users& users, int winTeam) {
-    const bool isDraw = winTeam == kNoWinner;
+void DMResultViewer::SetupResultProp(const Users& users, int winningTeam) {
+    const bool isDraw = winningTeam == kNoWinner;
     FillTable(users, isDraw);
 }
 
@@ -327,9 +328,9 @@ void AiRaidResultViewer::Setup() {
 
 // Shows whether the players have beaten the raid, and their statistics. After a victory, the first player
 // gets both marks, for the best of a team and for the best of the match, because there is only one team.
-void AiRaidResultViewer::SetupResultProp(const Users& users, int winTeam) {
+void AiRaidResultViewer::SetupResultProp(const Users& users, int winningTeam) {
     constexpr int kMonsterTeam = 1;
-    const bool hasWon = winTeam != kMonsterTeam;
+    const bool hasWon = winningTeam != kMonsterTeam;
     ShowOutcome(hasWon);
     Users sortedUsers = users;
     SortByUserRank(sortedUsers);

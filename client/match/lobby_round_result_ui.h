@@ -52,10 +52,10 @@ public:
     using Rewards = std::vector<QivServerCommon::LobbyProtocol::InventoryItem>;
 
     virtual void Setup() = 0;  // finds the table's objects by their names in the layout
-    virtual void SetupResultProp(const Users& users, int winTeam) = 0;
+    virtual void SetupResultProp(const Users& users, int winningTeam) = 0;
     virtual void SetupRewardView(const Rewards& /*rewards*/) {}
 
-    void Show(const Users& users, int winTeam);
+    void Show(const Users& users, int winningTeam);
     void Hide() { Owner().SetActive(false); }
 
     static void SortByUserRank(Users& users);
@@ -78,7 +78,7 @@ protected:
 class TDResultViewer : public ResultViewerBase {
 public:
     void Setup() override;
-    void SetupResultProp(const Users& users, int winTeam) override;
+    void SetupResultProp(const Users& users, int winningTeam) override;
 
     // 1 if `a` was better, -1 if `b` was, 0 if they are equal.
     static int FindAcePlayer(const UserGameResult& a, const UserGameResult& b);
@@ -89,7 +89,7 @@ public:
 private:
     void FillTeamTables(const Users& users);
     void ShowTeamScores();
-    void ShowTitle(const Users& users, int winTeam);
+    void ShowTitle(const Users& users, int winningTeam);
 
     Props _redTeamProps, _blueTeamProps;
 };
@@ -97,7 +97,7 @@ private:
 class DMResultViewer : public ResultViewerBase {
 public:
     void Setup() override;
-    void SetupResultProp(const Users& users, int winTeam) override;
+    void SetupResultProp(const Users& users, int winningTeam) override;
 
 private:
     void FillTable(const Users& users, bool isDraw);
@@ -110,7 +110,7 @@ private:
 class AiRaidResultViewer : public ResultViewerBase {
 public:
     void Setup() override;
-    void SetupResultProp(const Users& users, int winTeam) override;
+    void SetupResultProp(const Users& users, int winningTeam) override;
     void SetupRewardView(const Rewards& rewards) override;
 
 private:

@@ -48,7 +48,7 @@ public:
     Signal<bool> hudVisibilityRequested;  // whether an active HUD is visible; false behind loading screens
     Signal<float> roundCountdownStarted;  // seconds until the round starts
     Signal<> roundCountdownEnded;
-    Signal<int, bool> roundEnded;   // the team that has won, and whether the teams change sides
+    Signal<int, bool> roundEnded;   // the team that has won, and whether the teams switch sides
     Signal<int, int> playerJoined;  // character index and team
     Signal<> joinedInProgress;      // the local player has joined a match that was already running
 

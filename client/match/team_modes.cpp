@@ -95,15 +95,15 @@ void GameMode_Eliminate::OnRecevieSetRoundEnd() {
     if (const auto weaponSpawns = WeaponSpawns::instance()) weaponSpawns->RoundEnd();
 }
 
-// A round has ended: shows the new scores and the winner. In this mode the teams never change sides.
+// A round has ended: shows the new scores and the winner. In this mode the teams never switch sides.
 void GameMode_Eliminate::OnMsgSCRoundEnd(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<QivServerCommon::GameProtocol::SYNC_ROUND_END>(push);
-    constexpr bool kTeamsChangeSides = false;
+    constexpr bool kTeamsSwitchSides = false;
     OnRecevieSetRoundEnd();
     RedTeamScore = message.teamAScore;
     BlueTeamScore = message.teamBScore;
     PlayRoundEndBGM(message.winTeam);
-    MatchEvents::Instance().roundEnded(message.winTeam, kTeamsChangeSides);
+    MatchEvents::Instance().roundEnded(message.winTeam, kTeamsSwitchSides);
 }
 
 // The dead don't respawn before the next round, so the HUD changes to that of an observer.

@@ -25,8 +25,8 @@ constexpr int kPlantingTextID = 1430, kDefusingTextID = 1431;  // texts above th
 
 }  // namespace
 
-void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    GamePlayer::OnRespawn(pos, rot);
+void BombGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rotation) {
+    GamePlayer::OnRespawn(pos, rotation);
     playerBombState = PLAYER_BOMB_NONE;
     _CanInterectC4 = false;
     _actionButton = {};
@@ -148,7 +148,7 @@ void BombGamePlayer::SetToPlaceState(const glm::vec3& position, const glm::vec3&
 void BombGamePlayer::StartPlanting(const glm::vec3& position, const glm::vec3& angles) {
     if (weaponSlotMgr()->curSlot != kBombSlot) SendChangeWeaponSlot(kBombSlot);
     playerBombState = PLAYER_BOMB_SETUP;
-    _actionButton.UsePress();
+    _actionButton.ConsumePress();
     PlayPVAnimation(PV_ANIM_IDX_CUSTOM_A);             // the player's own arms plant the bomb
     Game_Interwork::update_START_BATTLE_ENGAGEMENT();  // planting counts as joining the fight
     Game_Interwork::update_START_SETUP_C4(PlayerInBombsite, position, angles);
@@ -180,7 +180,7 @@ void BombGamePlayer::PutAwayC4() {
 void BombGamePlayer::StartDefuseBomb() {
     if (playerBombState != PLAYER_BOMB_NONE) return;
     playerBombState = PLAYER_BOMB_DEFUSE;
-    _actionButton.UsePress();
+    _actionButton.ConsumePress();
     Game_Interwork::update_START_DEFUSE_C4(PlayerInBombsite);
     MatchEvents::Instance().progressStarted(kDefusingTextID, kDefusingTime,
                                             {this, &BombGamePlayer::DoneDefuse});

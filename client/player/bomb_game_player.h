@@ -12,7 +12,7 @@ public:
     enum class BombRule : int { Attack, Defense, Max };  // Max: an observer
     enum PlayerBombState : int { PLAYER_BOMB_NONE, PLAYER_BOMB_SETUP, PLAYER_BOMB_DEFUSE };
 
-    void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
+    void OnRespawn(const glm::vec3& pos, const glm::quat& rotation) override;
     void ChangeWeapon(const Weapon& weapon) override;
     void UpdateCheckInput() override;
     // Starts to plant the bomb. Called while the player holds down the fire button with the bomb in hand.

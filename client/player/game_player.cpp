@@ -135,11 +135,11 @@ glm::vec3 GroundBelow(const glm::vec3& spawnPoint) {
 }  // namespace
 
 // Puts the player on the ground at a spawn point, alive again, and shows the world through his eyes.
-void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
+void GamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rotation) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     if (_isFirstRespawn) Owner().SetRotation(kNoRotation);  // from now on, only the view turns
     SetDeadState(false);
-    MoveToSpawnPoint(GroundBelow(pos), rot);
+    MoveToSpawnPoint(GroundBelow(pos), rotation);
     ResetForNewLife();
     if (_isFirstRespawn) HideLoadingScreen();
     _isFirstRespawn = false;
@@ -189,10 +189,10 @@ void GamePlayer::HideLoadingScreen() {
     isStartEnGagement = false;
 }
 
-// Turns the view horizontally to the direction of `rot`, and lets the player look straight ahead.
-void GamePlayer::SetViewDirection(const glm::quat& rot) {
+// Turns the view horizontally to the direction of `rotation`, and lets the player look straight ahead.
+void GamePlayer::SetViewDirection(const glm::quat& rotation) {
     m_fMousePitch = m_fMouseRoll = 0;
-    m_fMouseYaw = glm::radians(ToEuler(rot).y);
+    m_fMouseYaw = glm::radians(ToEuler(rotation).y);
     cameraLookRotation = FromEuler({0, glm::degrees(m_fMouseYaw), 0});
     ClearAssistAim();
 }
@@ -211,7 +211,7 @@ void GamePlayer::OnDamage(int weaponID, const Ref<Game3rdPlayer>& by) {
 void GamePlayer::OnDie() {
     SetDeadState(true);
     ClearDropWeaponList();
-    if (const WEAPONINFO* weapon = CurWeaponInfo()) EndZoomAtOnce(*weapon);
+    if (const WEAPONINFO* weapon = CurWeaponInfo()) CancelZoom(*weapon);
 }
 
 void GamePlayer::StartMultiKillTimer(float seconds) {

@@ -124,8 +124,8 @@ public:
 
     virtual void Initialize();
     virtual void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName);
-    virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
-    void SetViewDirection(const glm::quat& rot);  // turns the view to the yaw of `rot`, and levels it
+    virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rotation);
+    void SetViewDirection(const glm::quat& rotation);  // turns the view to the yaw, and levels it
     // Plays the sound of a hit, and shakes the camera. Also called when the player who is being watched is
     // hit.
     virtual void OnDamage(int weaponID, const engine::Ref<Game3rdPlayer>& by = {});
@@ -281,7 +281,7 @@ protected:
 
     void PressFireButton();
     void ReleaseFireButton();
-    void UseSecondaryAction();
+    void UseSecondaryFire();
     bool IsReloading() const;
     void ReloadWeapon();
     void SelectWeaponByKey(int key);
@@ -363,7 +363,7 @@ protected:
     int NextZoomStep() const;
     void SetZoom(const WEAPONINFO& weapon, int step, bool isImmediate);
     void EndZoom(const WEAPONINFO& weapon);
-    void EndZoomAtOnce(const WEAPONINFO& weapon);
+    void CancelZoom(const WEAPONINFO& weapon);
     void ZoomFireStepAction(const WEAPONINFO& weapon);
     void QivOnModelKey(QivModelObject& model, KeyType event);
     void OnAnimationEvent(KeyType event);

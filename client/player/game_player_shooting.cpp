@@ -196,7 +196,7 @@ void GamePlayer::OnFireWithoutAmmo() {
         Define::SoundMgr().PlaySound(emptyClick, nullptr, /*is3rdPlayer=*/false);
     const bool hasReserveAmmo = _curWeapon->IsExistFullAmmo();
     if (hasReserveAmmo) return ReloadWeapon();
-    _fireButton.UsePress();
+    _fireButton.ConsumePress();
     ChangeWeaponSlot(weaponSlotMgr()->GetFirstEquipSlot_Bullet());
 }
 
@@ -223,11 +223,11 @@ void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     }
     if (!IsShotDue()) {
         // An automatic gun fires as soon as the shot is due. Other guns need a new press.
-        if (IsSemiAutomatic(weapon)) _fireButton.UsePress();
+        if (IsSemiAutomatic(weapon)) _fireButton.ConsumePress();
         return;
     }
     const bool isFirstShotOfPress = _fireButton.HasUnusedPress();
-    _fireButton.UsePress();
+    _fireButton.ConsumePress();
     ScheduleNextShot(weapon);
     FireShot(weapon, isFirstShotOfPress);
 }

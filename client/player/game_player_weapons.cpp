@@ -171,7 +171,7 @@ void GamePlayer::ReloadWeapon() {
     if (!weapon || !CanAct() || IsReloading()) return;
     const bool isThrown = weapon->equipSlot == eEquipSlot::WEAPONSLOT_THROWN;
     if (isThrown || !_curWeapon->CanReload()) return;
-    EndZoomAtOnce(*weapon);
+    CancelZoom(*weapon);
     Mode().GetPvPlayerViewer().StartReload(ReloadSpeed());
     SendReload();
 }
@@ -210,10 +210,10 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 // ---- zoom, and the weapon's second action ----
 
-void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryAction(); }
+void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryFire(); }
 
 // Changes the zoom of a gun, or strikes heavily with a knife.
-void GamePlayer::UseSecondaryAction() {
+void GamePlayer::UseSecondaryFire() {
     const WEAPONINFO* weapon = SelectedWeaponInfo();
     if (!weapon || !CanAct() || IsReloading()) return;
     if (CanZoom(*weapon)) return OnZoomKeyDown();
@@ -267,9 +267,7 @@ void GamePlayer::EndZoom(const WEAPONINFO& weapon) {
     SetZoom(weapon, /*step=*/0, /*isImmediate=*/!weapon.isZoomAnimationAction);
 }
 
-void GamePlayer::EndZoomAtOnce(const WEAPONINFO& weapon) {
-    SetZoom(weapon, /*step=*/0, /*isImmediate=*/true);
-}
+void GamePlayer::CancelZoom(const WEAPONINFO& weapon) { SetZoom(weapon, /*step=*/0, /*isImmediate=*/true); }
 
 void GamePlayer::SetZoom(const WEAPONINFO& weapon, int step, bool isImmediate) {
     const int previousStep = m_uCurZoomStep;
@@ -552,7 +550,7 @@ void GamePlayer::ChangeWeapon(const Weapon& weapon) {
     const bool hasCrossHair = !info.HasScope();
     MatchEvents::Instance().crossHairVisibilityChanged(hasCrossHair, itemID);
     Mode().GetPvPlayerViewer().SetWeaponModel(itemID);
-    EndZoomAtOnce(info);
+    CancelZoom(info);
 }
 
 bool GamePlayer::CanEquip(eEquipSlot slot) const {
@@ -617,7 +615,7 @@ void GamePlayer::RunQueuedInput() {
     const QueuedInput input = std::exchange(_queuedInput, {});
     if (input.weaponSlot != eEquipSlot::None) return ChangeToQueuedWeapon(input);
     // Both actions queue themselves again if the hands are still busy.
-    if (input.action == QueuedInput::Action::Zoom) UseSecondaryAction();
+    if (input.action == QueuedInput::Action::Zoom) UseSecondaryFire();
     if (input.action == QueuedInput::Action::Shoot) {
         PressFireButton();
         ReleaseFireButton();

@@ -405,8 +405,8 @@ void PlayerMovement::DetectStuckFall(float dt) {
     constexpr float kMinDistance = 0.6f;  // world units
     constexpr float kMaxSecondsWithoutProgress = 0.3f;
     const glm::vec3 position = Body().Position();
-    if (glm::distance(position, _fallCheckPosition) > kMinDistance) {
-        _fallCheckPosition = position;
+    if (glm::distance(position, _lastProgressPosition) > kMinDistance) {
+        _lastProgressPosition = position;
         _secondsWithoutProgress = 0;
         return;
     }

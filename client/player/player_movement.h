@@ -137,8 +137,8 @@ private:
 
     // ---- the current fall, see DetectStuckFall ----
 
-    glm::vec3 _fallCheckPosition{0};    // the position near which _secondsWithoutProgress counts
-    float _secondsWithoutProgress = 0;  // how long the player has been falling near _fallCheckPosition
+    glm::vec3 _lastProgressPosition{0};  // the position near which _secondsWithoutProgress counts
+    float _secondsWithoutProgress = 0;   // how long the player has been falling near _lastProgressPosition
 
     bool _isLeftFoot = false;
     float _curMoveSoundTime = 0;  // seconds since the last footstep

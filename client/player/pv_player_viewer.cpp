@@ -499,12 +499,12 @@ void PvPlayerViewer::SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, 
     if (isImmediate || weapon.fZoomInSpeedFOV <= 0)
         Cameras::Instance().SetGameCameraFov(target);
     else
-        Restart(_state->worldZoom, ZoomGameCamera(target, weapon.fZoomInSpeedFOV));
+        Restart(_state->worldZoom, ZoomWorldCamera(target, weapon.fZoomInSpeedFOV));
 }
 
 // Changes the field of view of the camera that shows the world, at the same speed at any frame rate. `target`
 // is in radians, `speed` in radians per second.
-Coroutine PvPlayerViewer::ZoomGameCamera(float target, float speed) {
+Coroutine PvPlayerViewer::ZoomWorldCamera(float target, float speed) {
     auto& cameras = Cameras::Instance();
     float fov = cameras.GetGameCameraFov();
     while (fov != target) {

@@ -93,7 +93,7 @@ private:
     void SetPVModelCameraFov(const WEAPONINFO& weapon, bool isImmediate);
     void PlaceArms(const glm::vec3& position, const glm::quat& rotation);
     void StartMovingArms(const glm::vec3& position, const glm::quat& rotation);
-    engine::Coroutine ZoomGameCamera(float target, float speed);
+    engine::Coroutine ZoomWorldCamera(float target, float speed);
     engine::Coroutine ZoomPVCamera(float startFov, float endFov);
     engine::Coroutine MoveArms(glm::vec3 targetPosition, glm::quat targetRotation);
     engine::Coroutine MoveCameraHeight(bool isSit);

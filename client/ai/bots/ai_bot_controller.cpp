@@ -28,7 +28,7 @@ constexpr glm::vec3 kForward{0, 0, 1};
 constexpr float kArrivalDistance = 3;
 
 // The state of dead bots, and of all bots after the end of a round.
-constexpr auto kInactive = eAIBotState::Dead;
+constexpr auto kDeadOrRoundOver = eAIBotState::Dead;
 
 double GameTime() { return World::current->clock.gameTime; }
 
@@ -113,7 +113,7 @@ void AIBotController::ChangeState(eAIBotState state) {
 
 // Runs the bot's AI for one frame. At the end of a round, bots that are still alive stop and stand still.
 void AIBotController::OnUpdate() {
-    if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead) ChangeState(kInactive);
+    if (IsRoundOver(botGameMode->phase) && !gamePlayer->IsDead) ChangeState(kDeadOrRoundOver);
     SwitchState();
     UpdateState();
     MovePlayer();
@@ -147,7 +147,7 @@ void AIBotController::EnterState() {
             return StartWalking();
         case eAIBotState::Attack:
             return StartFighting();
-        case kInactive:  // The bot is dead, or the round is over.
+        case kDeadOrRoundOver:
             return StandStill();
     }
 }

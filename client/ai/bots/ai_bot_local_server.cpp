@@ -220,14 +220,14 @@ void AIBotLocalServer::Suicide() {
 
 // Creates a weapon that lies on the ground for some seconds.
 DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
-                                          const glm::quat& rot) {
+                                          const glm::quat& rotation) {
     DropItem item;
     item.GUID = dropGUID++;  // number that identifies the item in this match
     item.ID = itemID;
     item.RM = seconds;  // until the item disappears
     item.pos.vP = pos;
     item.pos.vVel = vel;
-    item.pos.rot = rot;
+    item.pos.rot = rotation;
     _droppedItems[item.GUID] = itemID;
     return item;
 }
@@ -379,14 +379,14 @@ void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot
 
 // Drops the weapon in the slot `drop` on the ground, and takes the weapon in the slot `next` in hand.
 void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop,
-                                    const glm::vec3& pos, const glm::vec3& vel, const glm::quat& rot) {
+                                    const glm::vec3& pos, const glm::vec3& vel, const glm::quat& rotation) {
     constexpr int kDroppedWeaponLifetime = 1000;  // seconds
     SYNC_DROP_ITEM message;
     message.charIndex = ToInt16(sender.playerIndex);
     message.WID = ItemIdInSlot(sender, next);  // the weapon that the player holds after the drop
     message.NEWSI = static_cast<int>(next);    // slot of that weapon
     message.dropWSI = static_cast<int>(drop);  // slot of the dropped weapon
-    message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rot);
+    message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rotation);
     Send(message);
 }
 
@@ -409,8 +409,8 @@ Ammo GetFullAmmo(const WEAPONINFO& weapon) {
 
 // Removes a weapon from the ground. `onResult` then puts it into the local player's slot, with full
 // ammunition. Does nothing if the weapon has already disappeared.
-void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool takesInHand,
-                                    const OnGetDropItem& onResult) {
+void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equipsImmediately,
+                                    const OnWeaponPickedUp& onResult) {
     const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;
     const int itemId = dropped->second;
@@ -420,7 +420,7 @@ void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool takesInHa
     const Ammo ammo = GetFullAmmo(*weapon);
     constexpr int kSuccess = 0;
     onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), ammo.reserve, ammo.loaded, ammo.magazineSize,
-             takesInHand);
+             equipsImmediately);
     SYNC_REMOVE_DROP_ITEM removed;
     removed.GUID = itemUid;  // number that identifies the item in this match
     Send(removed);

@@ -27,8 +27,8 @@ class AIBotLocalServer : public engine::Component {
 public:
     using Player = engine::Ref<AIBotGame3rdPlayer>;
     using Bullets = std::vector<QivServerCommon::GameProtocol::FIREBULLETINFO>;
-    using OnGetDropItem = std::function<void(int resultCode, int guid, int weaponItemID, int slot,
-                                             int maxAmmo, int currAmmo, int magazine, bool change)>;
+    using OnWeaponPickedUp = std::function<void(int resultCode, int guid, int weaponItemID, int slot,
+                                                int maxAmmo, int currAmmo, int magazine, bool change)>;
 
     void Initialize(GameMode& mode);
     void GameStart(float gameTime, engine::Handler<> onGameEnd);  // `gameTime` in seconds
@@ -45,11 +45,11 @@ public:
                     int weaponItemID);
     void Suicide();  // kills the local player
     void SendDropItem(const Game3rdPlayer& sender, eEquipSlot next, eEquipSlot drop, const glm::vec3& pos,
-                      const glm::vec3& vel, const glm::quat& rot);
-    void SendGetDropItem(int itemUid, eEquipSlot slot, bool equip, const OnGetDropItem& onResult) {
+                      const glm::vec3& vel, const glm::quat& rotation);
+    void SendGetDropItem(int itemUid, eEquipSlot slot, bool equip, const OnWeaponPickedUp& onResult) {
         PickUpWeapon(itemUid, slot, equip, onResult);
     }
-    void PickUpWeapon(int itemUid, eEquipSlot slot, bool takesInHand, const OnGetDropItem& onResult);
+    void PickUpWeapon(int itemUid, eEquipSlot slot, bool equipsImmediately, const OnWeaponPickedUp& onResult);
 
     // ---- messages to the client ----
 
@@ -95,7 +95,7 @@ private:
     void SendPlayerValue(const Game3rdPlayer& player, int type, int value);
     void SendScore(const Game3rdPlayer& player);
     QivServerCommon::GameProtocol::DropItem CreateDropItem(int itemID, int seconds, const glm::vec3& pos,
-                                                           const glm::vec3& vel, const glm::quat& rot);
+                                                           const glm::vec3& vel, const glm::quat& rotation);
 
     engine::Ref<GameMode> _gameMode;
     std::vector<glm::vec3> _spawnPositions[2];  // by team

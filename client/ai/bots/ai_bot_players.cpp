@@ -31,10 +31,10 @@ void AIBotGame3rdPlayer::AddEnemyPlayer(const Player& player) {
     if (std::ranges::count(enemyPlayerList, player) == 0) enemyPlayerList.push_back(player);
 }
 
-void AIBotGame3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
+void AIBotGame3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rotation) {
     const bool isFirstSpawn = mySpawnPos == glm::vec3(0);
     if (isFirstSpawn) mySpawnPos = pos;
-    Game3rdPlayer::OnRespawn(pos, rot);
+    Game3rdPlayer::OnRespawn(pos, rotation);
     if (AIController) AIController->OnRespawn(pos);
 }
 
@@ -68,8 +68,8 @@ GameMode_AI_TD& TrainingMode(GameMode& mode) { return dynamic_cast<GameMode_AI_T
 }  // namespace
 
 // Spawns the local player, and gives him a navigation agent, so that bots walk around him.
-void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    GamePlayer::OnRespawn(pos, rot);
+void AIBotGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rotation) {
+    GamePlayer::OnRespawn(pos, rotation);
     movement.SetInAirState(PLAYER_JUMPFALL_STATE);
     if (Owner().Get<NavAgent>()) return;
     const auto agent = Owner().Add<NavAgent>();

@@ -16,7 +16,7 @@ public:
     ~AIBotGame3rdPlayer() override;
 
     void CreateModel(bool checkCreatingList) override;
-    void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
+    void OnRespawn(const glm::vec3& pos, const glm::quat& rotation) override;
     void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int HitNode) override;
     void Update(float deltaTime) override;
 
@@ -41,7 +41,7 @@ private:
 // The local player. Sends its actions to the local server instead of a real one.
 class AIBotGamePlayer : public GamePlayer {
 public:
-    void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
+    void OnRespawn(const glm::vec3& pos, const glm::quat& rotation) override;
     void SendReloadFinish() override;
     void SendFire(int weaponIndex, const Bullets& bulletList) override;
     void SendThrowGrenade(int weaponItemID, const glm::vec3& pos, const glm::vec3& vel) override;

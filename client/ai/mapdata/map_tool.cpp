@@ -39,7 +39,7 @@ std::string ReadTextAsset(const std::string& asset, const std::string& bundle) {
 }
 
 // These two functions return whether the bracket at `index` begins or ends an empty list or object.
-// IndentJson() writes such a pair of brackets without a line break between them.
+// PrettyPrintJson() writes such a pair of brackets without a line break between them.
 bool BeginsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index + 1] == '}' || json[index + 1] == ']';
 }
@@ -66,7 +66,7 @@ std::string TokenAt(const std::string& json, std::size_t index) {
 
 // Adds line breaks and indentation to JSON, so that people can read it. Outside of texts in quotation marks,
 // `json` must not contain spaces or line breaks yet.
-std::string IndentJson(const std::string& json) {
+std::string PrettyPrintJson(const std::string& json) {
     constexpr std::size_t kIndentation = 4;
     std::string out;
     std::size_t depth = 0;
@@ -114,7 +114,7 @@ bool StageData::operator==(const StageData& other) const {
 
 StageData StageData::LoadFile(const fs::path& filename) { return ReadOrEmpty<StageData>(filename); }
 std::string StageData::ExportToJson(const StageData& stageData) {
-    return IndentJson(engine::ToJson(stageData));
+    return PrettyPrintJson(engine::ToJson(stageData));
 }
 
 namespace {
@@ -135,16 +135,16 @@ bool IsStageFile(const fs::path& path, const std::string& excludedPathPart) {
 }  // namespace
 
 // Loads all stages of a folder and its subfolders, except files whose path contains `excludedPathPart`.
-// `isUnfolded` says whether an editor shows the contents of the folders.
-void StageDataLoader::Load(const fs::path& folder, bool isUnfolded, const std::string& excludedPathPart) {
+// `isExpanded` says whether an editor shows the contents of the folders.
+void StageDataLoader::Load(const fs::path& folder, bool isExpanded, const std::string& excludedPathPart) {
     _workingDirectory = folder;
-    _foldout = isUnfolded;
+    _foldout = isExpanded;
     RemoveAllStages();
     if (!fs::is_directory(folder)) return QivLog::LogError("Not Found Directory : " + folder.string());
     for (const auto& entry : fs::directory_iterator(folder)) {
         const fs::path& path = entry.path();
         if (entry.is_directory())
-            _dirs.emplace_back().Load(path, isUnfolded, excludedPathPart);
+            _dirs.emplace_back().Load(path, isExpanded, excludedPathPart);
         else if (IsStageFile(path, excludedPathPart))
             _files.emplace_back(path.filename().string(), LoadStage(path));
     }
@@ -245,7 +245,7 @@ fs::path GetFilePath() { return RaidMapFolder() / GetFileName(); }
 // Loads the list of all raid maps. The list is empty if there is no file yet.
 MapDataManager Load() { return ReadOrEmpty<MapDataManager>(GetFilePath()); }
 
-void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), IndentJson(ToJson(maps))); }
+void Save(const MapDataManager& maps) { WriteFile(GetFilePath(), PrettyPrintJson(ToJson(maps))); }
 
 StageData Upgrade(const DataV1::StageData& old) { return old.ToNewFormat(); }
 

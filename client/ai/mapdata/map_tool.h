@@ -95,7 +95,7 @@ public:
     using Files = std::vector<std::pair<std::string, StageData>>;  // file names and their stages
 
     // Skips files whose path contains `excludedPathPart`.
-    void Load(const std::filesystem::path& folder, bool isUnfolded, const std::string& excludedPathPart);
+    void Load(const std::filesystem::path& folder, bool isExpanded, const std::string& excludedPathPart);
     void LoadFromBundle(const std::string& bundleName);
     void Save(const std::filesystem::path& root, const StageData& stageData);
     static void ToJson(const std::filesystem::path& rootPath, const StageData& stageData);

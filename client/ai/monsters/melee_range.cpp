@@ -31,10 +31,10 @@ constexpr float kHeadHeight = 3.9f;
 
 // Returns whether a monster's arm can hit the player's chest, head, knees or one of the shoulders without
 // touching a wall.
-bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
+bool CanHitBody(const glm::vec3& armPosition, const glm::vec3& playerPosition) {
     constexpr float kKneeHeight = 1;
     constexpr float kMiddleToShoulder = 0.7f;
-    const glm::vec3 toPlayer = playerPosition - arm;
+    const glm::vec3 toPlayer = playerPosition - armPosition;
     const glm::vec3 sideways = Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
     const glm::vec3 toShoulder = kMiddleToShoulder * sideways;
     const glm::vec3 bodyPartOffsets[] = {{0, kChestHeight, 0},
@@ -43,7 +43,7 @@ bool CanHitBody(const glm::vec3& arm, const glm::vec3& playerPosition) {
                                          {toShoulder.x, kChestHeight, toShoulder.z},
                                          {-toShoulder.x, kChestHeight, -toShoulder.z}};
     return std::ranges::any_of(bodyPartOffsets, [&](const glm::vec3& offset) {
-        return !IsBlocked(arm, playerPosition + offset - arm);
+        return !IsBlocked(armPosition, playerPosition + offset - armPosition);
     });
 }
 
@@ -120,7 +120,7 @@ glm::vec3 LungeDestination(const MonsterRow& row, const glm::vec3& playerPositio
 namespace {
 
 // What a monster does next to get to a position from which it can attack.
-enum class Approach { Walk, Leap, LeapThroughPlayer, WalkToLeap };
+enum class Approach { Walk, Leap, LeapThroughPlayer, WalkThenLeap };
 
 struct AttackRoute {
     Approach approach;
@@ -145,7 +145,7 @@ std::optional<AttackRoute> FindLeap(const glm::vec3& attackPosition, const glm::
     }
     const bool isAtPathEnd = IsSamePosition(pathEnd, monsterPosition);
     if (isAtPathEnd || !CanLeap(pathEnd, landing, kMaxLeap)) return std::nullopt;
-    return AttackRoute{Approach::WalkToLeap, pathEnd};
+    return AttackRoute{Approach::WalkThenLeap, pathEnd};
 }
 
 // Returns how a monster gets to an attack position, or nothing if it can't. The monster prefers to walk.
@@ -180,7 +180,7 @@ std::optional<AttackRoute> FindRouteNear(const glm::vec3& searchPosition, const 
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
     // Used only if the search finds no position to which the monster can walk, or leap past the player.
-    std::optional<glm::vec3> leapThroughPlayer;
+    std::optional<glm::vec3> leapThroughPlayerDestination;
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto route = FindRouteNear(playerPosition + offset, row, playerPosition, monsterPosition);
         if (!route) continue;
@@ -188,15 +188,15 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
             case Approach::Walk:
             case Approach::Leap:
                 return route->destination;
-            case Approach::WalkToLeap:
-                if (!leapThroughPlayer) return route->destination;
+            case Approach::WalkThenLeap:
+                if (!leapThroughPlayerDestination) return route->destination;
                 break;
             case Approach::LeapThroughPlayer:
-                if (!leapThroughPlayer) leapThroughPlayer = route->destination;
+                if (!leapThroughPlayerDestination) leapThroughPlayerDestination = route->destination;
                 break;
         }
     }
-    return leapThroughPlayer;
+    return leapThroughPlayerDestination;
 }
 
 // Returns whether a monster can leap from one position to another. Monsters leap only up or down to another
@@ -219,7 +219,7 @@ namespace {
 glm::vec3 NextPositionAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                    float distance) {
     constexpr float kStepDegrees = 50;
-    constexpr float kMinExtraRoomRight = 1;  // metres
+    constexpr float kMinExtraDistanceRight = 1;  // metres
     const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
     const glm::vec3 fromCentre = monsterPosition - circleCentre;
     const auto moveAlongCircle = [&](float degrees) {
@@ -228,9 +228,9 @@ glm::vec3 NextPositionAroundPlayer(const glm::vec3& playerPosition, const glm::v
     };
     const glm::vec3 left = moveAlongCircle(kStepDegrees);
     const glm::vec3 right = moveAlongCircle(-kStepDegrees);
-    const float roomLeft = glm::distance(monsterPosition, left);
-    const float roomRight = glm::distance(monsterPosition, right);
-    return roomRight > roomLeft + kMinExtraRoomRight ? right : left;
+    const float freeDistanceLeft = glm::distance(monsterPosition, left);
+    const float freeDistanceRight = glm::distance(monsterPosition, right);
+    return freeDistanceRight > freeDistanceLeft + kMinExtraDistanceRight ? right : left;
 }
 
 }  // namespace

@@ -76,8 +76,8 @@ void NPC::Init() {
     const auto* row = table ? table->GetItem(_id) : nullptr;
     if (!row) return;
     _monsterData = row;
-    if (_fullHp <= 0) _fullHp = row->HP;
-    _hp = _fullHp;
+    if (_maxHp <= 0) _maxHp = row->HP;
+    _hp = _maxHp;
 }
 
 void NPC::Update(const PlayerList& playerList, float dt) {
@@ -448,18 +448,18 @@ void NormalZombieSyncObject::SpawnBlood(const glm::vec3& hitPos, const glm::vec3
 // false if there is none within the distance.
 bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& direction,
                                              float maxDistance) {
-    constexpr float kDecalSeconds = 8;
-    constexpr float kDistanceToWall = 0.01f;  // keeps the decal visible in front of the wall
+    constexpr float kDecalLifetime = 8;      // seconds
+    constexpr float kSurfaceOffset = 0.01f;  // keeps the decal visible in front of the wall
     const LayerMask walls = World::current->layers.Mask({"WorldModel"});
     const engine::Hit wall = CastRay(hitPos, direction, maxDistance, walls);
     if (!wall) return false;
     Random& random = Random::Instance();
     const bool isFirstKind = random.NextInt(0, 2) == 1;
     const auto decal = isFirstKind ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2;
-    const glm::vec3 position = wall.point + wall.normal * kDistanceToWall;
+    const glm::vec3 position = wall.point + wall.normal * kSurfaceOffset;
     const glm::quat rotation = RotationFacing(wall.normal) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
     const glm::vec3 scale(random.NextFloat(1, 2.5f));
-    Define::EffectManager().Spawn(decal, position, rotation, kDecalSeconds, scale);
+    Define::EffectManager().Spawn(decal, position, rotation, kDecalLifetime, scale);
     return true;
 }
 
@@ -490,7 +490,7 @@ void AssaultZombieSyncObject::Init() {
 void AssaultZombieSyncObject::ResetDamageCount() {
     constexpr int kThresholdCount = 30;
     constexpr int kStepsUntilDeath = 5, kMaxDamagePerStep = 3000;
-    const int damagePerStep = std::clamp(_fullHp / kStepsUntilDeath, 1, kMaxDamagePerStep);
+    const int damagePerStep = std::clamp(_maxHp / kStepsUntilDeath, 1, kMaxDamagePerStep);
     _damageStack.clear();  // the thresholds
     for (int i = 1; i <= kThresholdCount; ++i) _damageStack.push_back(i * damagePerStep);
     _damageMeter = {{0, 0}, {1, 0}, {2, 0}, {3, 0}};  // no damage yet by any of the four players
@@ -601,7 +601,7 @@ void TitanBossAi::Hit(int attackerIndex, int damage, const std::vector<std::uint
 // Sets _curStep, which selects the chance of a whirlwind, to the index of the last threshold that is lower
 // than the boss's health. Always returns false, because damage doesn't make the boss change its target.
 bool TitanBossAi::UpdateStep() {
-    const double healthPercent = RoundHalfToEven(_hp * 100.0 / std::max(_fullHp, 1) * 100) / 100;
+    const double healthPercent = RoundHalfToEven(_hp * 100.0 / std::max(_maxHp, 1) * 100) / 100;
     const auto& healthThresholds = _damageStack;  // in percent
     _curStep = 0;
     for (std::size_t step = 0; step < healthThresholds.size(); ++step)

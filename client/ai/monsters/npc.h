@@ -73,7 +73,7 @@ public:
     std::shared_ptr<BaseAiState> _curState;
     const QivData::ZombieInfoTable::Info* _monsterData = nullptr;  // the row _id of the zombie table
     int _hp = -1;
-    int _fullHp = -1;  // set by the server; otherwise Init() takes it from the zombie table
+    int _maxHp = -1;  // set by the server; otherwise Init() takes it from the zombie table
     int _stageIndex = 0;
     int _spawnIndex = 0;  // the spawn point's number
     NPCModelEvent _OnModelEvent;

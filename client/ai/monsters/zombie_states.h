@@ -128,7 +128,7 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void PrepareMove() {}  // called before the monster walks or leaps, for example to set its speed
+    virtual void OnMoveStarting() {}  // before a walk or a leap, for example to set the speed
     virtual void WarpToHostPositionIfFar(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
@@ -220,7 +220,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void PrepareMove() override;
+    void OnMoveStarting() override;
     void PrepareWhirlwind();
     void PrepareChase();
     void WarpToHostPositionIfFar(const SyncMove& move) override;

@@ -95,10 +95,10 @@ void CutSceneSequencer::PlaceCameraAt(const SceneObject& start) {
 Coroutine CutSceneSequencer::AnimateCamera(CutSceneSequenceData step) {
     SceneObject& camera = _cutSceneCamera->Owner();
     const Pose from = step._from->WorldPose(), to = step._to->WorldPose();
-    float time = 0;
-    while (time <= step._playTime) {
-        time += static_cast<float>(World::current->clock.deltaTime);
-        const float progress = step._playTime > 0 ? std::min(time / step._playTime, 1.0f) : 1;
+    float elapsedTime = 0;
+    while (elapsedTime <= step._playTime) {
+        elapsedTime += static_cast<float>(World::current->clock.deltaTime);
+        const float progress = step._playTime > 0 ? std::min(elapsedTime / step._playTime, 1.0f) : 1;
         if (step._cutSceneType == CutSceneType::Move)
             camera.SetPosition(glm::mix(from.position, to.position, progress));
         else

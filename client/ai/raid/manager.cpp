@@ -94,7 +94,7 @@ Manager::Result Manager::Setup(int startStageID, const std::vector<StageInfo>& s
     if (stages.empty()) return kNoSuchStage;
     for (const StageInfo& stage : stages) {
         CreateMonsters(stage);
-        CreateClosedBoxes(stage);
+        CreateLootBoxes(stage);
     }
     for (const auto& player : players) AddPlayer(stages.front(), player);
     return StartStage(startStageID);  // not the first stage for players who join a running raid
@@ -130,9 +130,9 @@ void Manager::CreateMonsters(const StageInfo& stage) {
 
 // Creates one monster of a stage at its spawn point.
 void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
-    const int kindID = info.ID, spawnPointIndex = info.RP;
+    const int monsterTypeID = info.ID, spawnPointIndex = info.RP;
     const auto* monsterTable = GameData::getZombieInfoTable();
-    const auto* row = monsterTable ? monsterTable->GetItem(kindID) : nullptr;
+    const auto* row = monsterTable ? monsterTable->GetItem(monsterTypeID) : nullptr;
     const auto* spawnPoint = FindMonsterSpawnPoint(stage, spawnPointIndex);
     if (!row || !spawnPoint) return;
 
@@ -141,10 +141,10 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     if (!monster) return QivLog::LogError("unknown monster class: " + className);
     const glm::vec3 position = PositionOf(*spawnPoint);
     monster->_uid = info.UID;
-    monster->_id = kindID;
+    monster->_id = monsterTypeID;
     monster->_stageIndex = stage._id;
     monster->_spawnIndex = spawnPointIndex;
-    monster->_fullHp = info.HP;
+    monster->_maxHp = info.HP;
     monster->_pos = position;
     monster->_rot = ToEuler(RotationToPlayerStart(stage, position));
     monster->Init();
@@ -152,7 +152,7 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
 }
 
 // Places the closed boxes of a stage.
-void Manager::CreateClosedBoxes(const StageInfo& stage) {
+void Manager::CreateLootBoxes(const StageInfo& stage) {
     const StageData* data = FindStageData(stage.ID);
     if (!data) return;
     const std::string model = ClosedBoxModel();
@@ -370,16 +370,16 @@ constexpr float kSpawnAreaRadius = 15;  // free of monsters when a player respaw
 // Finds a new position for a monster that is too near to a respawning player. The position is at the edge of
 // the spawn area, as near as possible to the preferred direction. If the path from the player to the position
 // is much longer than the area's radius, there is a wall between them, and the position isn't used.
-std::optional<glm::vec3> FindPositionAtEdgeOfSpawnArea(const glm::vec3& centre,
-                                                       const glm::quat& preferredDirection) {
+std::optional<glm::vec3> FindPositionAtEdgeOfSpawnArea(const glm::vec3& playerPosition,
+                                                       const glm::quat& preferredRotation) {
     constexpr float kSearchRadius = 2;
     constexpr float kMaxPathLength = 1.5f * kSpawnAreaRadius;
     for (const float angle : {0, 45, -45, 90, -90, 135, -135, 180}) {
-        const glm::quat direction = preferredDirection * FromEuler({0, angle, 0});
-        const glm::vec3 positionAtEdge = centre + direction * glm::vec3(0, 0, kSpawnAreaRadius);
+        const glm::quat rotation = preferredRotation * FromEuler({0, angle, 0});
+        const glm::vec3 positionAtEdge = playerPosition + rotation * glm::vec3(0, 0, kSpawnAreaRadius);
         const auto ground = NearestGround(positionAtEdge, kSearchRadius);
         if (!ground) continue;
-        const NavPath path = FindPath(centre, *ground);
+        const NavPath path = FindPath(playerPosition, *ground);
         if (path.status == NavPath::Complete && path.Length() <= kMaxPathLength) return ground;
     }
     return std::nullopt;
@@ -490,12 +490,12 @@ void Manager::CarryOutDueDecisions() {
     while (isFirstDue()) {
         const HostDecision decision = _syncList.front();
         _syncList.erase(_syncList.begin());
-        if (const Npc monster = GetLiveNpc(decision->_uid)) CarryOut(decision, *monster);
+        if (const Npc monster = GetLiveNpc(decision->_uid)) ApplyDecision(decision, *monster);
     }
 }
 
-// Carries out a decision of the host. Most are about one monster, and `stage_end` is about all.
-void Manager::CarryOut(const HostDecision& decision, NPC& monster) {
+// Applies a decision of the host to a monster. Most are about one monster, and `stage_end` is about all.
+void Manager::ApplyDecision(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
         case state:  // An attack begins, or the boss's whirlwind begins or ends.
@@ -524,13 +524,14 @@ bool CanBePushed(const NPC& monster) { return monster._navMeshAgent && monster._
 // Returns the horizontal movement that brings an object at `position` as far as `minDistance` away from
 // `other`: zero if it is far enough away, or on a different floor.
 glm::vec3 OffsetToKeepDistance(const glm::vec3& position, const glm::vec3& other, float minDistance) {
-    constexpr float kFloorHeight = 4, kSamePlace = 0.01f;
-    constexpr glm::vec3 kAnyDirection(1, 0, 0);
+    constexpr float kFloorHeight = 4, kMinDistanceForDirection = 0.01f;
+    constexpr glm::vec3 kFallbackDirection(1, 0, 0);
     const glm::vec3 difference = position - other;
     const glm::vec3 horizontal(difference.x, 0, difference.z);
     const float distance = glm::length(horizontal);
     if (distance >= minDistance || std::abs(difference.y) >= kFloorHeight) return glm::vec3(0);
-    const glm::vec3 direction = distance > kSamePlace ? horizontal / distance : kAnyDirection;
+    const glm::vec3 direction =
+        distance > kMinDistanceForDirection ? horizontal / distance : kFallbackDirection;
     return direction * (minDistance - distance);
 }
 

@@ -114,8 +114,8 @@ private:
     void MakeStaticNpcs(const StageInfo& stage) { CreateMonsters(stage); }
     void CreateMonsters(const StageInfo& stage);
     void MakeNpc(const StageData& stage, const QivServerCommon::GameProtocol::MonsterInfo& info);
-    void MakeStaticItems(const StageInfo& stage) { CreateClosedBoxes(stage); }
-    void CreateClosedBoxes(const StageInfo& stage);
+    void MakeStaticItems(const StageInfo& stage) { CreateLootBoxes(stage); }
+    void CreateLootBoxes(const StageInfo& stage);
     void ClearStage();
     void PlaceClosedBox(int stageID, const MapTool::SpawnPointData& point, const std::string& model);
     void AddPlayer(const StageInfo& firstStage, const engine::Ref<Game3rdPlayer>& character);
@@ -128,7 +128,7 @@ private:
     void ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const;
     void ApplySyncFrameEvent() { CarryOutDueDecisions(); }
     void CarryOutDueDecisions();
-    void CarryOut(const HostDecision& decision, NPC& monster);
+    void ApplyDecision(const HostDecision& decision, NPC& monster);
     void SeparateMonsters(float dt);
     glm::vec3 SeparationOffset(const Npc& monster) const;
     glm::vec3 NearestMonsterPosition(const glm::vec3& position) const;

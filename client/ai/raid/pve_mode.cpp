@@ -710,13 +710,13 @@ void PVEMode::StopMusicForGood() {
 }
 
 // Ends the raid: the result is shown, and all monsters die.
-void PVEMode::OnReceiveGameEnd(int winTeam) {
+void PVEMode::OnReceiveGameEnd(int winningTeam) {
     // A running cut scene would hide the result.
     if (const auto cutScenes = CutSceneSequencer::Instance()) cutScenes->Stop();
     StopMusicForGood();
     RaidEvents::Instance().reviveOfferEnded();
     RememberReachedStage();
-    GameMode::OnReceiveGameEnd(winTeam);
+    GameMode::OnReceiveGameEnd(winningTeam);
     KillAllMonsters();
 }
 

@@ -70,8 +70,8 @@ public:
 
     void RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResult);
     void GiveUpRevival();
-    std::vector<Player> GetUserRank() const;              // sorted by score, the best first
-    bool SendGetGameConsumable(int uid, int points = 0);  // false while another pickup is pending
+    std::vector<Player> GetUserRank() const;             // sorted by score, the best first
+    bool SendGetGameConsumable(int uid, int price = 0);  // false while another pickup is pending
     bool HasMonsters() const override { return true; }
     std::vector<std::int16_t> CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                           const glm::vec3& explosion) override;
@@ -87,7 +87,7 @@ public:
     void OnRecevieSetRespawn(int charIndex, const glm::vec3& position, float protectionTime) override;
     void OnRecevieSetDie(int charIndex, int killerIndex, int killWeaponIndex, int hitNode) override;
     void OnRecevieSetGameReplicationInfo(int type, int value1, int value2) override;
-    void OnReceiveGameEnd(int winTeam) override;
+    void OnReceiveGameEnd(int winningTeam) override;
     void OnReceiveIntrusionLoadingEnd(const std::string& answer) override;
 
     int StageReady(float waitTime, int startStageID);  // returns a Manager::Result
@@ -171,8 +171,7 @@ private:
 
     // ---- monsters and items ----
 
-    std::vector<std::int16_t> ReportMonstersHurtByExplosion(const WEAPONINFO& weapon,
-                                                            const glm::vec3& explosion);
+    std::vector<std::int16_t> ReportExplosionHits(const WEAPONINFO& weapon, const glm::vec3& explosion);
     void OnMonsterHit(int monsterUid, int attackerIndex, int damage,
                       const std::vector<std::uint8_t>& hitBoxes, int healthLeft);
     void OnMonsterAttackPlayer(const QivServerCommon::GameProtocol::SYNC_MONSTER_ATTACK_PLAYER& push);

@@ -126,9 +126,9 @@ void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType)
     const Player victim = FindPlayer(playerIndex);
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
-    const bool isObserved = Cameras::Instance().currentPlayer == playerIndex;
+    const bool isWatched = Cameras::Instance().currentPlayer == playerIndex;
     const Player noKiller;  // The killer is a monster, which the camera doesn't show.
-    if (isLocalPlayer || isObserved) StartDeathCamera(noKiller);
+    if (isLocalPlayer || isWatched) StartDeathCamera(noKiller);
     if (isLocalPlayer) {
         EndControlOfCharacter(victim, weaponItemID);
     } else {
@@ -227,10 +227,10 @@ void PVEMode::OnRecevieSetGameReplicationInfo(int type, int value1, int value2) 
 
 // ---- items ----
 
-// Asks the server for an item that the local player wants to take. `points` is its price.
-bool PVEMode::SendGetGameConsumable(int uid, int points) {
+// Asks the server for an item that the local player wants to take. `price` is in points.
+bool PVEMode::SendGetGameConsumable(int uid, int price) {
     if (_pendingPickup) return false;
-    _pendingPickup = {.uid = uid, .points = points, .isWeapon = false};
+    _pendingPickup = {.uid = uid, .price = price, .isWeapon = false};
     UPDATE_STAGE_GET_ITEM pickup;
     pickup.UID = uid;
     QivSignalR::Manager::Notify(eHubType::game, pickup);
@@ -249,8 +249,8 @@ void PVEMode::OnBoxRefilled(int stageID, int itemUid) {
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
     const int finderIndex = push.CI, newHealth = push.TV, itemUid = push.UID;
     const auto effect = static_cast<ItemFuncType>(push.FT);
-    const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
-    if (isObserved) RaidEvents::Instance().consumableFound(effect);  // The HUD shows what it was.
+    const bool isWatched = Cameras::Instance().currentPlayer == finderIndex;
+    if (isWatched) RaidEvents::Instance().consumableFound(effect);  // The HUD shows what it was.
     ApplyItemEffect(finderIndex, effect, newHealth);
     if (IsLocalPlayer(finderIndex)) ConfirmPickup(itemUid);
     RemoveItem(itemUid);
@@ -272,9 +272,9 @@ void PVEMode::ApplyItemEffect(int finderIndex, ItemFuncType effect, int newHealt
 // Plays a sound at the position of the player who has found an item, or everywhere if the camera shows the
 // match through this player's eyes.
 void PVEMode::PlayPickupSound(const char* sound, int finderIndex) {
-    const bool isObserved = Cameras::Instance().currentPlayer == finderIndex;
+    const bool isWatched = Cameras::Instance().currentPlayer == finderIndex;
     const Player finder = FindPlayer(finderIndex);
-    if (isObserved || !finder)
+    if (isWatched || !finder)
         Define::SoundMgr().PlaySound(sound, nullptr, false);
     else
         Define::SoundMgr().PlaySound(sound, finder->GetPos());
@@ -394,12 +394,12 @@ LayerMask ExplosionObstacles(const GamePlayer& localPlayer) {
 std::vector<std::int16_t> PVEMode::CheckAIBomb(int attacker, const WEAPONINFO& weapon,
                                                const glm::vec3& explosionCentre) {
     if (!IsLocalPlayer(attacker)) return {};
-    return ReportMonstersHurtByExplosion(weapon, explosionCentre);
+    return ReportExplosionHits(weapon, explosionCentre);
 }
 
 // Tells the server which monsters an explosion of the local player hurts, and returns their uids.
-std::vector<std::int16_t> PVEMode::ReportMonstersHurtByExplosion(const WEAPONINFO& weapon,
-                                                                 const glm::vec3& explosionCentre) {
+std::vector<std::int16_t> PVEMode::ReportExplosionHits(const WEAPONINFO& weapon,
+                                                       const glm::vec3& explosionCentre) {
     constexpr int kExplosionWeaponID = 0;
     const LayerMask obstacles = ExplosionObstacles(*_gamePlayer);
     std::vector<std::int16_t> hurtMonsters;

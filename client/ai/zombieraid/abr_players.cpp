@@ -38,8 +38,8 @@ Coroutine ABRGamePlayer::WaitForModel() {
 }
 
 // The local player doesn't see his own model, but zombies still have to be able to hit it.
-void ABRGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
-    GamePlayer::OnRespawn(pos, rot);
+void ABRGamePlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rotation) {
+    GamePlayer::OnRespawn(pos, rotation);
     hitboxM.SetActiveCollider(true);
 }
 
@@ -121,7 +121,7 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
         MatchEvents::Instance().progressEnded();
 }
 
-// Starts the HUD's progress bar, which calls OnSupplyEnd() when the player has waited long enough for a
+// Starts the HUD's progress bar, which calls OnSupplyTimerEnd() when the player has waited long enough for a
 // supply. A player with a special weapon can't use supplies.
 void ABRGamePlayer::StartSupplyTimer(int supplyType) {
     constexpr int kOpeningCrateText = 100443, kTakingAmmunitionText = 100444;
@@ -129,7 +129,7 @@ void ABRGamePlayer::StartSupplyTimer(int supplyType) {
     constexpr float kCrateSeconds = 10, kSupplySeconds = 2;
     if (isUsingSpecialWeapon) return;
     const auto startProgressBar = [this](int textID, float seconds) {
-        MatchEvents::Instance().progressStarted(textID, seconds, {this, &ABRGamePlayer::OnSupplyEnd});
+        MatchEvents::Instance().progressStarted(textID, seconds, {this, &ABRGamePlayer::OnSupplyTimerEnd});
     };
     switch (supplyType) {
         case ABRSupply::Crate:
@@ -141,7 +141,7 @@ void ABRGamePlayer::StartSupplyTimer(int supplyType) {
     }
 }
 
-void ABRGamePlayer::OnSupplyEnd() {
+void ABRGamePlayer::OnSupplyTimerEnd() {
     const Handler<> endCallback = std::exchange(SupplyEndCallback, {});
     endCallback();
 }

@@ -12,7 +12,7 @@ public:
     HAS_FIELDS(ABRGamePlayer)
 
     void EnterMyInfo(std::int16_t index, std::uint8_t team, const std::string& nickName) override;
-    void OnRespawn(const glm::vec3& pos, const glm::quat& rot) override;
+    void OnRespawn(const glm::vec3& pos, const glm::quat& rotation) override;
     void SetDeadState(bool dead) override;
     void ChangeWeapon(const Weapon& weapon) override;
     void SendFire(int weaponIndex, const Bullets& bulletList) override;
@@ -39,7 +39,7 @@ private:
                         QivServerCommon::GameProtocol::FIREBULLETINFO& bullet) override;
     engine::Coroutine WaitForModel();
     void StartSupplyTimer(int supplyType);
-    void OnSupplyEnd();
+    void OnSupplyTimerEnd();
 
     HitBoxManager hitboxM;  // hit boxes that zombies can hit
     engine::CoroutineHandle Wm;

@@ -93,7 +93,7 @@ Coroutine AIEnemyController::MindUpdate() {
 
 // Chooses what the enemy does next: it looks for a target, chases the target, or attacks.
 void AIEnemyController::FindTarget() {
-    if (!ChoosesActions()) return;
+    if (!IsMakingDecisions()) return;
     switch (CurrentState) {
         case kUnaware:
             return OnNormal();  // begins to chase a target
@@ -110,15 +110,15 @@ void AIEnemyController::FindTarget() {
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
-        CoroutineHandle startedState = StartCurrentState();
+        CoroutineHandle stateCoroutine = StartCurrentState();
         // "Idle", for example, immediately switches to "Move" if the enemy has a target.
         const bool hasSwitchedState = ownLoopId != _stateLoopId;
         if (hasSwitchedState) {
-            startedState.Stop();
+            stateCoroutine.Stop();
             co_return;  // The new state has a loop of its own.
         }
-        RunningState() = startedState;
-        co_await Until([startedState] { return !startedState.IsRunning(); });
+        CurrentStateCoroutine() = stateCoroutine;
+        co_await Until([stateCoroutine] { return !stateCoroutine.IsRunning(); });
     }
 }
 
@@ -132,7 +132,7 @@ CoroutineHandle AIEnemyController::StartCurrentState() {
 // coroutine handle.
 void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
-    RunningState().Stop();
+    CurrentStateCoroutine().Stop();
     const int loopId = ++_stateLoopId;
     const CoroutineHandle loop = RunCoroutine(RunStateLoop());
     if (loopId == _stateLoopId) UpdateStateCoroutine = loop;

@@ -55,7 +55,7 @@ public:
     State CurrentState = State::Normal;  // how aware the enemy is of its target, see SetAwareness()
     bool SendServerMessage = true;       // set, but never read
     bool CanMove = true;
-    bool FindingTargetActive = true;  // whether the enemy chooses actions, see StopChoosingActions()
+    bool FindingTargetActive = true;  // see PauseDecisionMaking()
     float PointDistenceRange = 5;     // unused
 
 protected:
@@ -71,10 +71,10 @@ protected:
     static constexpr State kUnaware = State::Normal, kChasing = State::Alert, kTargetInRange = State::Rage;
     void SetAwareness(State awareness) { CurrentState = awareness; }
 
-    // While an enemy is in a special attack, for example, it chooses no other actions.
-    void StopChoosingActions() { FindingTargetActive = false; }
-    void ResumeChoosingActions() { FindingTargetActive = true; }
-    bool ChoosesActions() const { return FindingTargetActive; }
+    // While an enemy is in a special attack, for example, it makes no decisions about other actions.
+    void PauseDecisionMaking() { FindingTargetActive = false; }
+    void ResumeDecisionMaking() { FindingTargetActive = true; }
+    bool IsMakingDecisions() const { return FindingTargetActive; }
 
     static engine::Wait PauseBetweenStates() { return engine::NextFrame(); }  // at the end of a state
 
@@ -93,7 +93,7 @@ private:
     void EnterFirstState();
     engine::Coroutine RunStateLoop();
     engine::CoroutineHandle StartCurrentState();
-    engine::CoroutineHandle& RunningState() { return Current_State; }
+    engine::CoroutineHandle& CurrentStateCoroutine() { return Current_State; }
     void RestartStateLoop();
 
     int _stateLoopId = 0;  // changes when RunStateLoop() is started again, so that the old one ends

@@ -34,7 +34,7 @@ REGISTER_COMPONENT(AIManager)
 
 namespace {
 
-constexpr int kGroupZombieID = 3;  // the kind of zombie that comes in groups: its id in the zombie table
+constexpr int kGroupZombieID = 3;  // the type of zombie that comes in groups: its id in the zombie table
 constexpr int kFollowerCount = 2;  // in each group, besides the leader
 constexpr float kNoTimeLimit = 0;
 
@@ -48,9 +48,9 @@ struct SharedState {
 
 double RealTime() { return World::current->clock.realTime; }
 
-const QivData::ZombieInfoTable::Info* FindZombieRow(int kindID) {
+const QivData::ZombieInfoTable::Info* FindZombieRow(int zombieTypeID) {
     const auto* const zombieTable = GameData::getZombieInfoTable();
-    return zombieTable ? zombieTable->GetItem(kindID) : nullptr;
+    return zombieTable ? zombieTable->GetItem(zombieTypeID) : nullptr;
 }
 
 // Returns the variants of the room's map at the chosen difficulty. They differ in their waves, in how strong
@@ -155,8 +155,8 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
 
 void AIManager::SpawnWave(std::vector<Monster_Info> zombies) {
     for (const Monster_Info& zombie : zombies) {
-        const int kindID = zombie.ID, spawnPoint = zombie.RP, targetPlayer = zombie.CI;
-        SpawnAI(zombie.UID, kindID, spawnPoint, targetPlayer);
+        const int zombieTypeID = zombie.ID, spawnPoint = zombie.RP, targetPlayer = zombie.CI;
+        SpawnAI(zombie.UID, zombieTypeID, spawnPoint, targetPlayer);
     }
 }
 
@@ -194,10 +194,10 @@ void AIManager::ShowSupplies(int waveNumber) {
 
 namespace {
 
-// A wave as the table describes it: how many zombies of which kinds appear, and at which spawn points.
+// A wave as the table describes it: how many zombies of which types appear, and at which spawn points.
 struct WaveInfo {
     std::vector<int> spawnPoints;
-    std::vector<int> kindIDs, counts;  // counts[i] zombies of the kind kindIDs[i]
+    std::vector<int> zombieTypeIDs, counts;  // counts[i] zombies of the type zombieTypeIDs[i]
 };
 
 std::vector<int> SplitUniqueInts(const std::string& list) {
@@ -216,62 +216,62 @@ WaveInfo ReadWave(int waveID) {
     }
     WaveInfo wave;
     wave.spawnPoints = SplitUniqueInts(row->RespawnPos);
-    wave.kindIDs = DataUtil::SplitValueBy(row->MobList);
+    wave.zombieTypeIDs = DataUtil::SplitValueBy(row->MobList);
     wave.counts = DataUtil::SplitValueBy(row->Counts);
     return wave;
 }
 
-// Returns the seconds between a zombie of this kind and the next one.
-double SpawnDelay(int kindID) {
-    const auto* const row = FindZombieRow(kindID);
+// Returns the seconds between a zombie of this type and the next one.
+double SpawnDelay(int zombieTypeID) {
+    const auto* const row = FindZombieRow(zombieTypeID);
     return row ? row->SpawnDelay : 0;
 }
 
 }  // namespace
 
 // Spawns a wave of the wave table, and waits until its zombies are dead. If the table lacks the number of
-// zombies of a kind, that kind is left out, and the wave ends without waiting.
+// zombies of a type, that type is left out, and the wave ends without waiting.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isLastWaveOfMatch = CurrentRound() == kLastRound && isLastWave;
     if (isLastWaveOfMatch) timeLimit = kNoTimeLimit;  // Players have to kill all its zombies.
 
     const WaveInfo wave = ReadWave(waveID);
-    const std::size_t kindCount = wave.kindIDs.size();
-    // If the table doesn't say how many zombies of each kind appear, the wave could otherwise end in the
+    const std::size_t typeCount = wave.zombieTypeIDs.size();
+    // If the table doesn't say how many zombies of each type appear, the wave could otherwise end in the
     // frame in which it began.
-    if (wave.counts.size() != kindCount) co_await NextFrame();
+    if (wave.counts.size() != typeCount) co_await NextFrame();
     if (!wave.spawnPoints.empty()) {
-        for (std::size_t i = 0; i < std::min(kindCount, wave.counts.size()); ++i)
-            co_await SpawnKind(wave.kindIDs[i], wave.counts[i], wave.spawnPoints);
-        const bool isCountMissing = wave.counts.size() < kindCount;
+        for (std::size_t i = 0; i < std::min(typeCount, wave.counts.size()); ++i)
+            co_await SpawnZombies(wave.zombieTypeIDs[i], wave.counts[i], wave.spawnPoints);
+        const bool isCountMissing = wave.counts.size() < typeCount;
         if (isCountMissing) co_return;
     }
     co_await WaitForEndOfWave(timeLimit);
     co_await NextFrame();  // The next wave begins a frame later.
 }
 
-// Spawns zombies of one kind at random spawn points, with a pause after each of them.
-Coroutine AIManager::SpawnKind(int kindID, int count, std::vector<int> spawnPoints) {
+// Spawns zombies of one type at random spawn points, with a pause after each of them.
+Coroutine AIManager::SpawnZombies(int zombieTypeID, int count, std::vector<int> spawnPoints) {
     for (int spawned = 0; spawned < count; ++spawned) {
-        SpawnZombieOrGroup(kindID, RandomElement(spawnPoints));
-        co_await Seconds(SpawnDelay(kindID));
+        SpawnZombieOrGroup(zombieTypeID, RandomElement(spawnPoints));
+        co_await Seconds(SpawnDelay(zombieTypeID));
     }
 }
 
-// Spawns a zombie, or a leader with its followers if this kind of zombie comes in groups.
-void AIManager::SpawnZombieOrGroup(int kindID, int spawnPoint) {
-    const int zombieCount = kindID == kGroupZombieID ? 1 + kFollowerCount : 1;
-    for (int i = 0; i < zombieCount; ++i) AnnounceAndSpawn(kindID, spawnPoint);
+// Spawns a zombie, or a leader with its followers if this type of zombie comes in groups.
+void AIManager::SpawnZombieOrGroup(int zombieTypeID, int spawnPoint) {
+    const int zombieCount = zombieTypeID == kGroupZombieID ? 1 + kFollowerCount : 1;
+    for (int i = 0; i < zombieCount; ++i) AnnounceAndSpawn(zombieTypeID, spawnPoint);
 }
 
 // Spawns a zombie, and tells the server so that the other clients spawn it, too.
-void AIManager::AnnounceAndSpawn(int kindID, int spawnPoint) {
+void AIManager::AnnounceAndSpawn(int zombieTypeID, int spawnPoint) {
     const int uid = udx++;  // uid of the next zombie
     UPDATE_TEST_AI announcement;
-    announcement.M = Format("AISpawn,{0},{1},{2}", uid, kindID, spawnPoint);  // text of the command
+    announcement.M = Format("AISpawn,{0},{1},{2}", uid, zombieTypeID, spawnPoint);  // text of the command
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, announcement);
-    SpawnAI(uid, kindID, spawnPoint);
+    SpawnAI(uid, zombieTypeID, spawnPoint);
 }
 
 // ---- creating zombies ----
@@ -300,7 +300,7 @@ std::map<AIZombieBase::ZSoundType, std::vector<std::string>> ReadSounds(
             {Idle, split(row.IdleSound)},     {Jump, split(row.JumpSound)}, {Spawn, split(row.SpawnSound)}};
 }
 
-// Reads how strongly each class of weapons hurts a kind of zombie.
+// Reads how strongly each class of weapons hurts a type of zombie.
 std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::Info& row) {
     return {{WEAPON_CLASS_RIFLE, row.AmmoDamage_AR},          {WEAPON_CLASS_SNIPER, row.AmmoDamage_SR},
             {WEAPON_CLASS_MACHINEGUN, row.AmmoDamage_MG},     {WEAPON_CLASS_PISTOL, row.AmmoDamage_PS},
@@ -308,7 +308,7 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
             {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
 }
 
-// Copies the values of a kind of zombie from the zombie table. Returns nothing if the rage limit isn't a
+// Copies the values of a type of zombie from the zombie table. Returns nothing if the rage limit isn't a
 // number.
 std::optional<Info> ReadZombieInfo(const QivData::ZombieInfoTable::Info& row) {
     const std::optional<float> rageLimit = ReadRageLimit(row);
@@ -347,7 +347,7 @@ void SetStrength(Info& info, const QivData::ZombieInfoTable::Info& row, float he
 
 // Takes an unused zombie from the model factory. Returns null if there is no such model, or if it lacks the
 // component that controls the zombie.
-Ref<AIZombieBase> TakeUnusedZombie(const std::string& modelName) {
+Ref<AIZombieBase> TakeZombieFromPool(const std::string& modelName) {
     auto& models = Define::QivGVModelFactory();
     const auto model = models.CreateAndGetZombie(modelName);
     if (!model) return nullptr;
@@ -362,21 +362,21 @@ Ref<AIZombieBase> TakeUnusedZombie(const std::string& modelName) {
 }  // namespace
 
 // Prepares an inactive zombie, which StartZombie() then adds to the match. Returns null if its uid is already
-// in use, if its kind or its model doesn't exist, or if the map has no spawn points where it could appear.
-AIManager::Zombie AIManager::PrepareZombie(int uid, int kindID) {
+// in use, if its type or its model doesn't exist, or if the map has no spawn points where it could appear.
+AIManager::Zombie AIManager::PrepareZombie(int uid, int zombieTypeID) {
     const bool isUidInUse = EnemyList.contains(uid);
     if (isUidInUse || Spawns.empty()) return nullptr;
-    const auto* const row = FindZombieRow(kindID);
+    const auto* const row = FindZombieRow(zombieTypeID);
     if (!row) return nullptr;
     std::optional<Info> info = ReadZombieInfo(*row);
     if (!info) return nullptr;
     info->Index = uid;
-    info->ZombieID = kindID;
+    info->ZombieID = zombieTypeID;
     SetStrength(*info, *row, MultiZombieHP, MultiZombieAttack);
 
-    const Zombie zombie = TakeUnusedZombie(row->BundleName);
+    const Zombie zombie = TakeZombieFromPool(row->BundleName);
     if (!zombie) return nullptr;
-    zombie->ZombieType = kindID;
+    zombie->ZombieType = zombieTypeID;
     zombie->InitZombieInfo(*info);
     return zombie;
 }
@@ -391,16 +391,16 @@ void AIManager::StartZombie(const Zombie& zombie, int spawnIndex) {
 }
 
 // Spawns a zombie that attacks the player whom the server has chosen.
-void AIManager::SpawnAI(int uid, int kindID, int spawnIndex, int targetPlayer) {
-    const Zombie zombie = PrepareZombie(uid, kindID);
+void AIManager::SpawnAI(int uid, int zombieTypeID, int spawnIndex, int targetPlayer) {
+    const Zombie zombie = PrepareZombie(uid, zombieTypeID);
     if (!zombie) return;
     StartZombie(zombie, spawnIndex);
     zombie->TargetIdx = targetPlayer;
 }
 
 // Spawns a zombie without a target.
-void AIManager::SpawnAI(int uid, int kindID, int spawnIndex) {
-    const Zombie zombie = PrepareZombie(uid, kindID);
+void AIManager::SpawnAI(int uid, int zombieTypeID, int spawnIndex) {
+    const Zombie zombie = PrepareZombie(uid, zombieTypeID);
     if (!zombie) return;
     if (auto* const groupZombie = dynamic_cast<ABRSamZacoZombie*>(zombie.Get()))
         JoinOrStartGroup(*groupZombie);

@@ -46,8 +46,8 @@ public:
         return RunWave(waveIndex, timeLimit, isLastWave);
     }
     engine::Coroutine RunWave(int waveID, float timeLimit, bool isLastWave);
-    void SpawnAI(int uid, int kindID, int spawnIndex, int targetPlayer);
-    void SpawnAI(int uid, int kindID, int spawnIndex);
+    void SpawnAI(int uid, int zombieTypeID, int spawnIndex, int targetPlayer);
+    void SpawnAI(int uid, int zombieTypeID, int spawnIndex);
 
     int remainEnemy = 0;                             // announced zombies that aren't dead yet
     float MultiZombieHP = 1, MultiZombieAttack = 1;  // factors for the zombies' health and damage
@@ -93,10 +93,10 @@ private:
     engine::Coroutine WaitForEndOfWave(float timeLimit);
     static void ShowSupplies(int waveNumber);
     void SpawnWave(std::vector<Monster_Info> zombies);
-    engine::Coroutine SpawnKind(int kindID, int count, std::vector<int> spawnPoints);
-    void SpawnZombieOrGroup(int kindID, int spawnPoint);
-    void AnnounceAndSpawn(int kindID, int spawnPoint);
-    Zombie PrepareZombie(int uid, int kindID);
+    engine::Coroutine SpawnZombies(int zombieTypeID, int count, std::vector<int> spawnPoints);
+    void SpawnZombieOrGroup(int zombieTypeID, int spawnPoint);
+    void AnnounceAndSpawn(int zombieTypeID, int spawnPoint);
+    Zombie PrepareZombie(int uid, int zombieTypeID);
     void StartZombie(const Zombie& zombie, int spawnIndex);
     void JoinOrStartGroup(ABRSamZacoZombie& zombie);
 

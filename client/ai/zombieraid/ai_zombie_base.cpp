@@ -98,7 +98,7 @@ void AIZombieBase::ForgetLastZombie() {
     _lastHitTime = 0;
     TargetIdx = -1;
     PlayHit = true;  // Hits make the zombie flinch.
-    ResumeChoosingActions();
+    ResumeDecisionMaking();
     HitCoroutine = {};
     DamageSaver.clear();  // damage by attacker
     SetAwareness(kUnaware);
@@ -125,7 +125,7 @@ void AIZombieBase::SetState(const std::string& stateName, bool isForeced) {
 
 // Lets the zombie fall, and removes it after a few seconds.
 Coroutine AIZombieBase::Die() {
-    constexpr float kTimeOnGround = 3;  // seconds
+    constexpr float kCorpseLifetime = 3;  // seconds
     DisableColliders();
     if (const auto manager = AIManager::Instance()) --manager->remainEnemy;
     isDead = true;
@@ -135,7 +135,7 @@ Coroutine AIZombieBase::Die() {
     if (isInAir) SnapToFloor();
     PlaySound(ZSoundType::Die);
     PlayDeathAnimation();
-    co_await Seconds(kTimeOnGround);
+    co_await Seconds(kCorpseLifetime);
     RemoveBody();
 }
 
@@ -225,7 +225,7 @@ void AIZombieBase::LoseTarget() {
 void AIZombieBase::StartSpecialAttack() {
     if (Current_State_Name == "SpecialAttack") return;
     PlayHit = false;
-    StopChoosingActions();
+    PauseDecisionMaking();
     SwitchTo("SpecialAttack");
 }
 
@@ -500,8 +500,8 @@ constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
 
 // Jumps over a gap or onto a ledge, where a link connects two parts of the navigation mesh.
 Coroutine AIZombieBase::Jump() {
-    const bool wasChoosingActions = ChoosesActions();  // false during a special attack
-    StopChoosingActions();
+    const bool wasMakingDecisions = IsMakingDecisions();  // false during a special attack
+    PauseDecisionMaking();
     isOnOffmesh = true;
     _Agent->avoidsAgents = false;  // MoveToTarget() sets this again.
     _Agent->updatesRotation = false;
@@ -516,7 +516,7 @@ Coroutine AIZombieBase::Jump() {
     _Agent->CompleteLink(landing);
     _Agent->updatesRotation = true;
     isOnOffmesh = false;
-    if (wasChoosingActions) ResumeChoosingActions();
+    if (wasMakingDecisions) ResumeDecisionMaking();
 }
 
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the
@@ -532,9 +532,9 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 }
 
 // Moves the zombie along a Bezier curve, and plays the landing animation shortly before the flight ends. The
-// last kSkippedTime seconds of the curve are left out: Jump() puts the zombie on the landing position.
+// last kCurveEndCutoff seconds of the curve are left out: Jump() puts the zombie on the landing position.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
-    constexpr double kSkippedTime = 0.05, kLandingAnimationTime = 0.2;  // seconds
+    constexpr double kCurveEndCutoff = 0.05, kLandingAnimationLeadTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kAirTime;
     bool hasStartedLandingAnimation = false;
     for (;; co_await NextFrame()) {
@@ -542,8 +542,8 @@ Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
         const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
 
-        const double flightTimeLeft = curveTimeLeft - kSkippedTime;
-        if (!hasStartedLandingAnimation && flightTimeLeft < kLandingAnimationTime) {
+        const double flightTimeLeft = curveTimeLeft - kCurveEndCutoff;
+        if (!hasStartedLandingAnimation && flightTimeLeft < kLandingAnimationLeadTime) {
             SetAnimation("JumpDown");
             hasStartedLandingAnimation = true;
         }

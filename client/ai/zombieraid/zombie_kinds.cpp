@@ -110,7 +110,7 @@ Coroutine ABRHulkZombie::Charge() {
         co_await Seconds(kChaseInterval);
     }
     _Agent->speed = _MyInfo.MoveSpeed;
-    ResumeChoosingActions();  // StartSpecialAttack() has stopped this.
+    ResumeDecisionMaking();  // StartSpecialAttack() has stopped this.
     co_await PauseBetweenStates();
 }
 
@@ -161,7 +161,7 @@ void ABRGhostZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
         return AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, damage, remainingHealth);
     const bool hasTarget = TargetIdx != -1;
     if (!hasTarget) return;
-    StopChoosingActions();
+    PauseDecisionMaking();
     MultiAttIdx = attackerIndex;
     QueueState("SpecialAttack");
 }
@@ -174,7 +174,7 @@ Coroutine ABRGhostZombie::HitBack() {
         co_await StrikeShooter();
         co_await Seconds(kTimeUntilNextAction);
     }
-    ResumeChoosingActions();  // OnHit() has stopped this.
+    ResumeDecisionMaking();  // OnHit() has stopped this.
     co_await PauseBetweenStates();
 }
 
@@ -298,7 +298,7 @@ constexpr const char* kFireVolley = "MissileShootReady";
 // spin.
 CoroutineHandle ABREliteZombie::StartState(const std::string& state) {
     if (SpecialAttackRange && state != kSpin) SpecialAttackRange->ResetCheck();
-    if (state == "Die") DropShield();
+    if (state == "Die") RemoveShield();
     if (state == kWalkToTargetAndSpin) return RunCoroutine(WalkToTargetAndSpin());
     if (state == kSpin) return RunCoroutine(Spin());
     if (state == kFireVolley) return RunCoroutine(AimAndFireVolley());
@@ -309,7 +309,7 @@ void ABREliteZombie::AddState() {
     StartIndex = "Move";
     isHaveRun = false;
     iShooted = 0;
-    DropShield();
+    RemoveShield();
     if (SpecialAttackRange)
         SpecialAttackRange->_Detector = {this, &ABREliteZombie::SpecialAttack_AddDamageToPlayer};
 }
@@ -337,7 +337,7 @@ Coroutine ABREliteZombie::WalkToTargetAndSpin() {
         if (!IsJumping()) SetAnimation("Walk");
         co_await Seconds(kChaseInterval);
     }
-    ResumeChoosingActions();  // The target has died or left, so there is no spin.
+    ResumeDecisionMaking();  // The target has died or left, so there is no spin.
 }
 
 void ABREliteZombie::StartSpinning() {
@@ -353,7 +353,7 @@ Coroutine ABREliteZombie::Spin() {
     constexpr double kSteeringInterval = 0.01;  // seconds
     StartMoving(_MyInfo.MoveSpeed);
     CanMove = false;  // The state "Move" doesn't move the elite; this function does.
-    StopChoosingActions();
+    PauseDecisionMaking();
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
     while (World::current->clock.gameTime < endTime) {
         const Player player = Target();
@@ -362,7 +362,7 @@ Coroutine ABREliteZombie::Spin() {
         co_await Seconds(kSteeringInterval);
     }
     ResumeMoving();
-    ResumeChoosingActions();
+    ResumeDecisionMaking();
     SwitchTo("Move");
 }
 
@@ -387,13 +387,13 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
     const bool isAbsorbed = hadShield && remainingDamage <= 0;
     if (!isAbsorbed) {
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
-        DropShield();  // also hides the effect of a shield that an earlier hit has used up
+        RemoveShield();  // also hides the effect of a shield that an earlier hit has used up
     }
-    PrepareVolleyIfDue();
+    StartMissileVolleyIfDue();
 }
 
 // Starts to aim if the zombie has to fire a volley and isn't doing so already.
-void ABREliteZombie::PrepareVolleyIfDue() {
+void ABREliteZombie::StartMissileVolleyIfDue() {
     const bool isAlive = _MyInfo.CurHp > 0, isFiring = Current_State_Name == kFireVolley;
     if (isAlive && !isFiring && IsVolleyDue()) SwitchTo(kFireVolley);
 }
@@ -429,7 +429,7 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr double kAimingTime = 3;  // seconds
     ++iShooted;                        // see IsVolleyDue()
     RaiseShield();
-    StopChoosingActions();
+    PauseDecisionMaking();
     StopMoving();
     const std::vector<glm::vec3> targets =
         PositionsOfNearestPlayers(Owner().WorldPose().position, kMissileCount);
@@ -437,7 +437,7 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     co_await Seconds(kAimingTime);
     SetAnimation("FireRocket");
     for (const glm::vec3& target : targets) FireMissile(target);
-    ResumeChoosingActions();
+    ResumeDecisionMaking();
     if (!IsVolleyDue()) {
         ResumeMoving();
         QueueState("Move");
@@ -472,10 +472,10 @@ void ABREliteZombie::RaiseShield() {
 // Removes the shield when its time is over.
 Coroutine ABREliteZombie::ShiledCalc() {
     co_await Seconds(_MyInfo.ShiledTime);
-    DropShield();
+    RemoveShield();
 }
 
-void ABREliteZombie::DropShield() {
+void ABREliteZombie::RemoveShield() {
     ShieldHP = 0;
     ShiledTimeCalcer.Stop();
     if (ShieldEffect) ShieldEffect->SetActive(false);

@@ -109,11 +109,11 @@ private:
     void SpecialAttack_AddDamageToPlayer(engine::SceneObject& target);
     void Setshield() { RaiseShield(); }
     void RaiseShield();
-    void DropShield();
+    void RemoveShield();
     engine::Coroutine ShiledCalc();
     void FireMissile(const glm::vec3& target);
     int AbsorbDamage(int damage);
-    void PrepareVolleyIfDue();
+    void StartMissileVolleyIfDue();
     bool IsVolleyDue() const;
 
     engine::CoroutineHandle ShiledTimeCalcer;

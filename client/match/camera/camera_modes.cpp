@@ -81,9 +81,9 @@ void PvObserverCameraMode::Update(const Camera&, const Camera& worldCamera) {
 
 // Returns where the camera stands to show a player from behind: `dist` away, or nearer if a wall is in
 // between.
-glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rot,
+glm::vec3 GvObserverCameraMode::GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rotation,
                                                      float dist) {
-    const glm::vec3 backwards = rot * glm::vec3(0, 0, -1);
+    const glm::vec3 backwards = rotation * glm::vec3(0, 0, -1);
     const Hit wall = CastRay(playerPos, backwards, dist, World::current->layers.Mask({"WorldModel"}));
     if (!wall) return playerPos + backwards * dist;
     // The camera keeps away from the wall, but has to stay behind the player's eyes. If the wall is near, the

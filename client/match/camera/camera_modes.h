@@ -27,7 +27,7 @@ public:
     void Update(const Camera& armsCamera, const Camera& worldCamera) override;
 
     // The point `dist` behind the player's eyes, or nearer if a wall is in between.
-    static glm::vec3 GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rot, float dist);
+    static glm::vec3 GetObserverCameraPos(const glm::vec3& playerPos, const glm::quat& rotation, float dist);
 
 private:
     engine::Ref<Game3rdPlayer> _targetPlayer;

@@ -84,12 +84,12 @@ public:
 
     // ---- messages from the server ----
 
-    void Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose);
-    virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rot);
+    void Teleport(const glm::vec3& pos, const glm::quat& rotation, CharPoseState pose);
+    virtual void OnRespawn(const glm::vec3& pos, const glm::quat& rotation);
     virtual void OnDie(const glm::vec3& attackPos, int attackWeaponIndex, int bodyPart);
     // The server says that the player is at this position now. His character model moves there smoothly.
     virtual void SetGoalPos(const glm::vec3& position, const glm::vec3& velocity);
-    void SetLookRot(const glm::quat& rot, bool forceClampLowerBody);
+    void SetLookRot(const glm::quat& rotation, bool forceClampLowerBody);
     void OnHit(const glm::vec3& attackPos, int bodyPart);
     void OnMsgFire(int weaponItemID, const std::vector<glm::vec3>& pelletDirections);
     void OnKnifeAttack(int attackerIndex, int weaponItemID, int attackType);

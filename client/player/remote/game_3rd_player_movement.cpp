@@ -119,10 +119,10 @@ void Game3rdPlayer::AnimateLegs(float deltaTime, const glm::vec3& velocity) {
 
 // Turns the character to where the player looks. Messages that arrive after the player's death are ignored,
 // because they were sent before it.
-void Game3rdPlayer::SetLookRot(const glm::quat& rot, bool forceClampLowerBody) {
+void Game3rdPlayer::SetLookRot(const glm::quat& rotation, bool forceClampLowerBody) {
     if (IsDead && !forceClampLowerBody) return;
-    lookRotation = rot;
-    if (gv_Viewer) gv_Viewer->SetLookRot(rot, forceClampLowerBody);
+    lookRotation = rotation;
+    if (gv_Viewer) gv_Viewer->SetLookRot(rotation, forceClampLowerBody);
 }
 
 void Game3rdPlayer::SetPos(const glm::vec3& position) {
@@ -338,7 +338,7 @@ void Game3rdPlayer::OnFootSound(bool isLeft) {
 // ---- spawning ----
 
 // Puts the player at a position at once, instead of moving him there.
-void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPoseState pose) {
+void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rotation, CharPoseState pose) {
     SetPos(pos);
     m_vGoalPos = m_vOldPos = pos;
     m_vVel = m_vGoalDelta = m_vCurGoalDelta = _animatedVelocity = glm::vec3(0);
@@ -346,18 +346,18 @@ void Game3rdPlayer::Teleport(const glm::vec3& pos, const glm::quat& rot, CharPos
     _isInterpolating = false;
     _pendingStopPosition.reset();
     SetPoseState(pose);
-    SetLookRot(rot, true);
+    SetLookRot(rotation, true);
 }
 
 // The player has spawned, and stands on the ground below the spawn point. Nothing can hurt him for the first
 // seconds, during which the character model is highlighted.
-void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rot) {
+void Game3rdPlayer::OnRespawn(const glm::vec3& pos, const glm::quat& rotation) {
     MarkAsSpawned();
     Set_Gv_EnableLookIK(true);  // the upper body turns to where the player looks
     const auto model = CharacterModel();
     if (model) model->RebindAnimator();  // ends the pose of the dead body
     PlayAnimation(GVAnimType::Default);
-    StandOnGround(pos, rot);
+    StandOnGround(pos, rotation);
     if (team == OBSERVER_TEAM) return;
     if (model) model->SetSuperMode(Define::SUPERMODE_TIME);  // highlights the character
     ShowWeapon(true);

@@ -42,7 +42,7 @@ bool IsRaid() {
 
 // Returns the limb that moves along when this one is hit, so that the body bends. That isn't always the
 // neighbour: a hit on a thigh also moves the chest.
-LimbName LimbMovedAlongWith(LimbName hitLimb) {
+LimbName ConnectedLimb(LimbName hitLimb) {
     switch (hitLimb) {
         case kLeftForearm:
             return kLeftUpperArm;
@@ -170,7 +170,7 @@ Coroutine Game3rdPlayerRagdollController::Hit(LimbName limb, glm::vec3 towardsAt
     const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);
     Free(limb, -towardsAttacker * force);  // lets physics move the limb, and pushes it
-    Free(LimbMovedAlongWith(limb), towardsAttacker * force * kConnectedLimbFraction);
+    Free(ConnectedLimb(limb), towardsAttacker * force * kConnectedLimbFraction);
     co_await Seconds(kSecondsPerClip * static_cast<double>(clipCount));
     ReturnToAnimation();
 }

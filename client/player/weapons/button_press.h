@@ -12,7 +12,7 @@ public:
 
     // This press has started an action. Actions that need a press each time, like a pistol's shot, can only
     // start again when the button has been released and pressed anew.
-    void UsePress() {
+    void ConsumePress() {
         if (_state == State::Unused) _state = State::Used;
     }
     // The button is ignored until it has been released, also if the player changes his weapon.

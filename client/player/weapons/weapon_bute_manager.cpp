@@ -282,7 +282,7 @@ void ReadFireModes(const Row& row, WEAPONINFO& weapon) {
 }
 
 // Reads the numbers that the inventory shows to describe the weapon.
-void ReadInventoryStats(const Row& row, WEAPONINFO& weapon) {
+void ReadDisplayedStats(const Row& row, WEAPONINFO& weapon) {
     weapon.WeaponStatus_Damage = row.Status_Damage;
     weapon.WeaponStatus_RapidSpeed = row.Status_Speed;
     weapon.WeaponStatus_RecoilControl = row.Status_Recoil;
@@ -336,7 +336,7 @@ WEAPONINFO ReadWeapon(const Row& row) {
     WEAPONINFO weapon;
     ReadWeaponType(row, weapon);
     ReadFireModes(row, weapon);
-    ReadInventoryStats(row, weapon);
+    ReadDisplayedStats(row, weapon);
     ReadAmmo(row, weapon);
     ReadDamage(row, weapon);
     ReadWeight(row, weapon);
