@@ -141,7 +141,7 @@ private:
     Task<DownloadAttempt> TryDownload(HttpRequest request, NetSettings settings) {
         const Url url = Url::Parse(request.url);
         const auto [connection, isReused] = co_await TakeConnection(url, settings);
-        DownloadAttempt attempt = co_await TryDownloadOverConnection(*connection, request, settings);
+        DownloadAttempt attempt = co_await TryDownloadOverConnection(&*connection, request, settings);
         attempt.wasClosedWhileIdle = isReused && !connection->HasResponseBegun();
         Release(connection, url);
         co_return attempt;
@@ -214,7 +214,7 @@ private:
     // Downloads a file, or the rest of it if an earlier attempt has loaded its beginning. After an error,
     // returns the error in the result, and keeps the loaded part for the next attempt. A complete download
     // shows how fast the connection is, so it also sets how many files are loaded at once.
-    Task<DownloadAttempt> TryDownloadOverConnection(HttpConnection& connection, HttpRequest request,
+    Task<DownloadAttempt> TryDownloadOverConnection(HttpConnection* connection, HttpRequest request,
                                                     NetSettings settings) {
         DownloadAttempt attempt;
         PartialFile partialFile = TakePartialFile(request.url);
@@ -222,7 +222,7 @@ private:
         ProgressTracker progress(totalProgress_);
         try {
             // If the connection breaks, Request() adds the received bytes to `partialFile` before it throws.
-            attempt.response = co_await connection.Request(
+            attempt.response = co_await connection->Request(
                 "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
             const bool isTimeOfWholeFile = sizeBefore == 0;
