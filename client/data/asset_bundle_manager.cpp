@@ -134,13 +134,13 @@ std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& b
 int AssetBundleManager::GetErrorKey() { return static_cast<int>(BundleState().downloadErrorList.size()); }
 void AssetBundleManager::ClearErrors() { BundleState().downloadErrorList.clear(); }
 
-bool AssetBundleManager::HasHostAnswered(const std::string& bundleName) {
+bool AssetBundleManager::HasServerAnswered(const std::string& bundleName) {
     return !BundleState().unreachableBundles.contains(bundleName);
 }
 
 // Counts a failed try, unless the server couldn't be reached.
 void AssetBundleManager::CountFailedTry(const std::string& bundleName) {
-    if (!HasHostAnswered(bundleName)) return;
+    if (!HasServerAnswered(bundleName)) return;
     const int failedTries = ++BundleState().failedTries[bundleName];
     if (failedTries >= kMaxTries) QivLog::LogError("the host doesn't have the bundle " + bundleName);
 }
@@ -150,7 +150,7 @@ void AssetBundleManager::CountFailedTries() {
 }
 
 bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
-    return !HasHostAnswered(bundleName) || BundleState().failedTries[bundleName] < kMaxTries;
+    return !HasServerAnswered(bundleName) || BundleState().failedTries[bundleName] < kMaxTries;
 }
 
 bool AssetBundleManager::ShouldRetryErrors() {
