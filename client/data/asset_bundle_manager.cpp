@@ -57,9 +57,9 @@ namespace {
 
 AssetBundleManager::State& BundleState() { return engine::ProcessState::Get<AssetBundleManager::State>(); }
 
-// Remembers whether the server could be reached. ShouldRetry() only gives up on a bundle if the server has
+// Records whether the server could be reached. ShouldRetry() only gives up on a bundle if the server has
 // answered that it doesn't have the bundle.
-void RememberIfUnreachable(const std::string& bundle, const engine::HttpResponse& response) {
+void RecordReachability(const std::string& bundle, const engine::HttpResponse& response) {
     const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
     if (hasServerAnswered)
         BundleState().unreachableBundles.erase(bundle);
@@ -72,7 +72,7 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
                     engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
-        RememberIfUnreachable(bundle, response);
+        RecordReachability(bundle, response);
         if (!response.Ok()) return onFetched(std::nullopt);
         onFetched(engine::BundleCache::FetchedFile(response.body, /*isVerified=*/response.isValid));
     };
