@@ -36,7 +36,7 @@ namespace {
 // Returns a component of the object "GameMain", or null if it doesn't exist. Remembers the component, because
 // searching the world by name is slow.
 template <class T>
-const Ref<T>& FindAndRemember(Ref<T>& component) {
+const Ref<T>& FindCached(Ref<T>& component) {
     if (!component && engine::World::current)
         if (const auto gameMain = engine::World::current->Find("GameMain")) component = gameMain->Get<T>();
     return component;
@@ -50,22 +50,22 @@ bool& Define::isNewMail() { return Instance().isNewMail; }
 // ---- components of "GameMain": found in the world, because its layout creates them ----
 
 // The main component of the client, which starts and ends matches and sessions.
-Ref<::QivClient> Define::QivClient() { return FindAndRemember(Instance().client); }
+Ref<::QivClient> Define::QivClient() { return FindCached(Instance().client); }
 
 // Remembers the SoundState of the match, for example that the player is under water.
-Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindAndRemember(Instance().audioMixerManager); }
+Ref<AudioMixerManager> Define::AudioMixerMgr() { return FindCached(Instance().audioMixerManager); }
 
 // Blends the ambient sounds of a map, for example when the player enters a building.
-Ref<QivAudioMixer> Define::AudioMixer() { return FindAndRemember(Instance().audioMixer); }
+Ref<QivAudioMixer> Define::AudioMixer() { return FindCached(Instance().audioMixer); }
 
 // The server of training matches, which runs inside the client.
-Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindAndRemember(Instance().botServer); }
+Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindCached(Instance().botServer); }
 
 // Finds the objects of the current map by their numbers. Tests create "GameMain" without this manager; in
 // that case, this function adds the manager.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
     Ref<WorldObjectMgr>& manager = Instance().worldObjects;
-    FindAndRemember(manager);
+    FindCached(manager);
     if (manager) return manager;
     if (const auto client = QivClient()) manager = client->Owner().Add<WorldObjectMgr>();
     return manager;

@@ -57,9 +57,9 @@ namespace {
 
 AssetBundleManager::State& BundleState() { return engine::GlobalObjects::Get<AssetBundleManager::State>(); }
 
-// Remembers whether the server could be reached. ShouldRetry() only gives up on a bundle if the server has
+// Records whether the server could be reached. ShouldRetry() only gives up on a bundle if the server has
 // answered that it doesn't have the bundle.
-void RememberIfUnreachable(const std::string& bundle, const engine::HttpResponse& response) {
+void RecordReachability(const std::string& bundle, const engine::HttpResponse& response) {
     const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
     if (hasServerAnswered)
         BundleState().unreachableBundles.erase(bundle);
@@ -72,7 +72,7 @@ void DownloadBundle(const std::string& bundle, const std::string& hash, int prio
                     engine::BundleCache::FetchCallback onFetched) {
     const std::string url = ServiceManager::Instance().serverURL.AssetURL + bundle + "?version=" + hash;
     const auto onResponse = [bundle, onFetched = std::move(onFetched)](const engine::HttpResponse& response) {
-        RememberIfUnreachable(bundle, response);
+        RecordReachability(bundle, response);
         if (!response.Ok()) return onFetched(std::nullopt);
         onFetched(engine::BundleCache::FetchedFile(response.body, /*isVerified=*/response.isValid));
     };
@@ -134,13 +134,13 @@ std::shared_ptr<engine::Asset> AssetBundleManager::GetAsset(const std::string& b
 int AssetBundleManager::GetErrorKey() { return static_cast<int>(BundleState().downloadErrorList.size()); }
 void AssetBundleManager::ClearErrors() { BundleState().downloadErrorList.clear(); }
 
-bool AssetBundleManager::HasHostAnswered(const std::string& bundleName) {
+bool AssetBundleManager::HasServerAnswered(const std::string& bundleName) {
     return !BundleState().unreachableBundles.contains(bundleName);
 }
 
 // Counts a failed try, unless the server couldn't be reached.
 void AssetBundleManager::CountFailedTry(const std::string& bundleName) {
-    if (!HasHostAnswered(bundleName)) return;
+    if (!HasServerAnswered(bundleName)) return;
     const int failedTries = ++BundleState().failedTries[bundleName];
     if (failedTries >= kMaxTries) QivLog::LogError("the host doesn't have the bundle " + bundleName);
 }
@@ -150,7 +150,7 @@ void AssetBundleManager::CountFailedTries() {
 }
 
 bool AssetBundleManager::ShouldRetry(const std::string& bundleName) {
-    return !HasHostAnswered(bundleName) || BundleState().failedTries[bundleName] < kMaxTries;
+    return !HasServerAnswered(bundleName) || BundleState().failedTries[bundleName] < kMaxTries;
 }
 
 bool AssetBundleManager::ShouldRetryErrors() {

@@ -51,7 +51,7 @@ public:
     static void ClearErrors();
 
     // Whether the server has answered the last request for the bundle. "Not found" is an answer, too.
-    static bool HasHostAnswered(const std::string& bundleName);
+    static bool HasServerAnswered(const std::string& bundleName);
 
     // Call one of these after each failed try, before asking whether to try again.
     static void CountFailedTry(const std::string& bundleName);

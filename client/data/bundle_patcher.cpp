@@ -53,7 +53,7 @@ PendingResponse StartDownload(const engine::Object* owner, const std::string& ur
 
 // Returns the file's name if the server doesn't have the file, or has only a damaged one. The name is empty
 // if the server couldn't be reached.
-std::string NameIfMissingOnHost(const std::string& fileName, const engine::HttpResponse& response) {
+std::string NameIfMissingOnServer(const std::string& fileName, const engine::HttpResponse& response) {
     const bool hasServerAnswered = response.IsFile() || response.IsNotFound();
     return hasServerAnswered ? fileName : "";
 }
@@ -170,7 +170,7 @@ std::vector<DownloadFileSettingInfo> DataTables() {
 
 // Returns the code of a language in the names of the agreements' files: "cn" is Chinese, "br" the Portuguese
 // of Brazil. Null for eLocalizing::none.
-const char* LanguageCode(eLocalizing language) {
+const char* AgreementLanguageCode(eLocalizing language) {
     switch (language) {
         case eLocalizing::ko:
             return "ko";
@@ -202,7 +202,7 @@ void AddAgreements(std::vector<DownloadFileSettingInfo>& files, const std::strin
 // Returns the files of the legal texts. English comes first, because each file replaces the text of an
 // earlier one: the English text remains if the server has none in the player's language.
 std::vector<DownloadFileSettingInfo> AgreementFiles(eLocalizing language) {
-    const char* const playersLanguageCode = LanguageCode(language);
+    const char* const playersLanguageCode = AgreementLanguageCode(language);
     if (!playersLanguageCode) {
         QivLog::LogError(" *** [ BundlePatcher.DownloadAgreements ] Localize System Not Initialized");
         return {};
@@ -334,7 +334,7 @@ engine::Coroutine BundlePatcher::WaitForResponse(const Request* request) {
 // Waits before a request is repeated, and shows the player meanwhile why it has failed.
 engine::Coroutine BundlePatcher::WaitAfterFailure(const Request& request, int failures) {
     hasCertificateDateError = request.Response().hasCertificateDateError;
-    return WaitBeforeRetry(failures, NameIfMissingOnHost(request.file.FileName, request.Response()));
+    return WaitBeforeRetry(failures, NameIfMissingOnServer(request.file.FileName, request.Response()));
 }
 
 // Waits for one of the requested files, and reads it into the game. Tries again until that succeeds, unless
@@ -453,26 +453,26 @@ engine::Coroutine BundlePatcher::PreDownload() {
 struct DownloadedBundlePatcher::BundleDownloads {
     // The bundles that still have to be requested. Each is represented by one of its assets.
     std::vector<const QivData::ResourcesMap::Info*> missing;
-    std::size_t total = 0;    // how many bundles there are
-    std::size_t running = 0;  // how many are being downloaded
-    std::size_t settled = 0;  // how many are in the cache, or were given up
+    std::size_t total = 0;          // how many bundles there are
+    std::size_t activeCount = 0;    // how many are being downloaded
+    std::size_t finishedCount = 0;  // how many are in the cache, or were given up
 
-    bool AreAllSettled() const { return settled == total; }
+    bool AreAllFinished() const { return finishedCount == total; }
 
     // The download of an asset's bundle has ended. If it has failed, the asset is put back into `missing`, so
     // that the bundle is requested again, unless ShouldRetry() gives it up.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
-        --running;
+        --activeCount;
         if (isInCache) {
-            ++settled;
+            ++finishedCount;
             return;
         }
-        const std::string& bundleName = asset->QivABData;
+        const std::string& bundleName = asset->BundleName();
         AssetBundles::AssetBundleManager::CountFailedTry(bundleName);
         if (AssetBundles::AssetBundleManager::ShouldRetry(bundleName))
             missing.push_back(asset);
         else
-            ++settled;
+            ++finishedCount;
     }
 };
 
@@ -481,7 +481,7 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
     const auto bundles = std::make_shared<BundleDownloads>();
     std::unordered_set<std::string> bundleNames;
     for (const auto& asset : GameData::getResourcesTable()->GetDataList()) {
-        const std::string& bundleName = asset.QivABData;
+        const std::string& bundleName = asset.BundleName();
         const bool isNew = bundleNames.insert(bundleName).second;
         if (isNew) bundles->missing.push_back(&asset);
     }
@@ -498,8 +498,8 @@ void DownloadedBundlePatcher::StartBundleDownloads() {
 
 // Requests the bundle that holds an asset.
 void DownloadedBundlePatcher::StartBundleDownload(const QivData::ResourcesMap::Info* asset) {
-    ++_bundleDownloads->running;
-    const std::string &bundleName = asset->QivABData, &bundleHash = asset->Manifest;
+    ++_bundleDownloads->activeCount;
+    const std::string &bundleName = asset->BundleName(), &bundleHash = asset->BundleHash();
     const auto onEnded = [downloads = _bundleDownloads, asset](bool isInCache) {
         downloads->OnDownloadEnded(asset, isInCache);
     };
@@ -514,15 +514,15 @@ void DownloadedBundlePatcher::ReportBundleProgress() {
     if (!_bundleDownloads || _bundleDownloads->total == 0) return;
     const auto total = static_cast<float>(_bundleDownloads->total);
     const float finished =
-        static_cast<float>(_bundleDownloads->settled) + engine::Http::ProgressOfRunningDownloads();
+        static_cast<float>(_bundleDownloads->finishedCount) + engine::Http::ProgressOfRunningDownloads();
     ReportProgress(kProgressAfterBundles * std::min(finished, total - 1) / total);
 }
 
 // Returns the name of the first missing bundle if the server has answered that it doesn't have the bundle.
 // Empty if the server hasn't answered.
-std::string DownloadedBundlePatcher::BundleMissingOnHost() const {
-    const std::string& bundle = _bundleDownloads->missing.front()->QivABData;
-    return AssetBundles::AssetBundleManager::HasHostAnswered(bundle) ? bundle : "";
+std::string DownloadedBundlePatcher::BundleMissingOnServer() const {
+    const std::string& bundle = _bundleDownloads->missing.front()->BundleName();
+    return AssetBundles::AssetBundleManager::HasServerAnswered(bundle) ? bundle : "";
 }
 
 // Downloads everything that the login needs: the data tables, the agreements and all bundles.
@@ -537,13 +537,13 @@ engine::Coroutine DownloadedBundlePatcher::PreDownload() {
 // Waits until each bundle is in the cache, or was given up because the server doesn't have it. Bundles that
 // have failed are requested again when all other downloads have ended.
 engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
-    int failedRounds = 0;
-    while (!_bundleDownloads->AreAllSettled()) {
+    int failedAttempts = 0;
+    while (!_bundleDownloads->AreAllFinished()) {
         ReportBundleProgress();
-        const bool areOnlyFailedOnesLeft = _bundleDownloads->running == 0;
+        const bool areOnlyFailedOnesLeft = _bundleDownloads->activeCount == 0;
         if (areOnlyFailedOnesLeft) {
-            ++failedRounds;
-            co_await WaitBeforeRetry(failedRounds, /*missingFile=*/BundleMissingOnHost());
+            ++failedAttempts;
+            co_await WaitBeforeRetry(failedAttempts, /*missingFile=*/BundleMissingOnServer());
             StartBundleDownloads();
         }
         co_await engine::NextFrame();

@@ -119,7 +119,7 @@ private:
     void StartBundleDownloads();
     void StartBundleDownload(const QivData::ResourcesMap::Info* asset);
     engine::Coroutine FinishBundleDownloads();
-    std::string BundleMissingOnHost() const;
+    std::string BundleMissingOnServer() const;
 
     std::shared_ptr<BundleDownloads> _bundleDownloads;  // null unless PreDownload() runs
 };

@@ -40,41 +40,41 @@ const QivData::ResourcesMap::Info* FindBundleRow(const std::string& bundleName) 
 const QivData::ResourcesMap::Info* FindBundleRowOf(const std::string& name) {
     if (const auto* bundleRow = FindBundleRow(name)) return bundleRow;
     const auto* assetRow = FindAssetRow(name);
-    return assetRow ? FindBundleRow(assetRow->QivABData) : nullptr;
+    return assetRow ? FindBundleRow(assetRow->BundleName()) : nullptr;
 }
 
 }  // namespace
 
 // ---- requests ----
 
-void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onLoaded,
+void QivDataLoader::LoadResourceBundle(const std::string& assetName, engine::Handler<> onFinished,
                                        int priority) {
-    LoadBundle(assetName, std::move(onLoaded), /*isScene=*/false, priority);
+    LoadBundle(assetName, std::move(onFinished), /*isScene=*/false, priority);
 }
 
 // Opens the bundle that holds a scene. The bundle stays open.
-void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded) {
+void QivDataLoader::LoadSceneBundle(const std::string& assetName, engine::Handler<> onFinished) {
     const auto* assetRow = FindAssetRow(assetName);
-    const std::string& bundleName = assetRow ? assetRow->QivABData : assetName;
-    LoadBundle(bundleName, std::move(onLoaded), /*isScene=*/true, kKeptPriority);
+    const std::string& bundleName = assetRow ? assetRow->BundleName() : assetName;
+    LoadBundle(bundleName, std::move(onFinished), /*isScene=*/true, kKeptPriority);
 }
 
-// Opens a bundle and all bundles that it depends on. `onLoaded` is also called if that fails, because the
+// Opens a bundle and all bundles that it depends on. `onFinished` is also called if that fails, because the
 // caller waits for it.
-void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Handler<> onLoaded, bool isScene,
-                               int priority) {
+void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Handler<> onFinished,
+                               bool isScene, int priority) {
     const auto* bundleRow = FindBundleRowOf(bundleOrAssetName);
     if (!bundleRow) {
         QivLog::LogError("not found asset : " + bundleOrAssetName);
-        return onLoaded();
+        return onFinished();
     }
-    const std::string& bundle = bundleRow->QivABData;
+    const std::string& bundle = bundleRow->BundleName();
     // Comes before IsLoaded(), because an open bundle can still wait for its dependencies.
     if (AssetLoadInfo* const pendingLoad = FindLoadInfo(bundle))
-        return pendingLoad->Join(std::move(onLoaded), priority);
-    if (AssetBundleManager::IsLoaded(bundle)) return onLoaded();
+        return pendingLoad->AddRequest(std::move(onFinished), priority);
+    if (AssetBundleManager::IsLoaded(bundle)) return onFinished();
     AssetLoadInfo& load = QueueLoad(*bundleRow, isScene, priority);
-    load.onLoadDone.push_back(std::move(onLoaded));
+    load.onLoadDone.push_back(std::move(onFinished));
     LoadResourceBundleByDependencies(load);
 }
 
@@ -90,10 +90,10 @@ QivDataLoader::AssetLoadInfo& QivDataLoader::QueueLoad(const QivData::ResourcesM
 // although the queue still points to it.
 QivDataLoader::AssetLoadInfo& QivDataLoader::CreateLoadInfo(const QivData::ResourcesMap::Info& bundleRow,
                                                             bool isScene, int priority) {
-    auto& load = _infos[bundleRow.QivABData];
+    auto& load = _infos[bundleRow.BundleName()];
     load = std::make_unique<AssetLoadInfo>();
-    load->bundle = bundleRow.QivABData;
-    load->hash = bundleRow.Manifest;
+    load->bundle = bundleRow.BundleName();
+    load->hash = bundleRow.BundleHash();
     load->isScene = isScene;
     load->priority = priority;
     return *load;
@@ -183,7 +183,8 @@ void QivDataLoader::FinishIfComplete(AssetLoadInfo& load) {
 // ---- assets ----
 
 std::shared_ptr<engine::Asset> QivDataLoader::GetAsset(const std::string& assetName) const {
-    if (const auto* assetRow = FindAssetRow(assetName)) return GetAsset(assetRow->Name, assetRow->QivABData);
+    if (const auto* assetRow = FindAssetRow(assetName))
+        return GetAsset(assetRow->Name, assetRow->BundleName());
     QivLog::LogError("##### GetAsset. " + assetName + " resource info is invalid.");
     return nullptr;
 }
@@ -195,7 +196,7 @@ std::shared_ptr<engine::Asset> QivDataLoader::GetAsset(const std::string& assetN
 
 bool QivDataLoader::IsLoaded(const std::string& assetName) const {
     const auto* assetRow = FindAssetRow(assetName);
-    return assetRow && AssetBundleManager::IsLoaded(assetRow->QivABData);
+    return assetRow && AssetBundleManager::IsLoaded(assetRow->BundleName());
 }
 
 // ---- closing ----
@@ -217,7 +218,7 @@ void QivDataLoader::UnLoadAsset(const AssetLoadInfo& load) {
 void QivDataLoader::UnLoadGameMapAssets() {
     const auto client = Define::QivClient();
     const auto* mapRow = client ? FindAssetRow(client->QivSceneManager().curMapName) : nullptr;
-    if (mapRow) AssetBundleManager::Unload(mapRow->QivABData);
+    if (mapRow) AssetBundleManager::Unload(mapRow->BundleName());
     AssetBundleManager::UnloadByList(_soundUnloadList);
 }
 

@@ -29,9 +29,9 @@ class QivDataLoader : public engine::Object {
 public:
     // `assetName` is the name of an asset or of a bundle. The streaming loader closes bundles with a priority
     // of 256 or more after use. Those with a priority up to 100 always stay open.
-    void LoadResourceBundle(const std::string& assetName, engine::Handler<> onLoaded, int priority);
-    void LoadSceneBundle(const std::string& assetName, engine::Handler<> onLoaded);
-    void LoadBundle(const std::string& bundleOrAssetName, engine::Handler<> onLoaded, bool isScene,
+    void LoadResourceBundle(const std::string& assetName, engine::Handler<> onFinished, int priority);
+    void LoadSceneBundle(const std::string& assetName, engine::Handler<> onFinished);
+    void LoadBundle(const std::string& bundleOrAssetName, engine::Handler<> onFinished, bool isScene,
                     int priority);
 
     // Return null if the asset's bundle isn't open.
@@ -69,8 +69,8 @@ protected:
         std::vector<AssetLoadInfo*> dependants;  // loads that wait for this one; they always end later
 
         // Another request for the same bundle.
-        void Join(engine::Handler<> onLoaded, int newPriority) {
-            onLoadDone.push_back(std::move(onLoaded));
+        void AddRequest(engine::Handler<> onFinished, int newPriority) {
+            onLoadDone.push_back(std::move(onFinished));
             priority = newPriority;  // the latest request counts
         }
         void WaitFor(AssetLoadInfo& dependency) {

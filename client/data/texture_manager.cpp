@@ -33,24 +33,24 @@ TextureManager::Texture TextureManager::AddTexture(const std::string& name, cons
 }
 
 // Loads a texture by its name in the list of assets, and then calls the handler.
-void TextureManager::Download(const std::string& textureName, engine::Handler<> onLoaded) {
+void TextureManager::Download(const std::string& textureName, engine::Handler<> onFinished) {
     const std::string name = engine::ToLower(textureName);
-    if (name.empty() || IsExist(name)) return onLoaded();
-    const auto onBundleOpened = [this, name, onLoaded] {
+    if (name.empty() || IsExist(name)) return onFinished();
+    const auto onBundleOpened = [this, name, onFinished] {
         AddTexture(name);
-        onLoaded();
+        onFinished();
     };
     Define::QivDataLoader()->LoadResourceBundle(name, {this, onBundleOpened}, kContentPriority);
 }
 
 // Loads a texture from a certain bundle, and then calls the handler.
 void TextureManager::DownloadBundle(const std::string& bundleName, const std::string& textureName,
-                                    engine::Handler<> onLoaded) {
+                                    engine::Handler<> onFinished) {
     const std::string name = engine::ToLower(textureName);
-    if (bundleName.empty() || IsExist(name)) return onLoaded();
-    const auto onBundleOpened = [this, name, bundleName, onLoaded] {
+    if (bundleName.empty() || IsExist(name)) return onFinished();
+    const auto onBundleOpened = [this, name, bundleName, onFinished] {
         AddTexture(name, bundleName);
-        onLoaded();
+        onFinished();
     };
     Define::QivDataLoader()->LoadResourceBundle(bundleName, {this, onBundleOpened}, kContentPriority);
 }

@@ -31,9 +31,9 @@ public:
     // Opens the texture's bundle, downloading it if necessary, and loads the texture. The handler always
     // runs: at once if the texture is loaded already, otherwise when loading has ended, even if it has
     // failed.
-    void Download(const std::string& textureName, engine::Handler<> onLoaded);
+    void Download(const std::string& textureName, engine::Handler<> onFinished);
     void DownloadBundle(const std::string& bundleName, const std::string& textureName,
-                        engine::Handler<> onLoaded);
+                        engine::Handler<> onFinished);
 
     void DisposePool() { TexturePool.clear(); }
 

@@ -192,20 +192,20 @@ Coroutine LobbyCharacterViewr::AnimationStart() {
     if (const auto& animator = characterObj->GetAnimator()) animator->SetLayerWeight(kArmsLayer, 1);
     const bool isWaiting = CurrentAnimationState == Idle || CurrentAnimationState == Ready;
     if (isWaiting)
-        co_await RepeatArmsAnimation();
+        co_await RepeatArmsIdle();
     else
-        PlayArmsAnimation();
+        PlayArmsIdle();
 }
 
-void LobbyCharacterViewr::PlayArmsAnimation() { characterObj->PlayAnimState("idle", kArmsLayer); }
+void LobbyCharacterViewr::PlayArmsIdle() { characterObj->PlayAnimState("idle", kArmsLayer); }
 
 // Plays the arms' animation twice in a row, and then again and again after random pauses.
-Coroutine LobbyCharacterViewr::RepeatArmsAnimation() {
+Coroutine LobbyCharacterViewr::RepeatArmsIdle() {
     constexpr double kAnimationSeconds = 3;
     constexpr float kMinPause = 10, kMaxPause = 20;  // seconds
     double pause = 0;                                // no pause before the second time
     while (characterObj) {
-        PlayArmsAnimation();
+        PlayArmsIdle();
         co_await Seconds(kAnimationSeconds + pause);
         pause = Random::Instance().NextFloat(kMinPause, kMaxPause);
     }

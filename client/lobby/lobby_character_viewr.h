@@ -41,8 +41,8 @@ private:
     bool TryShowCharacterWithWeapon();
     void EquipWeaponAndShow();
     void ShowCharacter();
-    void PlayArmsAnimation();
-    engine::Coroutine RepeatArmsAnimation();
+    void PlayArmsIdle();
+    engine::Coroutine RepeatArmsIdle();
     std::string GetLobbyIdleName() const;
 
     engine::Ref<QivGVModelObject> characterObj;

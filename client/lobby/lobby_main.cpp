@@ -300,10 +300,9 @@ void LobbyMain::OnStart() {
 // told, so that the other players don't wait for him.
 void LobbyMain::OfferRejoin() {
     const auto& rooms = RoomList::sDataList();
-    // GST says how the player can join a room.
-    const auto room = std::ranges::find(rooms, static_cast<int>(CanRejoin), &RoomList::Room::GST);
+    const auto room = std::ranges::find(rooms, static_cast<int>(CanRejoin), &RoomList::Room::JoinOption);
     if (room == rooms.end()) return;
-    const int roomNumber = room->RN;
+    const int roomNumber = room->Number();
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, kRejoinQuestion,
                                   {this, [this, roomNumber] { RejoinMatch(roomNumber); }},
                                   &Game_Interwork::update_EXIT_WORLD);

@@ -43,7 +43,7 @@ RoomUserInfo RoomOwner(std::uint8_t wearsPremium) {
 
 // The server may have missed the player's last movements while the connection was broken, so the player's
 // client sends the position again.
-void SendPositionAgain() {
+void ResendPosition() {
     auto* const match = GameModeAdapter::Instance().GameMode();
     if (const auto player = match ? match->GetGamePlayer() : nullptr)
         player->movement.ForceNextPositionUpdate();
@@ -62,7 +62,7 @@ void GameHub::Connecting(engine::Handler<> onConnected, const engine::HubTranspo
         EndSessionAfterConnectionLoss(stoppedByClient, reason);
     };
     Hub* const gameHub = Manager::GetHub(eHubType::game);
-    const engine::Handler<> onReconnected{gameHub, &SendPositionAgain};
+    const engine::Handler<> onReconnected{gameHub, &ResendPosition};
     const SignalR::OnError ignoreErrors;  // the connection stays open after an error
     Manager::Connect(eConnectAddressType::game, {eHubType::game}, std::move(onConnected), onReconnected,
                      {gameHub, onClosed}, ignoreErrors, query);

@@ -92,14 +92,12 @@ struct Manager::State : engine::Object {
     }
 
     // Can be called again, because Add() ignores a handler that it has already.
-    void UpdateRequestsEachFrame() {
-        engine::World::current->onFrameStart.Add({this, &State::UpdateRequests});
-    }
+    void SubscribeToFrameStart() { engine::World::current->onFrameStart.Add({this, &State::UpdateRequests}); }
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
     PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer,
                                IgnoreUiEventManager::InputBlock inputBlock) {
-        UpdateRequestsEachFrame();
+        SubscribeToFrameStart();
         const auto& clock = engine::World::current->clock;
         PendingRequest& request = pendingRequests[id];
         request = {.hubType = hubType,
@@ -305,7 +303,7 @@ std::string ServerFunctionOf(const std::string& messageName) { return "FUNC_" + 
 
 // Sends a request, or keeps it until the connection is restored. `onAnswer` receives the server's answer, or
 // a failure if there is none in time. Returns false if the request can't be sent, which is a failure, too.
-bool Manager::Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
+bool Manager::Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
     const std::uint64_t id = ++state.lastRequestId;
@@ -315,7 +313,7 @@ bool Manager::Send(eHubType hubType, std::string answerName, std::string json, s
     State::PendingRequest& request =
         state.AddRequest(id, hubType, hub, std::move(onAnswer), std::move(inputBlock));
 
-    const bool isAccepted = hub && state.CallServer(*hub, id, ServerFunctionOf(answerName), std::move(json));
+    const bool isAccepted = hub && state.CallServer(*hub, id, ServerFunctionOf(methodName), std::move(json));
     if (!isAccepted) {
         request.FailInNextFrame();
         return false;

@@ -133,7 +133,7 @@ private:
         return Message::Fields().name;
     }
     static const std::string& UserKey();
-    static bool Send(eHubType hubType, std::string answerName, std::string json, std::string_view requestName,
+    static bool Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
                      AnswerHandler onAnswer, bool blocksInput);
     static bool SendNotification(eHubType hubType, const std::string& name, std::string json);
     static std::vector<Hub*> FindHubs(const std::vector<eHubType>& types);

@@ -16,7 +16,7 @@ private:
     void AvoidNotch();
 
     static constexpr float PIXEL_OVER_LIMIT = 50;  // notches narrower than this many pixels are ignored
-    static float IgnoreIfNarrow(float notchWidth) { return notchWidth < PIXEL_OVER_LIMIT ? 0 : notchWidth; }
+    static float ZeroIfNarrow(float notchWidth) { return notchWidth < PIXEL_OVER_LIMIT ? 0 : notchWidth; }
 
     engine::Ref<engine::ScreenAnchor> _anchor;
     // The part of the screen without notches when the widget was moved last, in pixels.

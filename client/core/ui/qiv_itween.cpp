@@ -32,10 +32,10 @@ struct RunningTweens {
             std::erase_if(coroutines, [](const CoroutineHandle& handle) { return !handle.IsRunning(); });
         std::erase_if(_ItweenCoroutine, [](const auto& entry) { return entry.second.empty(); });
     }
-    void Remember(const SceneObject* target, const CoroutineHandle& animation) {
+    void Add(const SceneObject* target, const CoroutineHandle& animation) {
         _ItweenCoroutine[target].push_back(animation);
     }
-    void ForgetAll() { _ItweenCoroutine.clear(); }
+    void Clear() { _ItweenCoroutine.clear(); }
 };
 
 // Returns the curve's value on the straight line between two of its points.
@@ -47,7 +47,7 @@ float ValueBetween(const EaseTimeValueInfo& previous, const EaseTimeValueInfo& n
 }  // namespace
 
 // Clears the list of animations. They have ended, because the client object on which they ran was replaced.
-void QivItween::Initalize() { GlobalObjects::Get<RunningTweens>().ForgetAll(); }
+void QivItween::Initalize() { GlobalObjects::Get<RunningTweens>().Clear(); }
 
 // Returns how far an animation has come after this fraction of its duration: 0 is its start value, 1 its end
 // value.
@@ -84,7 +84,7 @@ CoroutineHandle QivItween::Start(const Target& target, glm::vec3 from, glm::vec3
     auto& runningTweens = GlobalObjects::Get<RunningTweens>();
     runningTweens.RemoveFinished();
     const auto animation = client->RunCoroutine(Run(target, from, to, duration, easing, std::move(apply)));
-    runningTweens.Remember(target.Get(), animation);
+    runningTweens.Add(target.Get(), animation);
     return animation;
 }
 

@@ -28,7 +28,7 @@ void UITextureLoader::SetTextureInBundle(const std::string& key) {
     ShowLoadingProgress(!isLoaded);
     if (isLoaded) return;
     const auto onDownloaded = [this, key] { OnLoadDone(key); };
-    Define::TextureMgr().DownloadBundle(resource->QivABData, key, {this, onDownloaded});
+    Define::TextureMgr().DownloadBundle(resource->BundleName(), key, {this, onDownloaded});
 }
 
 void UITextureLoader::OnLoadDone(const std::string& key) {

@@ -126,7 +126,7 @@ const Info* RootObject::GetPackageInfoByItemID(int itemID) const { return FindLi
 const Info* RootObject::GetPackageInfoByShopID(int shopID) const {
     const auto* shop = GameData::getShopInfoTabel();
     const auto* offer = shop ? shop->GetItem(shopID) : nullptr;
-    return offer ? GetPackageInfoByItemID(offer->GetItemCode) : nullptr;
+    return offer ? GetPackageInfoByItemID(offer->ItemID()) : nullptr;
 }
 
 }  // namespace PackageInfoTable

@@ -27,7 +27,7 @@ std::vector<const Info*> RootObject::GetSameGroupItems(int groupID) const {
 // Finds the offer that sells `count` of an item for `hour` hours.
 const Info* RootObject::GetItemByGetItemCode(int getItemCode, int hour, int count) const {
     return FindFirst([&](const Info& row) {
-        return row.GetItemCode == getItemCode && row.Hour == hour &&
+        return row.ItemID() == getItemCode && row.Hour == hour &&
                std::int64_t{row.GetItemCount} + row.BonusGetItemCount == count;
     });
 }

@@ -47,6 +47,9 @@ struct Info {
     int Category1 = 0;  // a ShopCategory, or 18 for crates and 19 for their tickets
     HAS_FIELDS(Info)
 
+    int ItemID() const { return GetItemCode; }
+    int ItemCount() const { return GetItemCount; }  // without those for free
+    int TotalItemCount() const { return GetItemCount + BonusGetItemCount; }
     bool IsOnSale(const engine::Date& now) const;  // false if one of the two dates can't be read
 };
 

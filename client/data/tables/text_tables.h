@@ -57,6 +57,9 @@ struct Info {
     std::string LocalData;  // path of a scene in its bundle
     std::string Manifest;   // hash of the bundle
     HAS_FIELDS(Info)
+
+    const std::string& BundleName() const { return QivABData; }
+    const std::string& BundleHash() const { return Manifest; }
 };
 
 class RootObject : public Records<Info> {

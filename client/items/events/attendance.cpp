@@ -51,7 +51,7 @@ std::optional<std::int64_t> ServerDay(const ANS_SERVER_TIME& answer) {
 
 }  // namespace
 
-void AttendanceEventDataHandler::ForgetEvents() {
+void AttendanceEventDataHandler::ClearEvents() {
     dataList.clear();
     checkList.clear();
     _requestedOnDay = -1;
@@ -84,7 +84,7 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
         if (hasSucceeded)
             ReplaceEvents(/*runningEvents=*/answer.al, /*claimedDays=*/answer.cal);
         else
-            ForgetEvents();
+            ClearEvents();
         onDone();
     };
     Manager::Request<ANS_ATTENDANCE_EVENT_LIST>(eHubType::lobby, REQ_ATTENDANCE_EVENT_LIST(),

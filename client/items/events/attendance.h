@@ -44,7 +44,7 @@ public:
     // Called when a new day has begun on the server while the attendance page still shows the day before.
     engine::Handler<> onNewDay;
 
-    void Init() { ForgetEvents(); }
+    void Init() { ClearEvents(); }
 
     // Requests the events from the server, at most once per day. `onDone` always runs.
     void SendEventList(engine::Handler<> onDone) { RequestTodaysEvents(std::move(onDone)); }
@@ -71,7 +71,7 @@ private:
     }
     void ReplaceEvents(const std::vector<QivServerCommon::LobbyProtocol::AttendanceData>& runningEvents,
                        const std::vector<QivServerCommon::LobbyProtocol::CheckAttendanceData>& claimedDays);
-    void ForgetEvents();  // removes all events, so that the next SendEventList() requests them again
+    void ClearEvents();  // removes all events, so that the next SendEventList() requests them again
     void RequestTodaysEvents(engine::Handler<> onDone);
     void ClaimReward(eAttendanceReqType claimKind, int eventID, int day, engine::Handler<> onClaimed);
     void RequestEventList(engine::Handler<> onDone);

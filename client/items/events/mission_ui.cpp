@@ -132,9 +132,9 @@ void MissionUI::ShowPage(MissionType type, int wantedPage) {
     _pageSave[type] = page;  // the tab opens on this page the next time
     _pages->Show(page, pageCount);
 
-    const auto firstMission = static_cast<std::size_t>(page * rowsPerPage);
+    const auto firstMissionIndex = static_cast<std::size_t>(page * rowsPerPage);
     for (std::size_t i = 0; i < rows.size(); ++i) {
-        const std::size_t index = firstMission + i;
+        const std::size_t index = firstMissionIndex + i;
         const bool hasMission = index < missions.size();
         if (hasMission)
             ShowMission(*rows[i], *missions[index]);

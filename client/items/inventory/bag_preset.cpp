@@ -53,7 +53,7 @@ void SaveConfirmedUnarmedBag(int bag) {
     Settings::Instance().Save();
 }
 
-void ForgetConfirmedUnarmedBag() {
+void ClearConfirmedUnarmedBag() {
     const bool isStored = ConfirmedUnarmedBag() != ItemManager::kNoBag;
     if (isStored) SaveConfirmedUnarmedBag(ItemManager::kNoBag);
 }
@@ -120,7 +120,7 @@ void BagPreset::Exit() {
     const int chosenBag = ItemManager::Instance().currentBagIndex;
     if (!HasGun(chosenBag)) return KeepOrReplaceUnarmedBag(chosenBag);
     State::Instance().lastUnarmedBag = ItemManager::kNoBag;
-    ForgetConfirmedUnarmedBag();
+    ClearConfirmedUnarmedBag();
 }
 
 // Changes to a bag with a gun, because the player may not have noticed that his bag has none. If he then
@@ -132,7 +132,7 @@ void BagPreset::KeepOrReplaceUnarmedBag(int bag) {
     const bool isConfirmedAlready = ConfirmedUnarmedBag() == bag;
     if (isConfirmedAlready) return;
     if (isChosenAgain) return ConfirmUnarmedBag(bag);
-    ForgetConfirmedUnarmedBag();
+    ClearConfirmedUnarmedBag();
     SwitchToArmedBag();
 }
 

@@ -76,7 +76,7 @@ void ShopProductItem::ShowOffer(const Shop::Offer& offer) {
 void ShopProductItem::ShowBoughtAmount(const Shop::Offer& offer) {
     const auto& amountLabel = getItemCount;
     const auto& currencyIcon = getItemType;
-    const int boughtCurrency = offer.GetItemCode, amount = offer.GetItemCount;
+    const int boughtCurrency = offer.ItemID(), amount = offer.ItemCount();
     amountLabel->text = Format("{0:N0}", amount);
     currencyIcon->name = Shop::CurrencyIcon(boughtCurrency);
     ShowBonus(getItemBonusCount, kBonusAmount, offer.BonusGetItemCount);

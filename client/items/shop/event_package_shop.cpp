@@ -86,7 +86,7 @@ bool CheckExistItem(int packageGroup) {
 bool IsAvailable(const QivData::PackageInfoTable::Info& package, const Shop::Offer& offer) {
     const bool isOnSale = offer.Use && Shop::ServerTimeCheck(offer);
     return isOnSale && CategoryOf(offer) != NormalPackageList::All && !HasMissedFirstPurchase(package) &&
-           !Shop::IsOwned(offer.GetItemCode);
+           !Shop::IsOwned(offer.ItemID());
 }
 
 bool IsMonthlyPackage(int packageGroup) {
@@ -241,7 +241,7 @@ void EventPackageShop::ShowRewardsOfPackage(const QivData::PackageInfoTable::Inf
 void EventPackageShop::SetEventPackageInfo(const QivData::PackageInfoTable::Info& package) {
     const auto* offer = Packages().GetPackageShopInfo(package.ID);
     if (!offer) return;
-    const bool isOwned = Shop::IsOwned(offer->GetItemCode);
+    const bool isOwned = Shop::IsOwned(offer->ItemID());
     packageBannerLoader->SetTextureInBundle(offer->ThumbNail);
     packageNameTxt->SetStringID(offer->ItemNameID);
     packageExplainTxt->SetStringID(offer->Explain);

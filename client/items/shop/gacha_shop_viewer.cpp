@@ -46,13 +46,13 @@ int BoxesSinceRareItem(int boxID) { return MyInfo::Instance().GetRandomBoxStack(
 
 // Returns the id under which the table of box contents lists the box that this offer sells.
 int BoxIDOf(const Shop::Offer& offer) {
-    const auto* boxItem = GameData::FindItem(offer.GetItemCode);
+    const auto* boxItem = GameData::FindItem(offer.ItemID());
     return boxItem ? boxItem->LinkID : 0;
 }
 
 // Returns the question whether the player wants to buy the boxes, with their price and the player's money.
 std::string PurchaseQuestion(const Shop::Offer& offer) {
-    const int boxCount = offer.GetItemCount, currencyItemID = offer.PriceType;
+    const int boxCount = offer.ItemCount(), currencyItemID = offer.PriceType;
     const auto* currency = GameData::FindItem(currencyItemID);
     const std::string currencyName = currency ? UILabelEx::GetString(currency->NameStringID) : "";
     const int balance = ItemManager::Instance().GetBalance(currencyItemID);
@@ -116,7 +116,7 @@ void GachaPercentageViewer::ShowPage(int page) {
 
 void PriceRoot::Show(const Shop::Offer& offer) const {
     const bool isOnSale = offer.Sale != 0;
-    buttonText->text = Format(UILabelEx::GetString(kOpenCount), offer.GetItemCount);
+    buttonText->text = Format(UILabelEx::GetString(kOpenCount), offer.ItemCount());
     saleLabel->text = isOnSale ? Format("[s]{0:N0}[/s]", offer.SalePrice) : "";
     priceLabel->text = Shop::PriceText(offer);
     priceIcon->name = Shop::CurrencyIcon(offer.PriceType);
@@ -143,7 +143,7 @@ void GachaShopElement::ShowBox(const Shop::Offer& offer, const OnRequestBuy& onR
 // buttons that are left over.
 void GachaShopElement::ShowPriceButtons(const Shop::Offer& offer, const OnRequestBuy& onRequestBuy) {
     auto offersByQuantity = Shop::OffersOfSameItem(offer);
-    std::ranges::sort(offersByQuantity, {}, &Shop::Offer::GetItemCount);
+    std::ranges::sort(offersByQuantity, {}, &Shop::Offer::ItemCount);
     for (std::size_t i = 0; i < _priceRoots.size(); ++i) {
         const bool hasOffer = i < offersByQuantity.size();
         _priceRoots[i].rootObject->SetActive(hasOffer);

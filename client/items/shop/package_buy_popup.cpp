@@ -49,7 +49,7 @@ void PackageBuyPopup::ShowItemPopUp(int offerID, PurchaseHandler purchase) {
 void PackageBuyPopup::ShowPackage(const Shop::Offer& offer, const QivData::PackageInfoTable::Info& package) {
     ItemName->SetStringID(offer.ItemNameID);
     ExplainText->SetStringID(offer.Explain);
-    ItemImage->SetTextureInBundle(GameData::FindItem(offer.GetItemCode)->LobbyIcon);
+    ItemImage->SetTextureInBundle(GameData::FindItem(offer.ItemID())->LobbyIcon);
     ShowContents(package);
     ShowFirstPurchaseTerms(package);
     priceText->text = Shop::PriceText(offer);

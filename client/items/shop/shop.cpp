@@ -184,7 +184,7 @@ void OfferLongerUse(const engine::Handler<>& openBuyPopup) {
     Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/true, openBuyPopup);
 }
 
-void TellAlreadyOwned() { Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/false, {}); }
+void ShowAlreadyOwned() { Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/false, {}); }
 
 }  // namespace
 
@@ -193,9 +193,9 @@ void TellAlreadyOwned() { Shop::CurrentPage()._notifiOwned(/*canBuyAgain=*/false
 void Shop::RequestBuyPopup(const Offer& offer) {
     const Handler<> openBuyPopup{&CurrentPage(),
                                  [offerID = offer.ID] { CurrentPage().onRequestShowBuyPopup(offerID); }};
-    const int itemID = offer.GetItemCode;
+    const int itemID = offer.ItemID();
     if (!IsOwned(itemID)) return openBuyPopup();
-    if (!CanBuyAgain(itemID)) return TellAlreadyOwned();
+    if (!CanBuyAgain(itemID)) return ShowAlreadyOwned();
     if (HasPermanentItem(itemID))
         OfferForAnotherBag(openBuyPopup);
     else
@@ -263,7 +263,7 @@ bool Shop::StartStorePurchase(const Offer& offer, Handler<int> onSuccess, Handle
 }
 
 void Shop::ApplyBoughtCash(const Offer& offer, int newCash) {
-    const bool isCash = ItemManager::CurrencyWithItemID(offer.GetItemCode) == ItemManager::kCash;
+    const bool isCash = ItemManager::CurrencyWithItemID(offer.ItemID()) == ItemManager::kCash;
     if (isCash) ItemManager::Instance().SetBalance(ItemManager::kCash, newCash);
 }
 

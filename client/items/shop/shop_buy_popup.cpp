@@ -52,7 +52,7 @@ int SecondsLeft(const ItemBase& item) {
 // Returns the names of all other costume parts for the same slot, like "Cap, Helmet", whether or not the
 // player owns them. The popup tells the player that the offered part can't be worn together with them. "" if
 // there are none.
-std::string NamesOfAlternatives(int itemID) {
+std::string NamesOfReplacedCostumes(int itemID) {
     const auto* costume = GameData::FindCostume(itemID);
     std::string names;
     if (!costume) return names;
@@ -103,8 +103,7 @@ void ShopPriceInfomation::ShowPriceOption(const Shop::Offer& offer, bool isSelec
     PriceType->name = Shop::CurrencyIcon(offer.PriceType);
     Price->text = Format("{0:N0}", offer.Price);
     const bool isSoldByCount = offer.CountType == 1;
-    DayText->text = isSoldByCount ? Format(UILabelEx::GetString(text_id::kItemCount),
-                                           offer.GetItemCount + offer.BonusGetItemCount)
+    DayText->text = isSoldByCount ? Format(UILabelEx::GetString(text_id::kItemCount), offer.TotalItemCount())
                                   : Etc::GetRemainTime(Etc::HourToSecond(offer.Hour));
     SaleValue->Owner().SetActive(offer.Sale > 0);
     SaleValue->text = Format("-{0}%  [s]{1:N0}[/s]", offer.Sale, offer.SalePrice);  // [s] strikes through
@@ -138,9 +137,9 @@ void ShopBuyPopup::ShowSelectedOffer() {
     ItemName->SetStringID(offer.ItemNameID);
     ExplainText->SetText(Description(offer));
     ItemImage->SetTextureInBundle(offer.ThumbNail);
-    stats.Show(offer.GetItemCode);
-    CheckItemOwned(offer.GetItemCode);  // shows the buttons to buy it
-    ChangeHold(offer.ID);               // selects this price
+    stats.Show(offer.ItemID());
+    CheckItemOwned(offer.ItemID());  // shows the buttons to buy it
+    ChangeHold(offer.ID);            // selects this price
 }
 
 // The item's description, followed by the contents of a package, or by the names of what a costume part
@@ -150,9 +149,9 @@ std::string ShopBuyPopup::Description(const Shop::Offer& offer) {
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(offer.ID))
         for (const PackageReward& reward : PackageReward::FromPackage(package->ID))
             description += "\n" + reward.Description();
-    const std::string alternatives = NamesOfAlternatives(offer.GetItemCode);
-    if (!alternatives.empty())
-        description += "\n" + Format(UILabelEx::GetString(kReplacesItems), alternatives);
+    const std::string replacedCostumes = NamesOfReplacedCostumes(offer.ItemID());
+    if (!replacedCostumes.empty())
+        description += "\n" + Format(UILabelEx::GetString(kReplacesItems), replacedCostumes);
     return description;
 }
 
@@ -233,7 +232,7 @@ void ShopBuyPopup::OnClickBuyButton() {
 // is extended.
 void ShopBuyPopup::OnClickPeriodExtentionBtn() {
     if (!CanBuyItem()) return;
-    const auto ownedItems = ItemManager::Instance().GetAllItemByID(SelectedOffer()->GetItemCode);
+    const auto ownedItems = ItemManager::Instance().GetAllItemByID(SelectedOffer()->ItemID());
     if (ownedItems.empty()) return;
     const auto nextToExpire = *std::ranges::min_element(ownedItems, {}, [](const auto& item) {
         return static_cast<unsigned>(SecondsLeft(*item));  // turns -1 (for ever) into the largest number
@@ -277,7 +276,7 @@ std::string ShopBuyPopup::PurchaseMessage() const {
         message += "\n" + UILabelEx::GetString(IsDeliveredAtOnce(*package) ? text_id::kPackageSentByMail
                                                                            : text_id::kPackageArrivesLater);
     const Shop::Offer* boughtOffer = SelectedOffer();
-    if (boughtOffer && HasUnequippedItem(boughtOffer->GetItemCode))
+    if (boughtOffer && HasUnequippedItem(boughtOffer->ItemID()))
         message += "\n" + UILabelEx::GetString(kEquipToUse);
     return message;
 }

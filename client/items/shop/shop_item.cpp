@@ -44,7 +44,7 @@ public:
         const auto* offer = _uiElement ? Shop::FindOffer(_uiElement->ItmeID()) : nullptr;
         if (!offer) return;
         Shop::CurrentPage()._SetSelect(*_uiElement);
-        PreviewItem(offer->GetItemCode);
+        PreviewItem(offer->ItemID());
         Shop::RequestBuyPopup(*offer);
     }
 
@@ -63,7 +63,7 @@ int RibbonTextID(const Shop::Offer& offer) {
     const auto* package = packages ? packages->GetPackageInfoByShopID(offer.ID) : nullptr;
     const bool isForFirstPurchase =
         package && package->PackType == static_cast<int>(PackageType::FirstBuyPackage);
-    if (isForFirstPurchase) return Shop::IsOwned(offer.GetItemCode) ? 0 : kOnlyOnceRibbon;
+    if (isForFirstPurchase) return Shop::IsOwned(offer.ItemID()) ? 0 : kOnlyOnceRibbon;
     if (offer.Sale > 0) return kSaleRibbon;
     return offer.IsNew == 1 ? kNewRibbon : 0;
 }
@@ -71,9 +71,7 @@ int RibbonTextID(const Shop::Offer& offer) {
 // How many items are sold, or for how long the player can use the item.
 std::string AmountOrUsableTime(const Shop::Offer& offer, bool isOwnedPermanently) {
     const bool isSoldByCount = offer.CountType == 1;
-    if (isSoldByCount)
-        return Format(UILabelEx::GetString(text_id::kItemCount),
-                      offer.GetItemCount + offer.BonusGetItemCount);
+    if (isSoldByCount) return Format(UILabelEx::GetString(text_id::kItemCount), offer.TotalItemCount());
     const int hours = isOwnedPermanently ? ItemBase::kForever : offer.Hour;
     return Etc::GetRemainTime(Etc::HourToSecond(hours));
 }
@@ -87,7 +85,7 @@ void ShopItem::Show(const Shop::Offer* offer) {
 
 // Shows the item that is offered, with its price, and marks it if the player owns it.
 void ShopItem::ShowOffer(const Shop::Offer& offer) {
-    const int offeredItemID = offer.GetItemCode;
+    const int offeredItemID = offer.ItemID();
     SelectOnClick(offer.ID);
     SetIcon(offer.ThumbNail);
     _name->SetStringID(offer.ItemNameID);
@@ -107,7 +105,7 @@ void ShopItem::SelectOnClick(int offerID) {
 // The price is left out if the player owns the item permanently, because he can't buy it again.
 void ShopItem::ShowAmountAndPrice(const Shop::Offer& offer) {
     const auto& amountLabel = _remainText;
-    const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.GetItemCode);
+    const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.ItemID());
     amountLabel->SetText(AmountOrUsableTime(offer, isOwnedPermanently));
     PriceText->text = isOwnedPermanently ? "" : Shop::PriceText(offer);
     PricetypeIcon->name = isOwnedPermanently ? "" : Shop::CurrencyIcon(offer.PriceType);

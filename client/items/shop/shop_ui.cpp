@@ -137,7 +137,7 @@ std::vector<const Shop::Offer*> ListedOffers() {
     const auto* table = GameData::getShopInfoTabel();
     if (!table) return list;
     for (const Shop::Offer& offer : table->Infos.Info) {
-        if (IsGoldOrCash(ItemManager::CurrencyWithItemID(offer.GetItemCode)))
+        if (IsGoldOrCash(ItemManager::CurrencyWithItemID(offer.ItemID())))
             list.push_back(&offer);
         else
             AddOrReplaceOffer(list, offer);
@@ -322,7 +322,7 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
 namespace {
 
 bool SellsOrdinaryItem(const Shop::Offer& offer) {
-    const auto* item = GameData::FindItem(offer.GetItemCode);
+    const auto* item = GameData::FindItem(offer.ItemID());
     return item && item->IsPremium != 1;
 }
 
@@ -358,9 +358,9 @@ bool ShopUi::IsInMidCategory(const Offer& offer) const {
         _currentMidCategory == PremiumWeapon || _currentMidCategory == PremiumCharacter;
     if (!isForPremiumItems)
         return static_cast<ShopCategory>(offer.Category1) == CategoryShownByTab(_currentMidCategory);
-    const auto* item = GameData::FindItem(offer.GetItemCode);
+    const auto* item = GameData::FindItem(offer.ItemID());
     const Kind listedKind = _currentMidCategory == PremiumWeapon ? Kind::weapon : Kind::character;
-    return item && item->IsPremium == 1 && QivData::Table::GetCode(offer.GetItemCode) == listedKind;
+    return item && item->IsPremium == 1 && QivData::Table::GetCode(offer.ItemID()) == listedKind;
 }
 
 // Whether the selected side category contains this offer, by the weapon's class and the type of grenade.
@@ -368,7 +368,7 @@ bool ShopUi::IsInSideCategory(const Offer& offer) const {
     const auto& sideCategories = SideCategoriesOf(_currentMidCategory);
     if (sideCategories.size() == 1) return true;  // the only one is "All"
     const SideCategory& selected = sideCategories[static_cast<std::size_t>(_currentSideCategory)];
-    const auto* weapon = WeaponButeManager::GetWeaponInfo(offer.GetItemCode);
+    const auto* weapon = WeaponButeManager::GetWeaponInfo(offer.ItemID());
     if (!weapon) return false;
     const bool isClassListed =
         selected.weaponClass == WEAPON_CLASS_NUM || selected.weaponClass == weapon->nWeaponClass;

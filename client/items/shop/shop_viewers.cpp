@@ -86,7 +86,7 @@ void PremiumShopViewer::ShowItems(const Offers& showList) {
 // Shows an offer, and previews its item on the lobby's character.
 void PremiumShopViewer::ShowOffer(const Offer& offer) {
     _currentShow = offer.ID;  // what the buy button buys
-    const int itemID = offer.GetItemCode;
+    const int itemID = offer.ItemID();
     _itemNameLabel->SetStringID(offer.ItemNameID);
     _itemTextureLoader->SetTextureInBundle(offer.ThumbNail);
     _ownedText->SetActive(Shop::IsOwned(itemID));
@@ -100,7 +100,7 @@ void PremiumShopViewer::ShowOffer(const Offer& offer) {
 // Shows the price and for how long the item can be used. If the player owns the item permanently, the price
 // is hidden, because he can't buy it again.
 void PremiumShopViewer::ShowPriceAndTime(const Offer& offer) {
-    const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.GetItemCode);
+    const bool isOwnedPermanently = Shop::IsOwnedPermanently(offer.ItemID());
     const int usableHours = isOwnedPermanently ? ItemBase::kForever : offer.Hour;
     _LimitTimeLabel->SetText(Etc::GetRemainTime(Etc::HourToSecond(usableHours)));
     _buyPriceLabel->text = Shop::PriceText(offer);

@@ -413,7 +413,7 @@ void GameRoom::update_change_team(int teamIndex) {
 
 // The master starts the countdown before a match. The server then starts it for all users of the room.
 void GameRoom::update_game_start_count() {
-    if (IsInTraining())
+    if (IsTrainingRoom())
         onGameStartCount()();
     else
         NotifyServer<UPDATE_GAME_START_COUNT>();
@@ -421,7 +421,7 @@ void GameRoom::update_game_start_count() {
 
 // The master stops the countdown.
 void GameRoom::update_game_start_cancel() {
-    if (IsInTraining())
+    if (IsTrainingRoom())
         onGameStartCancel()();
     else
         NotifyServer<UPDATE_GAME_START_CANCEL>();
@@ -430,7 +430,7 @@ void GameRoom::update_game_start_cancel() {
 // The countdown has ended on this client. The server starts the match when the countdown has ended on all
 // clients, or a short time after it has ended on the first one.
 void GameRoom::update_game_start() {
-    if (!IsInTraining()) return NotifyServer<UPDATE_GAME_START>();
+    if (!IsTrainingRoom()) return NotifyServer<UPDATE_GAME_START>();
     AI_FUNC_SYNC_GAME_START();
     const auto mode = static_cast<eModeIndex>(Mode());
     update_training_mode(eStartType::eGameStart, mode);
@@ -519,16 +519,16 @@ void OpenRoomList(int /*resultCode*/) { OpenPage(eLoadContents::roomlist); }
 
 // Removes the server's answer to joining a running match. Otherwise the next match would be treated as a
 // running match, too.
-void ForgetLateJoin() { GameRoom::ans_intrusion_start() = nullptr; }
+void ClearLateJoinAnswer() { GameRoom::ans_intrusion_start() = nullptr; }
 
 // Leaves a match that can't start, because its scenes are not in the game's content. From an online room, the
 // player returns to the room list, otherwise to the lobby's first page.
 void AbortMatchStart() {
     constexpr float kMessageSeconds = 3;
-    ForgetLateJoin();
+    ClearLateJoinAnswer();
     MessageManager::ShowError(text_id::kNotAvailableYet, kMessageSeconds);
     auto* const gameServer = QivSignalR::GameHub::Instance();
-    const bool hasRoomOnServer = gameServer && !GameRoom::IsInTraining();
+    const bool hasRoomOnServer = gameServer && !GameRoom::IsTrainingRoom();
     if (!hasRoomOnServer) return OpenPage(eLoadContents::lobbymain);
     NotifyServer<UPDATE_LEAVE_WAITING_ROOM>();
     gameServer->RequestRoomList(&OpenRoomList);

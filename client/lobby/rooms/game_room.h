@@ -65,7 +65,7 @@ public:
     // False outside a room and in the training room. While this is false, the server's messages
     // about a room are out of date, because the player has left that room.
     static bool IsInOnlineRoom() { return currentRoomInfo().Number() > 0; }
-    static bool IsInTraining() { return currentRoomInfo().Number() == sAIRoomNo; }
+    static bool IsTrainingRoom() { return currentRoomInfo().Number() == sAIRoomNo; }
     static bool IsWaitingForMatch() { return currentRoomInfo().State() == eRoom_Waiting; }
     static bool IsMatchRunning() { return currentRoomInfo().State() == eRoom_Playing; }
     static bool IsSpecialWarfare() { return currentRoomInfo().Rules().IsSpecialWarfare(); }

@@ -181,7 +181,7 @@ namespace {
 std::vector<Entry> SpecialWarfareModes() {
     std::vector<Entry> entries;
     for (const int mode : {ModeIndex_TeamDeath, ModeIndex_DeathMatch}) {
-        if (GameRoom::IsInTraining() && !entries.empty()) break;
+        if (GameRoom::IsTrainingRoom() && !entries.empty()) break;
         if (const ModeInfo* modeInfo = FindUsableMode(mode))
             entries.push_back({.TextID = modeInfo->NameStringID, .key = mode});
     }
@@ -195,7 +195,7 @@ void TDGameSetting::FillModeList() {
     if (!PlayRule) return;
     UIDropDown& modeList = *PlayRule;
     modeList.SetLine(SpecialWarfareModes());  // replaces the entries
-    if (GameRoom::IsInTraining())
+    if (GameRoom::IsTrainingRoom())
         modeList.ChangeIndex(0);  // selects the only entry
     else
         ShowInHeader(modeList, CurrentModeInfo()->NameStringID);
@@ -356,7 +356,7 @@ namespace {
 
 // Whether the player can choose this mode in his room. Bots know only one mode.
 bool IsModeOffered(int mode) {
-    if (GameRoom::IsInTraining()) return mode == ModeIndex_BotMode_TD;
+    if (GameRoom::IsTrainingRoom()) return mode == ModeIndex_BotMode_TD;
     return mode == ModeIndex_SpecialWarfare || std::ranges::count(kRoomModes, mode) > 0;
 }
 

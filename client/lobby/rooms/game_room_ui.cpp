@@ -37,7 +37,7 @@ namespace {
 
 constexpr int kTeamEmpty = 1210;            // "Each team needs at least one player."
 constexpr int kNoOpponents = 110876;        // "Nobody is here to play against. Try Training or a Raid!"
-constexpr int kOnlyMasterStarts = 731;      // "Only the room's owner can start the match."
+constexpr int kOnlyMasterCanStart = 731;    // "Only the room's owner can start the match."
 constexpr int kServersClose = 300435;       // "The servers close soon. No match can start."
 constexpr int kJoin = 300407;               // "Join"
 constexpr int kStart = 300421;              // "Start"
@@ -131,7 +131,7 @@ namespace {
 // server.
 void LeaveCurrentRoom() {
     GameRoom::onExitRoom() = &GameRoom::ClearRoom;
-    if (GameRoom::IsInTraining())
+    if (GameRoom::IsTrainingRoom())
         GameRoom::onExitRoom()();
     else
         GameRoom::update_leave_waiting_room();  // calls onExitRoom() as well
@@ -170,7 +170,7 @@ void GameRoomUi::OnFrame() {
 // A training starts again when the popup has closed.
 void GameRoomUi::StopCountdownForPopup() {
     StopCountdown();
-    if (GameRoom::IsInTraining()) _autoStart = RunCoroutine(StartAfterPopup());
+    if (GameRoom::IsTrainingRoom()) _autoStart = RunCoroutine(StartAfterPopup());
 }
 
 Coroutine GameRoomUi::StartAfterPopup() {
@@ -182,7 +182,7 @@ Coroutine GameRoomUi::StartAfterPopup() {
 // because he may want to change the rules. The countdown of an online room goes on, because the other players
 // would have to wait for a new one.
 void GameRoomUi::CancelTrainingCountdown() {
-    if (!_coroutineCountDown.IsRunning() || !GameRoom::IsInTraining()) return;
+    if (!_coroutineCountDown.IsRunning() || !GameRoom::IsTrainingRoom()) return;
     const auto touched = Ui::current->TouchAreaAt(Controls::Instance().PointerPosition());
     if (touched != StartButton && touched != CancleButton) UiBtn_ClickCancleBtn();
 }
@@ -207,7 +207,7 @@ void GameRoomUi::UpdateRoomInfo() {
 // The title is the room's number and name, or the mode if it is a training.
 void GameRoomUi::UpdateTitle() {
     const auto* mode = RoomModeInfo();
-    if (GameRoom::IsInTraining() && mode)
+    if (GameRoom::IsTrainingRoom() && mode)
         TitleName->text = UILabelEx::GetString(mode->NameStringID);
     else
         TitleName->text = Format("{0}, {1}", Room().Number(), Room().Title());
@@ -247,7 +247,7 @@ void GameRoomUi::UpdateUserList() {
 void GameRoomUi::ShowLateJoining() {
     const auto* mode = RoomModeInfo();
     if (!mode) return;
-    const bool allowsJoining = Room().AI == 1;  // late players may join
+    const bool allowsJoining = Room().AllowsLateJoin();
     _allowIntrusionUiRoot->SetActive(mode->CanInstrusion);
     _allowIntrusionUiToggle->isOn = allowsJoining;
     _allowIntrusionUiBtn->SetEnabled(GameRoom::IsMaster());
@@ -257,8 +257,8 @@ void GameRoomUi::ShowLateJoining() {
 void GameRoomUi::UpdateGamePvInfo() {
     if (!GameRoom::IsMatchRunning()) return _gameProgressInfo->SetActive(false);
     const int mode = GameRoom::IsSpecialWarfare() ? ModeIndex_SpecialWarfare : GameRoom::Mode();
-    const int roundOrSeconds = Room().PV;  // the match's progress
-    _gameProgressInfo->SetProgressInfo(mode, roundOrSeconds);
+    const int secondsOrRound = Room().MatchProgress();
+    _gameProgressInfo->SetProgressInfo(mode, secondsOrRound);
 }
 
 // Shows whether the room has a password. Only the master can read it.
@@ -375,7 +375,7 @@ bool GameRoomUi::CheckCanStartMatch() {
         return false;
     }
     if (!GameRoom::IsMaster()) {
-        ShowStartError(kOnlyMasterStarts);
+        ShowStartError(kOnlyMasterCanStart);
         return false;
     }
     return true;
@@ -453,7 +453,7 @@ void GameRoomUi::ExecuteUnlockRoomState() {
 // The master allows players to join during the match, or forbids it.
 void GameRoomUi::ToggleLateJoining() {
     const auto* mode = RoomModeInfo();
-    const bool allowsJoining = Room().AI == 1;  // late players may join
+    const bool allowsJoining = Room().AllowsLateJoin();
     if (GameRoom::IsMaster() && mode && mode->CanInstrusion)
         GameRoom::req_change_room_allow_type(!allowsJoining, eRoomAllowType::Intrusion);
 }

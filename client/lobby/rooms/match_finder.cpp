@@ -63,11 +63,10 @@ Coroutine MatchFinder::Search() {
 void MatchFinder::OnRoomList() {
     if (!_search.IsRunning()) return;
     const auto& rooms = RoomList::sDataList();
-    // GST says how the player can join a room.
-    const auto room = std::ranges::find(rooms, static_cast<int>(CanQuickJoin), &RoomList::Room::GST);
+    const auto room = std::ranges::find(rooms, static_cast<int>(CanQuickJoin), &RoomList::Room::JoinOption);
     if (room == rooms.end()) return _joinQuestion.Withdraw();
     if (IsPlayerBusy()) return;
-    const std::string& ownerName = room->RT;  // a room is called after its owner
+    const std::string& ownerName = room->Title();  // a room is called after its owner
     OfferToJoin(ownerName);
 }
 

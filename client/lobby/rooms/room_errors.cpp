@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kMatchHasBegun = 1208;       // "The match has already begun."
 constexpr int kRoomIsGone = 1209;          // "This room no longer exists."
-constexpr int kNoJoiningInMatch = 101142;  // "Nobody can join this room during a match."
+constexpr int kLateJoinDisabled = 101142;  // "Nobody can join this room during a match."
 constexpr int kAlreadyInRoom = 300433;     // "You are in this room already."
 constexpr int kTryAgain = 300434;          // "That did not work. Please try again."
 
@@ -26,7 +26,7 @@ int JoinErrorTextID(int code, int fallback) {
         case eRtn_JoinRoom_Already_Started:
             return kMatchHasBegun;
         case eRtn_Room_Disallow_Intrusion:
-            return kNoJoiningInMatch;
+            return kLateJoinDisabled;
         case eRtn_Room_End_Game_Soon:
             return text_id::kMatchEndsSoon;
         case eRtn_Room_Loading_Game:

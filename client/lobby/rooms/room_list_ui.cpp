@@ -66,32 +66,33 @@ void SortBy(sortType column) {
 int ModeNameTextID(const RoomList::Room& room) {
     const auto* modeTable = GameData::getModeInfoTable();
     if (!modeTable) return -1;
-    const auto* mode = modeTable->GetItemByModeType(room.SPW ? ModeIndex_SpecialWarfare : room.Mode);
+    const auto* mode =
+        modeTable->GetItemByModeType(room.IsSpecialWarfare() ? ModeIndex_SpecialWarfare : room.Mode);
     return mode ? mode->NameStringID : -1;
 }
 
 // The room's map in the map table, or null.
 const QivData::MapInfoTable::Info* FindMap(const RoomList::Room& room) {
     const auto* mapTable = GameData::getMapInfoTable();
-    return mapTable ? mapTable->GetItem(room.Map) : nullptr;
+    return mapTable ? mapTable->GetItem(room.MapID()) : nullptr;
 }
 
 // Whether the room waits for a match or plays it, as text.
 std::string StateText(const RoomList::Room& room) {
-    switch (room.ST) {  // state
+    switch (room.State()) {
         case eRoom_Waiting:
             return UILabelEx::GetString(kWaiting);
         case eRoom_Playing:
             return UILabelEx::GetString(kPlaying);
         default:
-            return std::to_string(room.ST);  // state
+            return std::to_string(room.State());
     }
 }
 
 // The name of the room's map, or the map's number if the map table doesn't contain it.
 std::string MapNameOf(const RoomList::Room& room) {
     const auto* map = FindMap(room);
-    return map ? UILabelEx::GetString(map->NameStringID) : std::to_string(room.Map);
+    return map ? UILabelEx::GetString(map->NameStringID) : std::to_string(room.MapID());
 }
 
 // A number as a text with leading zeros, so that the texts have the same order as the numbers. Without the
@@ -101,23 +102,21 @@ std::string SortableNumber(int number) { return Format("{0:0000}", number); }
 // The text by which the list is sorted. It is the content of the column that the player has chosen. At first
 // the list is sorted by the rooms' numbers.
 std::string SortKey(const RoomList::Room& room) {
-    const int roomNumber = room.RN, playerCount = room.MC;
-    const std::string& title = room.RT;
     switch (ListState::Instance().sortedBy) {
         case sortType::title:
-            return title;
+            return room.Title();
         case sortType::mode:
             return UILabelEx::GetString(ModeNameTextID(room));
         case sortType::map:
             return MapNameOf(room);
         case sortType::persons:
-            return SortableNumber(playerCount);
+            return SortableNumber(room.PlayerCount());
         case sortType::status:
             return StateText(room);
         case sortType::no:  // the room's number
             break;
     }
-    return SortableNumber(roomNumber);
+    return SortableNumber(room.Number());
 }
 
 void Show(const Ref<SceneObject>& object, bool shown) {
@@ -143,14 +142,12 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
 
 // Fills this row of the list with what the player has to know about a room before joining it.
 void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
-    const int roomNumber = room.RN, playerCount = room.MC, maxPlayers = room.MMC;
-    const std::string& title = room.RT;
     const bool isLocked = room.HasPW;
-    _number->text = std::to_string(roomNumber);
-    _title->text = title;
+    _number->text = std::to_string(room.Number());
+    _title->text = room.Title();
     _mode->SetStringID(ModeNameTextID(room));
     _state->text = StateText(room);
-    _memberCount->text = Format("{0}/{1}", playerCount, maxPlayers);
+    _memberCount->text = Format("{0}/{1}", room.PlayerCount(), room.MaxPlayers());
     if (_Lock) _Lock->Owner().SetActive(isLocked);
     ShowMap(room);
     ShowSpecialWeapon(room);
@@ -162,7 +159,7 @@ void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
 // label with the name.
 void RoomListUiElement::ShowMap(const RoomList::Room& room) {
     const auto* map = FindMap(room);
-    if (!map) return _mapIdx->SetText(std::to_string(room.Map));
+    if (!map) return _mapIdx->SetText(std::to_string(room.MapID()));
     _mapIdx->SetStringID(map->NameStringID);
     if (_mapthumbnail) _mapthumbnail->SetTextureInBundle(map->ThumbNail);
 }
@@ -170,7 +167,7 @@ void RoomListUiElement::ShowMap(const RoomList::Room& room) {
 // Shows an icon for the only class of weapons that a room with special warfare allows.
 void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
     if (!SpecialWarIcon) return;
-    const bool isSpecialWarfare = room.SPW;
+    const bool isSpecialWarfare = room.IsSpecialWarfare();
     const int weaponIndex = GameSettingBase::GetSpecialModeWeaponIdx(room.SPWT);  // class of weapons
     const bool hasIcon = weaponIndex >= 0 && weaponIndex < static_cast<int>(SpecialWarSpriteName.size());
     if (isSpecialWarfare && hasIcon) SpecialWarIcon->name = SpecialWarSpriteName[weaponIndex];
@@ -179,13 +176,13 @@ void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
 
 // Shows whether the room lets in observers, and players who come during the match.
 void RoomListUiElement::ShowObserverAndLateJoinIcons(const RoomList::Room& room) {
-    const int allowsObservers = room.AO, allowsLatePlayers = room.AI;
+    const int allowsObservers = room.AO;
     const int observerCount = room.OC, maxObservers = room.MOC;
     ::Show(_observerCountUiRoot, allowsObservers == 1);
     ::Show(_noObserverUiRoot, allowsObservers == 0);
     if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", observerCount, maxObservers);
-    ::Show(_intrusionIcon, allowsLatePlayers != 0);
-    ::Show(_intrusionLock, allowsLatePlayers == 0);
+    ::Show(_intrusionIcon, room.AllowsLateJoin());
+    ::Show(_intrusionLock, !room.AllowsLateJoin());
 }
 
 // Selects this row and deselects the previous one, or deselects this row if `value` is false.
@@ -316,8 +313,8 @@ void RoomListUi::OnListRefreshed() {
     ShowPage(_pages->CurrentPage());
     for (const auto& row : roomlistElements) {
         const auto* room = row->ShownRoom();
-        const bool wasSelected = room && room->RN == selectedNumber;  // room number
-        if (wasSelected) row->UiBtn_Click();                          // selects the room again
+        const bool wasSelected = room && room->Number() == selectedNumber;
+        if (wasSelected) row->UiBtn_Click();  // selects the room again
     }
 }
 
@@ -327,9 +324,8 @@ namespace {
 std::vector<const RoomList::Room*> SortedRooms() {
     std::vector<const RoomList::Room*> rooms;
     for (const auto& room : RoomList::sDataList()) rooms.push_back(&room);
-    std::ranges::sort(rooms, {}, [](const auto* room) {
-        return std::pair(ToLower(SortKey(*room)), room->RN);  // room number
-    });
+    std::ranges::sort(rooms, {},
+                      [](const auto* room) { return std::pair(ToLower(SortKey(*room)), room->Number()); });
     if (ListState::Instance().sortDirection == kDescending) std::ranges::reverse(rooms);
     return rooms;
 }
@@ -365,8 +361,7 @@ void RoomListUi::ShowPage(int wantedPage) {
 void RoomListUi::OnSelect(int roomNo) {
     currentSelectRoomNo = roomNo;
     const auto* room = RoomList::Find(roomNo);
-    // ST is the room's state, AI whether players may join during the match.
-    const bool isClosed = room && room->ST == eRoom_Playing && room->AI == 0;
+    const bool isClosed = room && room->State() == eRoom_Playing && !room->AllowsLateJoin();
     _joinBtn->SetEnabled(!isClosed);
 }
 

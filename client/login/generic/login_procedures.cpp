@@ -45,7 +45,7 @@ Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 
 // Asks the server whether an account exists, and passes the answer to `onAnswer`. If the server can't answer
 // or the connection is lost, the player gets an error message and the login screen.
-Coroutine Login::AskWhetherAccountExists(std::string accountId, Handler<eExistsAccount> onAnswer) {
+Coroutine Login::CheckAccountExists(std::string accountId, Handler<eExistsAccount> onAnswer) {
     struct Answer {
         eExistsAccount exists = eExistsAccount::notExisted;
         std::optional<int> resultCode;  // comes after `exists`, or alone if the request fails
@@ -84,12 +84,12 @@ Coroutine Login::LoginWithProvider(const char* newAccountEvent) {
 }
 
 // Signs in with an account, or creates it if the server doesn't know it yet. Does nothing more if the server
-// can't answer, because AskWhetherAccountExists() shows the error. `newAccountEvent` is the name under which
+// can't answer, because CheckAccountExists() shows the error. `newAccountEvent` is the name under which
 // the analytics service counts a new account, or null.
 Coroutine Login::LoginOrCreateAccount(std::string uuid, const char* newAccountEvent) {
     CurrUUID = uuid;
     std::optional<eExistsAccount> account;  // empty if the server can't answer
-    co_await AskWhetherAccountExists(uuid, {this, [&account](eExistsAccount exists) { account = exists; }});
+    co_await CheckAccountExists(uuid, {this, [&account](eExistsAccount exists) { account = exists; }});
     if (account == eExistsAccount::existed) {
         LoginToAuth();
     } else if (account == eExistsAccount::notExisted) {

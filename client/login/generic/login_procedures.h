@@ -35,10 +35,9 @@ public:
 protected:
     // Asks the server whether an account exists. If the server can't answer, `onAnswer` isn't called, and the
     // login screen is shown again.
-    engine::Coroutine AskWhetherAccountExists(std::string accountId,
-                                              engine::Handler<eExistsAccount> onAnswer);
+    engine::Coroutine CheckAccountExists(std::string accountId, engine::Handler<eExistsAccount> onAnswer);
     engine::Coroutine IsExistsAccount(std::string accountId, engine::Handler<eExistsAccount> onAnswer) {
-        return AskWhetherAccountExists(std::move(accountId), std::move(onAnswer));
+        return CheckAccountExists(std::move(accountId), std::move(onAnswer));
     }
 
     // Would verify the account of an outside provider and pass its id to `next`. Not implemented yet.

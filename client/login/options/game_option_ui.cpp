@@ -71,7 +71,7 @@ GameOptionUi::SliderWidgets GameOptionUi::WidgetsOf(SliderSetting setting) const
     switch (setting) {
         case MusicVolume:
             return {.label = BgmVolumLabel, .slider = BgmVolumSlider};
-        case SoundVolume:
+        case SoundEffectVolume:
             return {.label = EffectVolumLabel, .slider = EffectVolumSlider};
         case NormalSensitivity:
             return {.label = NormalSensitivityLabel, .slider = NormalSensitivitySlider};
@@ -87,7 +87,7 @@ float& GameOptionUi::OptionOf(SliderSetting setting) const {
     switch (setting) {
         case MusicVolume:
             return options.BgmSound;
-        case SoundVolume:
+        case SoundEffectVolume:
             return options.EffectSound;
         case NormalSensitivity:
             return options.SensitivityOf(_usesTouch).normal;
@@ -284,12 +284,12 @@ void GameOptionUi::PreviewVolume(SliderSetting setting) {
     if (!IsVolume(setting)) return;
     if (!_hasSound && _percentages[setting] > 0) {
         _hasSound = true;
-        LoadSlider(setting == MusicVolume ? SoundVolume : MusicVolume);
+        LoadSlider(setting == MusicVolume ? SoundEffectVolume : MusicVolume);
     }
     const float music = static_cast<float>(_percentages[MusicVolume]) / 100;
-    const float effects = static_cast<float>(_percentages[SoundVolume]) / 100;
+    const float effects = static_cast<float>(_percentages[SoundEffectVolume]) / 100;
     Define::SoundMgr().PreviewVolumes(music, effects);
-    if (setting == SoundVolume) PlaySampleSound();
+    if (setting == SoundEffectVolume) PlaySampleSound();
 }
 
 // Plays a sound that demonstrates the volume, but not in every frame while the player drags the slider.

@@ -71,9 +71,9 @@ public:
     void AddBgmSound() { ChangeByPercent(MusicVolume, 1); }
     void SubBgmSound() { ChangeByPercent(MusicVolume, -1); }
     void SetBgmSound() { ApplySlider(MusicVolume); }
-    void AddEffectSound() { ChangeByPercent(SoundVolume, 1); }
-    void SubEffectSound() { ChangeByPercent(SoundVolume, -1); }
-    void SetEffectSound() { ApplySlider(SoundVolume); }
+    void AddEffectSound() { ChangeByPercent(SoundEffectVolume, 1); }
+    void SubEffectSound() { ChangeByPercent(SoundEffectVolume, -1); }
+    void SetEffectSound() { ApplySlider(SoundEffectVolume); }
     void AddNormalMouseSens() { ChangeByPercent(NormalSensitivity, 1); }
     void SubNormalMouseSens() { ChangeByPercent(NormalSensitivity, -1); }
     void SetMouseSens() { ApplySlider(NormalSensitivity); }
@@ -102,9 +102,17 @@ public:
 
 private:
     // The settings that are shown in percent: volumes of music and other sounds, and the sensitivities.
-    enum SliderSetting : int { MusicVolume, SoundVolume, NormalSensitivity, ScopedSensitivity, kSliderCount };
+    enum SliderSetting : int {
+        MusicVolume,
+        SoundEffectVolume,
+        NormalSensitivity,
+        ScopedSensitivity,
+        kSliderCount
+    };
     struct SliderWidgets;
-    static bool IsVolume(SliderSetting setting) { return setting == MusicVolume || setting == SoundVolume; }
+    static bool IsVolume(SliderSetting setting) {
+        return setting == MusicVolume || setting == SoundEffectVolume;
+    }
 
     void OnStart() override;
     void OnFrame() override;

@@ -36,6 +36,8 @@ struct QivRoomInfo {
     int MapID() const { return MI; }
     int State() const { return S; }
     bool AllowsObservers() const { return AO == 1; }
+    bool AllowsLateJoin() const { return AI == 1; }
+    int MatchProgress() const { return PV; }
     const RoomRuleOption& Rules() const { return RO; }
     RoomRuleOption& Rules() { return RO; }
 
@@ -66,10 +68,19 @@ struct RoomSimpleInfo {
     std::uint8_t AI = 0;     // 1 if players may join while the match runs
     // Progress of the match: the round, or the seconds since the start if there are no rounds.
     int PV = 0;
+    HAS_FIELDS(RoomSimpleInfo)
+
+    int Number() const { return RN; }
+    const std::string& Title() const { return RT; }
+    int State() const { return ST; }
+    int PlayerCount() const { return MC; }
+    int MaxPlayers() const { return MMC; }
+    int MapID() const { return Map; }
+    bool IsSpecialWarfare() const { return SPW; }
+    bool AllowsLateJoin() const { return AI != 0; }
+    int JoinOption() const { return GST; }
 
     void Set(const QivRoomInfo& room);
-
-    HAS_FIELDS(RoomSimpleInfo)
 };
 
 // A player in a room.

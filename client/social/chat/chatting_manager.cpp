@@ -196,7 +196,7 @@ ChattingType ToLobbyIfOutsideRoom(ChattingType chosenType) {
 
 // Sends a line to the chat server of the match or of the lobby. Matches without a chat server of their own
 // use the lobby's. Returns false if there is no connection. `recipient` is only set for whispers.
-bool SendToChatServer(ChattingManager::eTarget screen, ChattingType type, const std::string& text,
+bool SendToChatServer(ChattingManager::ChatScreen screen, ChattingType type, const std::string& text,
                       const std::string& recipient) {
     const bool isSentToMatch =
         screen == ChattingManager::Match && GameChatHub::SendChat(type, text, recipient);
@@ -217,7 +217,8 @@ bool ChattingManager::FloodProtectionAllows(double now) {
 
 // Sends what the player has written in the lobby or in a match. Returns false if the text should stay in the
 // input, because it couldn't be sent.
-bool ChattingManager::SendChatting(const std::string& userName, const std::string& message, eTarget screen) {
+bool ChattingManager::SendChatting(const std::string& userName, const std::string& message,
+                                   ChatScreen screen) {
     const double now = engine::World::current->clock.realTime;
     if (!FloodProtectionAllows(now)) return false;
     const Chatting_Struct line = ParseMessage(message);
@@ -227,7 +228,7 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
 
 // Sends a line, and shows it in the player's own chat. If the line can't be sent, tells the player why, and
 // returns false.
-bool ChattingManager::SendLine(Chatting_Struct line, const std::string& senderName, eTarget screen) {
+bool ChattingManager::SendLine(Chatting_Struct line, const std::string& senderName, ChatScreen screen) {
     if (!CanBeReceived(line)) {
         ExplainMissingRecipient(line);
         return false;
@@ -357,13 +358,13 @@ void ChattingManager::SetLobbyCallback(OnGetMessageLobby onLine) {
 void ChattingManager::ConnectChat_Lobby() {
     const std::string& userKey = MyInfo::Instance().UKey;
     const bool isOtherAccount = _userKey != userKey;
-    if (isOtherAccount) ForgetLastAccount();
+    if (isOtherAccount) ResetForNewAccount();
     _userKey = userKey;
     LobbyChatHub::Connect();
 }
 
 // Clears what belongs to the last account: its texts, and the room whose chat the player was in.
-void ChattingManager::ForgetLastAccount() {
+void ChattingManager::ResetForNewAccount() {
     messageHistory.clear();
     _newestLine.clear();
     draft.clear();

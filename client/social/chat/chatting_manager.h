@@ -27,7 +27,7 @@ public:
 
     // The state of the connection to the lobby chat.
     enum class eState : int { eNone, eEnable, eDisable, eWaiting };
-    enum eTarget : int { Lobby, Match };  // the screen on which the player writes
+    enum ChatScreen : int { Lobby, Match };  // the screen on which the player writes
     enum class ChattingException : int { CantFindID, UserBlocked, TargetBlocked, NoGuild, Max };
 
     static constexpr std::size_t MAX_HISTORY = 50;  // limit for the lines in the chat window
@@ -48,7 +48,7 @@ public:
     // Sends a line with the current type. "/w Kim Hello" is a whisper to Kim, whatever the type is. Returns
     // false if the line couldn't be sent and should stay in the input. The chat then shows the player why,
     // except if the line only came too soon after the last one.
-    bool SendChatting(const std::string& userName, const std::string& message, eTarget screen);
+    bool SendChatting(const std::string& userName, const std::string& message, ChatScreen screen);
 
     ChattingType CurrentChattingType() const { return _currentChattingType; }
     void ChangeChattingType_Command(ChattingType type);
@@ -112,7 +112,7 @@ private:
     static bool IsWhisperToNobody(const Chatting_Struct& line);
     static bool CanBeReceived(const Chatting_Struct& line);
     void ExplainMissingRecipient(const Chatting_Struct& line);
-    bool SendLine(Chatting_Struct line, const std::string& senderName, eTarget screen);
+    bool SendLine(Chatting_Struct line, const std::string& senderName, ChatScreen screen);
     void CountForFloodProtection(const std::string& message);
     void UpdateCountingPeriod(double now);
     bool SilenceIfFlooding(double now);
@@ -124,7 +124,7 @@ private:
     void KeepWhisperVisible(const std::string& line);
     void HideLastWhisper() { whisperSecondsLeft = 0; }
     void KeepForChatWindow(const std::string& line, ChattingType type);
-    void ForgetLastAccount();
+    void ResetForNewAccount();
     std::string MakeString(const std::string& userName, const std::string& message, ChattingType type) const;
 
     ChattingType _currentChattingType = ChattingType::NormalMessage;

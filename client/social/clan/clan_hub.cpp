@@ -140,7 +140,7 @@ void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
     StoreClan(answer.ci, joinStatus, grade);
 }
 
-static void ForgetMembership() {
+static void ClearMembership() {
     OwnClan().SetClanUkey("");
     ClanData().ClearMembers();
 }
@@ -149,7 +149,7 @@ static void ForgetMembership() {
 // MyClanInfo keeps the name and other details of the last one.
 void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade) {
     OwnClan().State = joinStatus;
-    if (!OwnClan().IsMember()) ForgetMembership();
+    if (!OwnClan().IsMember()) ClearMembership();
     if (joinStatus == eClanJoinStatus::eNoneState) return;
 
     const std::string& clanKey = clan.Key();

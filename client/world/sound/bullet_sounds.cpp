@@ -25,14 +25,14 @@ void PlayHitSound(const std::string& sound, const glm::vec3& shooter) {
 // point is too far away to be heard.
 void PlayBulletFlyby(const glm::vec3& from, const glm::vec3& to) {
     constexpr float kHearingDistance = 5;
-    constexpr float kMuzzleDistance = 6;  // a listener who is this close to the muzzle hears only the shot
+    constexpr float kMinFlybyDistance = 6;  // a listener who is this close to the muzzle hears only the shot
     const auto listener = engine::AudioListener::Current();
     const float pathLength = glm::distance(from, to);
-    if (!listener || pathLength < kMuzzleDistance) return;
+    if (!listener || pathLength < kMinFlybyDistance) return;
     const glm::vec3 ear = listener->Owner().WorldPose().position;
     const glm::vec3 direction = (to - from) / pathLength;
     const float distanceAlongPath = glm::dot(ear - from, direction);
-    const bool passesListener = distanceAlongPath > kMuzzleDistance && distanceAlongPath < pathLength;
+    const bool passesListener = distanceAlongPath > kMinFlybyDistance && distanceAlongPath < pathLength;
     if (!passesListener) return;
     const glm::vec3 nearestPoint = from + direction * distanceAlongPath;
     if (glm::distance(nearestPoint, ear) < kHearingDistance)

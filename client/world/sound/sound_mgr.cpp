@@ -175,7 +175,7 @@ bool SoundMgr::IsLocalPlayerShooting() const {
 // otherwise. Returns null if the new sound isn't one of them.
 SoundMgr::SoundSource SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     if (!IsSoundOn()) return {};
-    ForgetSoundsOfLastFrame();
+    ClearSoundsOfLastFrame();
     const auto listener = AudioListener::Current();
     const float distance = listener ? glm::distance(listener->Owner().WorldPose().position, position) : 0;
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
@@ -187,7 +187,7 @@ SoundMgr::SoundSource SoundMgr::SetUpSourceAt(const glm::vec3& position, const s
 }
 
 // Empties `_startedThisFrame` when a new frame has begun.
-void SoundMgr::ForgetSoundsOfLastFrame() {
+void SoundMgr::ClearSoundsOfLastFrame() {
     const long currentFrame = World::current->clock.frameNumber;
     if (_frame != currentFrame) _startedThisFrame.clear();
     _frame = currentFrame;
@@ -312,7 +312,7 @@ void SoundMgr::PreloadUiSound() {
 void SoundMgr::Download(const std::string& key, bool preload) {
     const auto* resources = GameData::getResourcesTable();
     const auto* resource = resources ? resources->GetData(key) : nullptr;
-    if (resource && !IsExist(key)) DownloadBundle(resource->QivABData, resource->Name, preload);
+    if (resource && !IsExist(key)) DownloadBundle(resource->BundleName(), resource->Name, preload);
 }
 
 // Loads a clip, so that the clip can be played later without a pause. With `preload`, the clip stays loaded
@@ -324,7 +324,7 @@ void SoundMgr::DownloadBundle(const std::string& bundleKey, const std::string& c
     const auto* resources = GameData::getResourcesTable();
     const auto* resource = resources ? resources->GetData(clipName) : nullptr;
     if (resource)
-        LoadClip(clipName, resource->QivABData, preload);
+        LoadClip(clipName, resource->BundleName(), preload);
     else
         QivLog::LogError(" *** [ SoundMgr.DownloadBundle ] Error No ResInfo " + clipName);
 }

@@ -71,7 +71,7 @@ private:
     // Sets up a free audio source for a sound, but doesn't play it. Returns null for unknown names.
     SoundSource SetUpSource(SoundKind kind, const std::string& soundName);
     SoundSource SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
-    void ForgetSoundsOfLastFrame();
+    void ClearSoundsOfLastFrame();
     static bool MakeRoomForSound(float distance, SoundsByDistance& sameSounds);
     void SetPitchAndBaseVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
                                const std::string& soundName) const;
