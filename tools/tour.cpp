@@ -162,7 +162,7 @@ double ReadClock(clockid_t clock) {
     return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
 }
 
-// Converts a step's description to a name like "a-new-player-takes-a-name".
+// Converts a step's description to a name like "the-player-types-a-nickname".
 std::string ToFileName(const std::string& description) {
     constexpr std::size_t kMaxLength = 60;
     std::string name;
@@ -701,7 +701,7 @@ bool Tour::PlayAll(const std::filesystem::path& folder) {
 // Plays a step without actions, which fails if the player's game has logged an error since the step before.
 bool Tour::PlayErrorCheck(const std::string& player) {
     TourStep step;
-    step.description = "Nothing has gone wrong since";
+    step.description = "No errors have been logged since the last step";
     step.player = player;
     step.screenshot = false;
     return Play(step);

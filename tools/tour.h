@@ -2,8 +2,8 @@
 // The tour then causes the same window events as a player, and takes screenshots.
 //
 //     {"steps": [
-//         {"description": "A new player takes a name", "textInput": "nickname", "textToType": "Heron_7"},
-//         {"description": "and is in the lobby", "tap": "okay", "objectToAppear": "lobbymain"}]}
+//         {"description": "The player types a nickname", "textInput": "nickname", "textToType": "Heron_7"},
+//         {"description": "A valid name leads to the lobby", "tap": "okay", "objectToAppear": "lobbymain"}]}
 //
 // A step performs its actions in the order of the fields below, waits for their results, and takes a
 // screenshot.
