@@ -55,7 +55,7 @@ def print_call_tree(stacks, depth, total):
 
 
 samples = parse_samples(record_samples())
-for line in (folder / "frames.txt").read_text().splitlines():  # written by tools/playthrough.cpp
+for line in (folder / "frames.txt").read_text().splitlines():  # written by tools/tour.cpp
     begin, end, main_thread, milliseconds, step = line.split(maxsplit=4)
     stacks = [stack for thread, time, stack in samples
               if thread == main_thread and float(begin) <= time <= float(end)]
