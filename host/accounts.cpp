@@ -783,8 +783,7 @@ std::optional<MailMessage> Accounts::FindMail(std::int64_t accountId, int box, s
     return mail;
 }
 
-// Returns the boxes with mails that came after the last one that the player has read. `readMail` has that
-// mail's uid for each box.
+// Returns the boxes with mails that came after the last one that the player has read.
 std::vector<int> Accounts::BoxesWithUnreadMail(const Account& account) {
     std::vector<int> boxes;
     database_.Run(

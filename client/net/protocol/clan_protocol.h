@@ -157,9 +157,11 @@ struct REQ_CLAN_JOIN_ACCEPT : REQ_BASE {
     int T = 0;       // 1 to accept, 0 to decline
     HAS_FIELDS(REQ_CLAN_JOIN_ACCEPT)
 
-    REQ_CLAN_JOIN_ACCEPT() = default;
-    REQ_CLAN_JOIN_ACCEPT(const std::string& clanKey, const std::string& playerKey, bool accepts)
-        : CU(clanKey), MU(playerKey), T(accepts) {}
+    void SetDecision(const std::string& clanKey, const std::string& playerKey, bool accepts) {
+        CU = clanKey;
+        MU = playerKey;
+        T = accepts;
+    }
 };
 
 struct ANS_CLAN_JOIN_ACCEPT : ANS_BASE {
@@ -172,8 +174,10 @@ struct REQ_CLAN_LEAVE : REQ_BASE {
     std::string MU;  // key of the player who leaves
     HAS_FIELDS(REQ_CLAN_LEAVE)
 
-    REQ_CLAN_LEAVE() = default;
-    REQ_CLAN_LEAVE(const std::string& clanKey, const std::string& playerKey) : CU(clanKey), MU(playerKey) {}
+    void SetMember(const std::string& clanKey, const std::string& playerKey) {
+        CU = clanKey;
+        MU = playerKey;
+    }
 };
 
 struct ANS_CLAN_LEAVE : ANS_BASE {

@@ -225,7 +225,8 @@ void ClanHub::req_join_cancel_clan(OnRequestResult callback) {
 
 // Leaves the clan. `targetUKey` is the player's own key.
 void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult callback) {
-    const REQ_CLAN_LEAVE request(OwnClan().clanKeyForRequests, targetUKey);
+    REQ_CLAN_LEAVE request;
+    request.SetMember(OwnClan().clanKeyForRequests, targetUKey);
     const auto storeState = [](const ANS_CLAN_LEAVE&) {
         OwnClan().State = eClanJoinStatus::eLeave;
         OwnClan().SetClanUkey("");
@@ -292,7 +293,8 @@ void ClanHub::ApplyMemberCommand(const std::string& memberKey, eClanCommandType 
 
 // Expels a member. That is the same request as for leaving the clan, but with the key of another member.
 void ClanHub::ExpelMember(const std::string& memberKey, const OnRequestResult& callback) {
-    const REQ_CLAN_LEAVE request(OwnClan().clanKeyForRequests, memberKey);
+    REQ_CLAN_LEAVE request;
+    request.SetMember(OwnClan().clanKeyForRequests, memberKey);
     SendRequestAndShowWaiting<ANS_CLAN_LEAVE>(*this, request, kStoreNothing, callback);
 }
 
@@ -327,7 +329,8 @@ void ClanHub::req_allow_sign_user(const std::string& playerKey, bool accepts, On
 void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, const OnRequestResult& onDone,
                                 const OnRequestResult& onWithdrawn) {
     constexpr int kRequestWithdrawn = eRtn_DB_Clan_User_Dont_Exist;
-    const REQ_CLAN_JOIN_ACCEPT request(OwnClan().clanKeyForRequests, applicantKey, accepts);
+    REQ_CLAN_JOIN_ACCEPT request;
+    request.SetDecision(OwnClan().clanKeyForRequests, applicantKey, accepts);
     const auto onSuccessOrWithdrawn = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
         const int resultCode = answer.RS;
         if (resultCode == kRequestWithdrawn)
