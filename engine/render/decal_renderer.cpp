@@ -107,6 +107,10 @@ bool IsOpaque(const MeshRenderer& renderer) {
     return !renderer.materials.empty() && renderer.materials[0] && renderer.materials[0]->colour.a >= 1;
 }
 
+bool ReceivesDecals(const MeshRenderer& renderer, LayerMask receivingLayers) {
+    return renderer.mesh && ContainsLayer(receivingLayers, renderer.Owner().layer) && IsOpaque(renderer);
+}
+
 }  // namespace
 
 void DecalRenderer::OnActivated() {
@@ -138,21 +142,17 @@ glm::vec3 DecalRenderer::HalfSizeOfBox() const {
     return glm::vec3(width / 2, width / 2, depth) * scale;  // `depth` is already the distance to each side
 }
 
-// Fills projectedVertices_ by projecting the decal onto all opaque meshes around it.
+// Fills projectedVertices_ by projecting the decal onto the meshes around it.
 void DecalRenderer::ProjectOntoMeshes() const {
-    isProjected_ = true;
     projectedVertices_.clear();
     const Pose& ownerPose = Owner().WorldPose();
     const Pose decalPose{ownerPose.position, ownerPose.rotation * AxisAngle({0, 0, 1}, rotation_), {1, 1, 1}};
     const glm::vec3 halfSize = HalfSizeOfBox();
     const Aabb bounds = Bounds();
     const LayerMask receivingLayers = ReceivingLayers();
-    for (const MeshRenderer* renderer : ActiveComponents<MeshRenderer>::All()) {
-        const bool receivesDecals =
-            renderer->mesh && ContainsLayer(receivingLayers, renderer->Owner().layer) && IsOpaque(*renderer);
-        if (receivesDecals && Overlap(renderer->Bounds(), bounds))
+    for (const MeshRenderer* renderer : ActiveComponents<MeshRenderer>::All())
+        if (ReceivesDecals(*renderer, receivingLayers) && Overlap(renderer->Bounds(), bounds))
             ProjectDecalOnto(*renderer, decalPose, halfSize, projectedVertices_);
-    }
 }
 
 // Returns the decal's colour, which fades out in the last half second of its life.
@@ -166,12 +166,15 @@ Colour DecalRenderer::FadedColour() const {
 
 void DecalRenderer::AddTo(DrawList& drawList) const {
     if (!drawList.view.Intersects(Bounds())) return;
-    if (!isProjected_) ProjectOntoMeshes();  // only once, because it is slow
+    if (!isProjected_) {  // only once, because it is slow
+        ProjectOntoMeshes();
+        isProjected_ = true;
+    }
     const Colour fadedColour = FadedColour();
     if (projectedVertices_.empty() || fadedColour.a <= 0) return;
     const std::uint32_t packedColour = PackColour(fadedColour);
     for (Mesh::Vertex& vertex : projectedVertices_) vertex.colour = packedColour;
-    drawList.AddQuads(*this, projectedVertices_, Owner().WorldPose().position);
+    drawList.AddTransparentQuads(*this, projectedVertices_, Owner().WorldPose().position);
 }
 
 }  // namespace engine

@@ -231,25 +231,24 @@ std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, boo
     return lastGroupIndex_;
 }
 
-// Merges all copies of small meshes into a single mesh, which SceneRenderer draws at once. Each other mesh
-// gets a draw call for its copies.
+// Creates one draw call for all copies of a mesh. Small meshes get none, but are merged into a single mesh.
 void DrawList::DynamicBatch::CreateDrawCalls() {
     for (InstanceGroup& group : groups_) {
-        group.mergedVertices = FindMergeableVertices(group);
-        if (!group.mergedVertices) AddDrawCall(group);
+        group.verticesToMerge = FindMergeableVertices(group);
+        if (!group.verticesToMerge) AddEmptyDrawCall(group);
     }
     for (const auto& [groupIndex, instance] : addedInstances_) {
         InstanceGroup& group = groups_[groupIndex];
-        if (group.mergedVertices)
-            AppendToMergedMesh(group.drawable, *group.mergedVertices, instance);
+        if (group.verticesToMerge)
+            AppendToMergedMesh(group.drawable, *group.verticesToMerge, instance);
         else
             AddInstanceToDrawCall(group, instance);
     }
 }
 
-// Adds a draw call for all copies of a group, and makes room for their instances, which have to be next to
-// each other.
-void DrawList::DynamicBatch::AddDrawCall(InstanceGroup& group) {
+// Adds a draw call with room for the instances of all copies of a group, which have to be next to each other.
+// AddInstanceToDrawCall() fills it.
+void DrawList::DynamicBatch::AddEmptyDrawCall(InstanceGroup& group) {
     group.nextInstance = instances.size();
     drawCalls.push_back({.drawable = std::move(group.drawable),
                          .firstInstance = instances.size(),
@@ -356,7 +355,7 @@ bool DrawList::IsViewModelCamera() const {
 void DrawList::FindStaticTriangles(LayerMask visibleLayers) {
     const glm::vec2 screenSize = Screen::Instance().size;
     const float viewportHeight = screenSize.y * Quality::Instance().ResolutionScale(screenSize);
-    staticBatch.FindVisible(view, eye, visibleLayers, viewportHeight, staticTriangles);
+    staticBatch.FindVisibleTriangles(view, eye, visibleLayers, viewportHeight, staticTriangles);
 }
 
 // Sets the area of the shadow map, the flashes, and where the viewer is. They also light the view model that
@@ -414,11 +413,12 @@ void DrawList::FitShadowFrustum() {
 // Lets the shadow map cover a square around the part of the view in which shadows are drawn, as seen from the
 // sun.
 void DrawList::FitShadowFrustumToView(const Light& sun) {
-    // Of the shadow distance. The square starts a little behind the camera.
-    constexpr float kStartFraction = -0.1f, kEndFraction = 1;
+    // The square starts a little behind the camera, and ends at the shadow distance.
+    constexpr float kStart = -0.1f, kEnd = 1;  // as fractions of the shadow distance
+    constexpr float kSize = kEnd - kStart, kCentre = (kStart + kEnd) / 2;
     const float shadowDistance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = shadowDistance * (kEndFraction - kStartFraction);
-    const glm::vec3 centre = eye + forward * shadowDistance * ((kStartFraction + kEndFraction) / 2);
+    const float size = shadowDistance * kSize;
+    const glm::vec3 centre = eye + forward * shadowDistance * kCentre;
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
     // Shadow edges would flicker if the centre followed the camera by less than a texel.
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
@@ -427,12 +427,11 @@ void DrawList::FitShadowFrustumToView(const Light& sun) {
     shadowFrustum = MakeSquareSunFrustum(snappedCentre, sunRotation, size);
 }
 
-// Returns where a flash lights the world. The player's own weapon is only shown by another camera, and isn't
-// in the world, so its flash is placed in front of the player.
-glm::vec3 DrawList::FlashPosition(const Light& light, LayerMask visibleLayers) const {
-    constexpr float kOwnFlashDistance = 2;  // metres
-    const bool isOnOwnWeapon = !ContainsLayer(visibleLayers, light.Owner().layer);
-    return isOnOwnWeapon ? eye + forward * kOwnFlashDistance : light.Owner().WorldPose().position;
+// Returns where the flash of the player's own weapon lights the world: in front of the player, because the
+// weapon itself isn't in the world.
+glm::vec3 DrawList::OwnFlashPosition() const {
+    constexpr float kDistance = 2;  // metres
+    return eye + forward * kDistance;
 }
 
 // Finds the flashes, such as muzzle flashes and explosions, that light something in view.
@@ -443,7 +442,8 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
         if (light->kind != Light::Kind::Flash) continue;
         const float strength = light->CurrentStrength();
         if (strength <= 0) continue;
-        const glm::vec3 position = FlashPosition(*light, visibleLayers);
+        const bool isOnOwnWeapon = !ContainsLayer(visibleLayers, light->Owner().layer);
+        const glm::vec3 position = isOnOwnWeapon ? OwnFlashPosition() : light->Owner().WorldPose().position;
         if (!view.Intersects({position - light->range, position + light->range})) continue;
         const glm::vec3 colour(light->colour.r, light->colour.g, light->colour.b);
         flashes.push_back({position, colour * strength, light->range});
@@ -600,22 +600,22 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
-// Adds the quads of one renderer, such as all particles of an effect. Without a `texture`, they get that of
-// the material.
-void DrawList::AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
-                        const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
-                        float depthFadeDistance) {
+// Adds the quads of one renderer, such as all particles of an effect.
+void DrawList::AddTransparentQuads(const Renderer& renderer, std::span<const Mesh::Vertex> worldVertices,
+                                   const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
+                                   float depthFadeDistance) {
     const Material* const material = FindVisibleMaterial(renderer, /*index=*/0);
-    if (!material || quadVertices.empty()) return;
+    if (!material || worldVertices.empty()) return;
     Instance instance = MakeInstance(*material, Instance::kIdentityMatrix);
-    if (renderer.materials.empty()) instance.style.shading = Instance::kUnlit;  // the default material is lit
+    const bool hasOwnMaterial = !renderer.materials.empty();
+    if (!hasOwnMaterial) instance.style.shading = Instance::kUnlit;  // only meshes are lit without one
     instance.style.depthFadeDistance = depthFadeDistance;
     const std::size_t firstVertex = transparentVertices.size();
-    transparentVertices.insert(transparentVertices.end(), quadVertices.begin(), quadVertices.end());
+    transparentVertices.insert(transparentVertices.end(), worldVertices.begin(), worldVertices.end());
     AddPendingDraw(renderer, *material,
                    {.drawable = {.mesh = nullptr, .texture = texture ? texture : material->texture},
                     .firstVertex = firstVertex,
-                    .vertexCount = quadVertices.size()},
+                    .vertexCount = worldVertices.size()},
                    instance, sortPosition);
 }
 
@@ -737,14 +737,14 @@ void DrawList::RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& dr
     draw.vertexCount = static_cast<std::size_t>(end - begin);
 }
 
-// Returns all smoke particles in front of the camera, to find out which of them are hidden.
+// Returns all smoke particles in front of the camera.
 std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     const glm::vec2 clipUnitsPerMetre = ClipUnitsPerMetre(view);
     for (const PendingDraw& pending : pendingDraws_) {
         const DrawCall& draw = pending.draw;
-        const Instance& instance = unsortedInstances_[draw.firstInstance];
-        if (!IsSmoke(instance)) continue;
+        const Instance& sharedInstance = unsortedInstances_[draw.firstInstance];
+        if (!IsSmoke(sharedInstance)) continue;
         const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
         for (std::size_t firstVertexOfQuad = draw.firstVertex; firstVertexOfQuad < endVertex;
              firstVertexOfQuad += kVerticesPerQuad) {
@@ -756,8 +756,8 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     return smoke;
 }
 
-// Returns which part of the screen a smoke particle covers, and how much it hides there, from its centre to
-// its edge. Returns null if the particle isn't in front of the camera. Its quad starts at `firstVertex`.
+// Returns which cells of the smoke grid, which divides the screen, a particle covers, and how much it hides
+// there. Returns null if the particle isn't in front of the camera. Its quad starts at `firstVertex`.
 std::optional<DrawList::SmokeParticle> DrawList::ProjectSmokeParticle(
     std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
     const glm::vec2& clipUnitsPerMetre) {
@@ -872,14 +872,14 @@ bool DrawList::CanMergeWithLastDraw(const DrawCall& quads, const Instance& insta
 
 // Appends the next mesh in the sorted order to `transparentDrawCalls`. If the last draw call in that list is
 // for the same mesh and texture, the mesh is merged with it, because each draw call costs time.
-void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
+void DrawList::AppendOrMergeMesh(const DrawCall& nextDraw) {
     const std::size_t sortedInstance = transparentInstances.size();
-    transparentInstances.push_back(unsortedInstances_[unsortedDraw.firstInstance]);
-    if (HasSameMeshAndTextureAsLastDraw(unsortedDraw)) {
-        transparentDrawCalls.back().instanceCount += unsortedDraw.instanceCount;
+    transparentInstances.push_back(unsortedInstances_[nextDraw.firstInstance]);
+    if (HasSameMeshAndTextureAsLastDraw(nextDraw)) {
+        transparentDrawCalls.back().instanceCount += nextDraw.instanceCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(unsortedDraw);
+    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(nextDraw);
     sortedDraw.firstInstance = sortedInstance;
 }
 
@@ -890,18 +890,18 @@ void DrawList::AppendTransparentVertices(const DrawCall& quads) {
     transparentVertices.insert(transparentVertices.end(), begin, end);
 }
 
-// Appends the next quads in the sorted order to `transparentDrawCalls`, with copies of their vertices. If
-// they look like those of the last draw call, they are merged with it, because each draw call costs time.
-void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
-    const std::size_t firstSortedVertex = transparentVertices.size();
-    AppendTransparentVertices(unsortedDraw);
-    const Instance& instance = unsortedInstances_[unsortedDraw.firstInstance];
-    if (CanMergeWithLastDraw(unsortedDraw, instance)) {
-        transparentDrawCalls.back().vertexCount += unsortedDraw.vertexCount;
+// Appends the next quads in the sorted order to `transparentDrawCalls`. Their vertices are copied behind
+// those of the last draw call, so that quads that look the same can be merged with it.
+void DrawList::AppendOrMergeQuads(const DrawCall& nextDraw) {
+    const std::size_t firstCopiedVertex = transparentVertices.size();
+    AppendTransparentVertices(nextDraw);
+    const Instance& instance = unsortedInstances_[nextDraw.firstInstance];
+    if (CanMergeWithLastDraw(nextDraw, instance)) {
+        transparentDrawCalls.back().vertexCount += nextDraw.vertexCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(unsortedDraw);
-    sortedDraw.firstVertex = firstSortedVertex;
+    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(nextDraw);
+    sortedDraw.firstVertex = firstCopiedVertex;
     sortedDraw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);
 }

@@ -86,7 +86,7 @@ public:
             const Texture* texture = nullptr;
             bool isMirrored = false;
             int lod = 0;
-            bool canBeMerged = false;
+            bool canBeMerged = false;  // whether the copies can become a part of the merged mesh
             bool operator==(const Key&) const = default;
         };
         struct Hash {
@@ -100,13 +100,13 @@ public:
             bool canBeMerged;
             std::size_t instanceCount = 0;
             // What each copy adds to the merged mesh; null if the group has a draw call of its own.
-            std::optional<VertexRange> mergedVertices = {};
+            std::optional<VertexRange> verticesToMerge = {};
             std::size_t nextInstance = 0;  // where the next copy's instance belongs if it isn't merged
         };
         static bool CanBeMerged(const Drawable& drawable, const Instance& instance);
         std::size_t FindOrAddGroup(const Drawable& drawable, bool canBeMerged);
         static std::optional<VertexRange> FindMergeableVertices(const InstanceGroup& group);
-        void AddDrawCall(InstanceGroup& group);
+        void AddEmptyDrawCall(InstanceGroup& group);
         void AddInstanceToDrawCall(InstanceGroup& group, const Instance& instance);
         void AppendToMergedMesh(const Drawable& drawable, const VertexRange& sourceVertices,
                                 const Instance& instance);
@@ -115,7 +115,7 @@ public:
 
         std::vector<InstanceGroup> groups_;
         std::unordered_map<Key, std::size_t, Hash> groupIndices_;
-        Key lastKey_{};                   // the key that was last looked up
+        Key lastKey_{};                   // the key that was last looked up; empty after Clear()
         std::size_t lastGroupIndex_ = 0;  // the result for lastKey_
         // In the order of Add(), each with the index of its group.
         std::vector<std::pair<std::size_t, Instance>> addedInstances_;
@@ -155,11 +155,13 @@ public:
 
     void AddMesh(const Renderer& renderer, const std::shared_ptr<Mesh>& mesh,
                  const CachedTransform& transform, std::size_t materialIndex);
-    // Adds transparent quads of four vertices each. They are sorted by the distance of `sortPosition`. If
-    // `texture` is null, the quads get the material's texture. For `depthFadeDistance` see Instance::Style.
-    void AddQuads(const Renderer& renderer, std::span<const Mesh::Vertex> quadVertices,
-                  const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture = nullptr,
-                  float depthFadeDistance = 0);
+    static constexpr std::nullptr_t kTextureOfMaterial = nullptr;
+    // Adds quads of four vertices each. They are sorted by the distance of `sortPosition`. For
+    // `depthFadeDistance` see Instance::Style.
+    void AddTransparentQuads(const Renderer& renderer, std::span<const Mesh::Vertex> worldVertices,
+                             const glm::vec3& sortPosition,
+                             const std::shared_ptr<Texture>& texture = kTextureOfMaterial,
+                             float depthFadeDistance = 0);
 
 private:
     struct PendingDraw {  // a draw call for transparent objects that isn't sorted yet
@@ -196,7 +198,7 @@ private:
     void PrepareWorldLight(LayerMask visibleLayers);
     void FitShadowFrustum();
     void FitShadowFrustumToView(const Light& sun);
-    glm::vec3 FlashPosition(const Light& light, LayerMask visibleLayers) const;
+    glm::vec3 OwnFlashPosition() const;
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
@@ -228,9 +230,9 @@ private:
     void SortTransparent();
     bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
     bool CanMergeWithLastDraw(const DrawCall& quads, const Instance& instance) const;
-    void AppendOrMergeMesh(const DrawCall& unsortedDraw);
+    void AppendOrMergeMesh(const DrawCall& nextDraw);
     void AppendTransparentVertices(const DrawCall& quads);
-    void AppendOrMergeQuads(const DrawCall& unsortedDraw);
+    void AppendOrMergeQuads(const DrawCall& nextDraw);
 
     std::vector<PendingDraw> pendingDraws_;    // transparent draw calls, in the order of adding
     std::vector<Instance> unsortedInstances_;  // the instances that the draw calls in pendingDraws_ refer to

@@ -298,8 +298,7 @@ float Particles::DepthFadeDistance(float largestHalfWidth) const {
     return isSmoke ? largestHalfWidth / 2 : 0;
 }
 
-// Draws each particle as a rectangle, from far to near because they are transparent. Smoke fades out in front
-// of surfaces, the earlier the larger its particles are.
+// Draws each particle as a rectangle, from far to near because they are transparent.
 void Particles::AddTo(DrawList& drawList) const {
     if (particles_.empty() || !drawList.view.Intersects(Bounds())) return;
     const Pose& pose = Owner().WorldPose();
@@ -313,8 +312,8 @@ void Particles::AddTo(DrawList& drawList) const {
         AppendQuad(billboard.centre, billboard.right * billboard.halfWidth,
                    billboard.up * billboard.halfHeight, colour, vertices);
     }
-    drawList.AddQuads(*this, vertices, /*sortPosition=*/pose.position, /*texture=*/nullptr,
-                      DepthFadeDistance(largestHalfWidth));
+    drawList.AddTransparentQuads(*this, vertices, /*sortPosition=*/pose.position,
+                                 DrawList::kTextureOfMaterial, DepthFadeDistance(largestHalfWidth));
 }
 
 }  // namespace engine

@@ -21,16 +21,16 @@ REGISTER_COMPONENT(SpriteRenderer)
 void Renderer::OnActivated() { ActiveComponents<Renderer>::Add(this); }
 void Renderer::OnDeactivated() { ActiveComponents<Renderer>::Remove(this); }
 
-// Returns a material that only this renderer uses, so that changes to it don't affect others. A shared
-// material is replaced by a copy. Returns null if there is no such material.
+// Returns a material that only this renderer uses, so that changes to it don't affect others. The first call
+// replaces the material by a copy, and later calls return that copy. Returns null if there is no material.
 std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
-    uniqueMaterials_.resize(materials.size());
-    std::shared_ptr<Material>& uniqueMaterial = uniqueMaterials_[index];
-    if (materials[index] == uniqueMaterial) return uniqueMaterial;
-    uniqueMaterial = std::make_shared<Material>(*materials[index]);
-    materials[index] = uniqueMaterial;
-    return uniqueMaterial;
+    ownCopies_.resize(materials.size());
+    std::shared_ptr<Material>& ownCopy = ownCopies_[index];
+    if (materials[index] == ownCopy) return ownCopy;
+    ownCopy = std::make_shared<Material>(*materials[index]);
+    materials[index] = ownCopy;
+    return ownCopy;
 }
 
 // Whether a camera that shows the object's layer has the object in view. Walls in between don't count.
@@ -162,7 +162,7 @@ void SpriteRenderer::AddTo(DrawList& drawList) const {
                        .uv = CornerUv(corner),
                        .colour = packedColour};
     }
-    drawList.AddQuads(*this, vertices, /*sortPosition=*/pose.position, texture);
+    drawList.AddTransparentQuads(*this, vertices, /*sortPosition=*/pose.position, texture);
 }
 
 }  // namespace engine

@@ -67,7 +67,7 @@ protected:
     void OnDeactivated() override;
 
 private:
-    std::vector<std::shared_ptr<Material>> uniqueMaterials_;  // the copies that MakeMaterialUnique() has made
+    std::vector<std::shared_ptr<Material>> ownCopies_;  // the copies that MakeMaterialUnique() has made
 };
 
 // Shows a mesh with the first material. Each further material that has the shader "outline" adds an outline.

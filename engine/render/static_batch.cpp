@@ -87,13 +87,11 @@ void StaticBatch::Update(long frame, const Lighting& lighting) {
     if (IsBakingFinished()) ReplaceByBakedBatch();
     RemoveChangedObjectsFromBatch();
     if (IsBaking()) return;
-    if (!NeedsNewBatch(lighting)) {
-        framesAtRestBeforeBaking_ = 0;
-        return;
-    }
-    CountFramesAtRestBeforeBaking(lighting);
+    framesAtRestBeforeBaking_ = NeedsNewBatch(lighting) ? CountFramesAtRest(lighting) : 0;
     constexpr int kMinFramesAtRest = 4;  // with fewer, the scene may still be loading
-    if (framesAtRestBeforeBaking_ >= kMinFramesAtRest) StartBaking();
+    if (framesAtRestBeforeBaking_ < kMinFramesAtRest) return;
+    framesAtRestBeforeBaking_ = 0;
+    StartBaking();
 }
 
 bool StaticBatch::IsBakingFinished() const {
@@ -157,16 +155,15 @@ bool StaticBatch::HasSceneChanged(const Lighting& lighting) const {
            candidatesForNextBatch_.size() != ActiveComponents<MeshRenderer>::All().size();
 }
 
-// Counts for how many frames the scene has been at rest while a new batch is needed. Any change of the scene
-// starts the count again.
-void StaticBatch::CountFramesAtRestBeforeBaking(const Lighting& lighting) {
+// Returns for how many frames the scene has been at rest, including this one. Any change of the scene starts
+// the count again.
+int StaticBatch::CountFramesAtRest(const Lighting& lighting) {
     const bool isFirstFrame = framesAtRestBeforeBaking_ == 0;
     if (isFirstFrame || HasSceneChanged(lighting)) {
         RememberScene(lighting);
-        framesAtRestBeforeBaking_ = 1;
-    } else {
-        ++framesAtRestBeforeBaking_;
+        return 1;
     }
+    return framesAtRestBeforeBaking_ + 1;
 }
 
 // Stores the lights and all running renderers. The next frames are compared with them, and the next batch is
@@ -225,7 +222,6 @@ StaticGeometry::StaticObject StaticBatch::CopyForBaking(const MeshRenderer& rend
 
 // Starts to bake the light of all static objects on another thread, because it takes longer than a frame.
 void StaticBatch::StartBaking() {
-    framesAtRestBeforeBaking_ = 0;  // the next batch has to wait until the scene has been at rest again
     bakingRenderers_ = FindStaticRenderers();
     if (bakingRenderers_.empty()) return;
     std::vector<StaticObject> objects;
@@ -305,8 +301,8 @@ void StaticBatch::FindObjectsInViewByDistance(const Frustum& view, const glm::ve
 
 // Lists all triangles that a camera may see, the nearest objects first. Each kind of surface has a list of
 // its own, because it is drawn with another variant of the shader.
-void StaticBatch::FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                              float viewportHeight, IndicesByKind& visibleIndicesByKind) {
+void StaticBatch::FindVisibleTriangles(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
+                                       float viewportHeight, IndicesByKind& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
     FindObjectsInViewByDistance(view, eye, visibleLayers);
     BuildOcclusionVolumes(eye);
@@ -384,6 +380,13 @@ LocalPlane PlaneThroughEdge(const OccluderSide& side, const OccluderSide& neighb
     return {pointsAwayFromBox ? -normal : normal, edgePoint};
 }
 
+// Whether a box ends, seen from the eye, at the edge between a side that faces the eye and another side.
+bool IsSilhouetteEdge(const OccluderSide& facingSide, const OccluderSide& other, const glm::vec3& halfSize,
+                      const glm::vec3& localEye) {
+    const bool sharesEdge = other.axis != facingSide.axis;  // opposite sides don't
+    return sharesEdge && !other.IsFacing(localEye, halfSize);
+}
+
 // Returns the distance from a plane to the corner of a box that lies farthest out. The plane's normal points
 // into the hidden space, so the distance is positive if the whole box is on the hidden side.
 float DistanceOfOutermostCorner(const glm::vec4& plane, const Aabb& box) {
@@ -412,11 +415,9 @@ StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& o
     for (const OccluderSide& side : kOccluderSides) {
         if (!side.IsFacing(localEye, halfSize)) continue;
         addPlane(PlaneOfSide(side, halfSize));
-        for (const OccluderSide& other : kOccluderSides) {
-            const bool isNeighbour = other.axis != side.axis;
-            const bool isSilhouetteEdge = isNeighbour && !other.IsFacing(localEye, halfSize);
-            if (isSilhouetteEdge) addPlane(PlaneThroughEdge(side, other, halfSize, localEye));
-        }
+        for (const OccluderSide& other : kOccluderSides)
+            if (IsSilhouetteEdge(side, other, halfSize, localEye))
+                addPlane(PlaneThroughEdge(side, other, halfSize, localEye));
     }
     return volume;
 }

@@ -38,9 +38,9 @@ public:
     }
 
     // Lists the triangles that a camera sees, the nearest objects first. `viewportHeight` is in pixels.
-    void FindVisible(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
-                     float viewportHeight, IndicesByKind& visibleIndicesByKind);
-    // Whether static objects hide the whole box from the camera of the last FindVisible().
+    void FindVisibleTriangles(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers,
+                              float viewportHeight, IndicesByKind& visibleIndicesByKind);
+    // Whether static objects hide the whole box from the camera of the last FindVisibleTriangles().
     bool IsOccluded(const Aabb& box) const;
 
     bool IsEmpty() const { return objects_.empty(); }
@@ -85,7 +85,7 @@ private:
     static void RemoveFromBatch(StaticObject& object);
     bool NeedsNewBatch(const Lighting& lighting) const;
     bool HasSceneChanged(const Lighting& lighting) const;
-    void CountFramesAtRestBeforeBaking(const Lighting& lighting);
+    int CountFramesAtRest(const Lighting& lighting);
     void RememberScene(const Lighting& lighting);
     std::vector<Ref<MeshRenderer>> FindStaticRenderers() const;
     void AddSwitchedOffRenderers(std::vector<Ref<MeshRenderer>>& staticRenderers) const;
@@ -105,8 +105,8 @@ private:
     std::vector<OcclusionVolume> occlusionVolumes_;
     std::vector<ObjectInView> objectsInView_;  // on the camera's visible layers, the nearest first
 
-    // All running renderers, which may be added to the next batch, and the TransformVersion() that each had when the
-    // scene started to settle.
+    // All running renderers, which may be added to the next batch, and the TransformVersion() that each had
+    // when the scene started to settle.
     std::vector<std::pair<MeshRenderer*, unsigned>> candidatesForNextBatch_;
     // For how many frames a new batch has been needed while the scene was at rest; 0 if none is needed.
     int framesAtRestBeforeBaking_ = 0;

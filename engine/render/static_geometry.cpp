@@ -18,7 +18,7 @@ constexpr float kOccluderCellSize = 8;  // metres; the width of a cell in the gr
 // Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
 // sphere that is farthest from the surface is 2 * kOcclusionRadius away. Occluders beyond that don't darken
 // the surface.
-constexpr float kOcclusionRadius = 1.3f, kMaxDarkeningDistance = 2 * kOcclusionRadius;  // metres
+constexpr float kOcclusionRadius = 1.3f, kMaxOcclusionDistance = 2 * kOcclusionRadius;  // metres
 // The largest fraction of the ambient light that occluders can keep away from a surface.
 constexpr float kMaxOcclusion = 0.8f;
 constexpr int kGroundLightBits = 10;  // for each colour channel of the ground's light map
@@ -53,7 +53,7 @@ float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const gl
 bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     // The distance from the box along each axis, negative between its sides.
     const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
-    return std::max({distances.x, distances.y, distances.z}) < kMaxDarkeningDistance;
+    return std::max({distances.x, distances.y, distances.z}) < kMaxOcclusionDistance;
 }
 
 // Returns the fraction of the ambient light that reaches a point of a surface. `unoccludedFraction` is the
@@ -88,20 +88,20 @@ struct GroundLightMapGrid {
 };
 
 // Whether an occluder is at a height at which it can darken the ground.
-bool CanDarkenGround(const Aabb& occluderBox, float groundHeight) {
-    const bool isHighAbove = occluderBox.min.y > groundHeight + kMaxDarkeningDistance;
+bool CanOccludeGround(const Aabb& occluderBox, float groundHeight) {
+    const bool isHighAbove = occluderBox.min.y > groundHeight + kMaxOcclusionDistance;
     const bool isBelow = occluderBox.max.y < groundHeight + 0.1f;  // such as the ground itself
     return !isHighAbove && !isBelow;
 }
 
-// Returns how much space above each pixel of the ground is free of occluders: the fraction of a sphere that
-// rests on the ground there.
+// Returns for each pixel how much of a sphere that rests on the ground there is outside all occluders. The
+// less is free, the darker the ground.
 std::vector<float> UnoccludedGroundFractions(const GroundLightMapGrid& grid,
                                              const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> unoccludedFractions(grid.PixelCount(), 1);
     for (const auto& [pose, halfSize, bounds] : occluders) {
-        if (!CanDarkenGround(bounds, grid.height)) continue;
-        const Aabb affectedBox{bounds.min - kMaxDarkeningDistance, bounds.max + kMaxDarkeningDistance};
+        if (!CanOccludeGround(bounds, grid.height)) continue;
+        const Aabb affectedBox{bounds.min - kMaxOcclusionDistance, bounds.max + kMaxOcclusionDistance};
         grid.ForEachPixelTouching(affectedBox, [&](int x, int y) {
             const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
@@ -356,9 +356,9 @@ void StaticGeometry::AddToOccluderGrid(std::uint32_t occluderIndex) {
     const Aabb& box = occluders_[occluderIndex].worldBounds;
     const glm::ivec2 gridSize = OccluderGridSize(), lastCell = gridSize - 1;
     const glm::ivec2 minCell =
-        glm::clamp(OccluderGridCell(box.min - kMaxDarkeningDistance), glm::ivec2(0), lastCell);
+        glm::clamp(OccluderGridCell(box.min - kMaxOcclusionDistance), glm::ivec2(0), lastCell);
     const glm::ivec2 maxCell =
-        glm::clamp(OccluderGridCell(box.max + kMaxDarkeningDistance), glm::ivec2(0), lastCell);
+        glm::clamp(OccluderGridCell(box.max + kMaxOcclusionDistance), glm::ivec2(0), lastCell);
     for (int row = minCell.y; row <= maxCell.y; ++row)
         for (int column = minCell.x; column <= maxCell.x; ++column)
             occluderGrid_[static_cast<std::size_t>(row * gridSize.x + column)].push_back(occluderIndex);

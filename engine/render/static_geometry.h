@@ -142,7 +142,7 @@ private:
     };
     struct GroupLists {  // the same groups with and without the triangles of decorations
         std::vector<CullingGroup> withDecorations, withoutDecorations;
-        void Add(CullingGroup group, std::size_t decorationIndexCount);
+        void Add(CullingGroup group, const Triangles& triangles);
     };
 
     // Only ground, water and long walls are large.
@@ -176,9 +176,9 @@ private:
                          const Colour& bodyColour, Subdivider& subdivider, Surface& surface);
     std::span<const std::uint32_t> FirstFaceIndices(std::span<const std::uint32_t> indices,
                                                     SurfaceKind kind) const;
-    std::vector<MeshFace> FindVisibleFaces(std::span<const std::uint32_t> indices,
-                                           const std::vector<SurfacePoint>& points,
-                                           const glm::quat& objectRotation) const;
+    std::vector<MeshFace> GroupIntoFaces(std::span<const std::uint32_t> indices,
+                                         const std::vector<SurfacePoint>& points,
+                                         const glm::quat& objectRotation) const;
     bool IsOnOrBelowGround(const SurfacePoint& point) const;
     bool IsUndersideOnGround(const SurfacePoint& point) const;
     bool IsGroundOrSea(const SurfacePoint& a, const SurfacePoint& b, const SurfacePoint& c) const;
@@ -204,7 +204,7 @@ private:
     float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;
-    float ProtrusionOfDetailSide(const Range& triangles) const;
+    float DetailProtrusion(const CullingGroup& detail, float maxDetailProtrusion) const;
 
     // The indices of the occluders that may darken surfaces in each cell of the main region. Large occluders
     // would be in most cells, so they have a list of their own.

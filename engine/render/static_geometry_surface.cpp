@@ -126,14 +126,14 @@ StaticGeometry::Surface StaticGeometry::BakeSurface(const StaticObject& object, 
 
 void StaticGeometry::BakeBody(const StaticObject& object, std::span<const std::uint32_t> indices,
                               Subdivider& subdivider, Surface& surface) {
-    for (const MeshFace& face : FindVisibleFaces(indices, subdivider.points, object.pose.rotation))
+    for (const MeshFace& face : GroupIntoFaces(indices, subdivider.points, object.pose.rotation))
         BakeFace(object, face, subdivider, surface.trianglesByCullingKey[face.cullingKey].bodyIndices);
 }
 
 // Bakes the decorations of an object, and finds out which of them are details.
 void StaticGeometry::BakeDecorations(const StaticObject& object, std::span<const std::uint32_t> indices,
                                      const Colour& bodyColour, Subdivider& subdivider, Surface& surface) {
-    for (MeshFace& face : FindVisibleFaces(indices, subdivider.points, object.pose.rotation)) {
+    for (MeshFace& face : GroupIntoFaces(indices, subdivider.points, object.pose.rotation)) {
         const bool hasBodyColour = subdivider.points[face.indices[0]].colour == bodyColour;
         face.cullingKey.detailPart = FindDetailPart(face, hasBodyColour);
         // The narrow side of a detail is as wide as the detail stands out from its surface.
@@ -153,9 +153,9 @@ std::span<const std::uint32_t> StaticGeometry::FirstFaceIndices(std::span<const 
 
 // Groups the triangles of a mesh into faces, which are single triangles or rectangles. Leaves out undersides
 // that lie on the ground, because nobody can see them. `points` are the mesh's vertices in the world.
-std::vector<StaticGeometry::MeshFace> StaticGeometry::FindVisibleFaces(
-    std::span<const std::uint32_t> indices, const std::vector<SurfacePoint>& points,
-    const glm::quat& objectRotation) const {
+std::vector<StaticGeometry::MeshFace> StaticGeometry::GroupIntoFaces(std::span<const std::uint32_t> indices,
+                                                                     const std::vector<SurfacePoint>& points,
+                                                                     const glm::quat& objectRotation) const {
     std::vector<MeshFace> faces;
     std::span<const std::uint32_t> remainingIndices = indices;
     while (!remainingIndices.empty()) {
@@ -255,9 +255,10 @@ StaticGeometry::GroupLists StaticGeometry::BuildCullingGroups(const StaticObject
     GroupLists groups;
     for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
         SortOccludingTrianglesFirst(object, cullingKey, triangles);
-        // Without sides, it is unknown how far details stand out, so they are drawn like other surfaces.
-        const bool hasKnownProtrusion = cullingKey.detailPart != NoDetail && surface.maxDetailProtrusion > 0;
-        if (hasKnownProtrusion)
+        // Only the sides of details show how far they stand out. Details without sides are drawn like others.
+        const bool isDetailWithKnownProtrusion =
+            cullingKey.detailPart != NoDetail && surface.maxDetailProtrusion > 0;
+        if (isDetailWithKnownProtrusion)
             AddDetailGroups(cullingKey, triangles, surface.maxDetailProtrusion, groups);
         else
             AddSurfaceGroups(object, cullingKey, triangles, groups);
@@ -301,10 +302,7 @@ void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& tri
         CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = StoreTriangles(sideTriangles)};
         group.normal = UnpackNormal(cellAndNormal.second);
         group.isDetailFront = key.detailPart == DetailFront;
-        // A front doesn't show how far it stands out, so it gets the greatest distance, and isn't culled too
-        // early.
-        group.detailProtrusion =
-            group.isDetailFront ? maxDetailProtrusion : ProtrusionOfDetailSide(group.triangles);
+        group.detailProtrusion = DetailProtrusion(group, maxDetailProtrusion);
         group.detailCentre = BoundsOf(group.triangles).Centre();
         groups.withDecorations.push_back(group);
     }
@@ -323,7 +321,7 @@ void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingK
         AddGroupPerCell(group, triangles, groups);
     } else {
         group.triangles = StoreTriangles(triangles);
-        groups.Add(group, triangles.decorationIndices.size());
+        groups.Add(group, triangles);
     }
 }
 
@@ -337,15 +335,16 @@ void StaticGeometry::AddGroupPerCell(CullingGroup group, const Triangles& triang
         // The vertices of painted lines lie on the centre of the line, and the line is wider.
         const Aabb box = BoundsOf(group.triangles);
         group.box = {box.min - kMaxLineHalfWidth, box.max + kMaxLineHalfWidth};
-        groups.Add(group, cellTriangles.decorationIndices.size());
+        groups.Add(group, cellTriangles);
     }
 }
 
-// Adds a group to both lists. Its triangles begin with those of decorations, see StoreTriangles().
-void StaticGeometry::GroupLists::Add(CullingGroup group, std::size_t decorationIndexCount) {
+// Adds a group to both lists. StoreTriangles() has stored its triangles, those of decorations first.
+void StaticGeometry::GroupLists::Add(CullingGroup group, const Triangles& triangles) {
     withDecorations.push_back(group);
-    group.triangles.first += static_cast<std::uint32_t>(decorationIndexCount);
-    group.triangles.count -= static_cast<std::uint32_t>(decorationIndexCount);
+    const auto decorationIndexCount = static_cast<std::uint32_t>(triangles.decorationIndices.size());
+    group.triangles.first += decorationIndexCount;
+    group.triangles.count -= decorationIndexCount;
     if (group.triangles.count > 0) withoutDecorations.push_back(group);
 }
 
@@ -384,12 +383,13 @@ Aabb StaticGeometry::BoundsOf(const Range& triangles) const {
     return box;
 }
 
-// Returns by how many metres a detail stands out from its surface. The sides of a detail are as wide as
-// that, so the result is the width of the widest triangle.
-float StaticGeometry::ProtrusionOfDetailSide(const Range& triangles) const {
+// Returns by how many metres a detail stands out from its surface, which is the width of its sides. A front
+// doesn't show that, so it gets the greatest protrusion, and isn't culled too early.
+float StaticGeometry::DetailProtrusion(const CullingGroup& detail, float maxDetailProtrusion) const {
+    if (detail.isDetailFront) return maxDetailProtrusion;
     float widest = 0;
-    for (std::uint32_t i = 0; i < triangles.count; i += 3) {
-        const std::uint32_t* const triangle = &indices_[triangles.first + i];
+    for (std::uint32_t i = 0; i < detail.triangles.count; i += 3) {
+        const std::uint32_t* const triangle = &indices_[detail.triangles.first + i];
         const float width = TriangleWidth(vertices_[triangle[0]].position, vertices_[triangle[1]].position,
                                           vertices_[triangle[2]].position);
         widest = std::max(widest, width);

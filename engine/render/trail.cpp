@@ -68,7 +68,7 @@ void Trail::AddTo(DrawList& drawList) const {
         vertices.push_back(MakeVertex(i + 1, 1, drawList.eye));
         vertices.push_back(MakeVertex(i + 1, 0, drawList.eye));
     }
-    drawList.AddQuads(*this, vertices, points_[points_.size() / 2].position);
+    drawList.AddTransparentQuads(*this, vertices, points_[points_.size() / 2].position);
 }
 
 }  // namespace engine
