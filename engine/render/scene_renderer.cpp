@@ -90,6 +90,15 @@ void SetStaticVertexAttributes() {
     setAttribute(3, 4, GL_UNSIGNED_BYTE, offsetof(Vertex, sunContribution));
 }
 
+// Tells kSurfaceVertexShader where one of its inputs is in the bound instance buffer.
+void SetInstanceAttribute(GLuint location, GLint count, GLenum type, std::size_t byteOffset) {
+    glEnableVertexAttribArray(location);
+    glVertexAttribDivisor(location, 1);  // the next value is for the next instance, not the next vertex
+    const bool isNormalised = type == GL_UNSIGNED_BYTE;  // colours go from 0 to 1 in the shader
+    glVertexAttribPointer(location, count, type, isNormalised, sizeof(DrawList::Instance),
+                          reinterpret_cast<const void*>(byteOffset));
+}
+
 // Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
 bool HasSoftParticles(const std::vector<DrawList::Instance>& instances) {
     return std::ranges::any_of(
@@ -158,10 +167,7 @@ void SceneRenderer::DrawEnvironment(const RenderTarget& target) {
     DrawStaticBatch();
     const bool hasSky = drawList_->camera->clear == Camera::Clear::Everything && drawList_->sky;
     if (hasSky) DrawSky();
-    if (!drawList_->flashes.empty() && canReadDepth_) {
-        CopyDepthBuffer(target);
-        DrawMuzzleAndExplosionLights();
-    }
+    if (!drawList_->flashes.empty() && canReadDepth_) DrawMuzzleAndExplosionLights(target);
 }
 
 // Whether shaders get a copy of the target's depth buffer, for flashes and smoke. The depth buffer of the
@@ -323,8 +329,8 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     GpuResources::SetVertexAttributes();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mergedIndexBuffer_);
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
-    // The vertices have their final positions and colours, so this instance changes nothing. Without any
-    // instance, some drivers would compile the shader again.
+    // The vertices already have their final positions and colours, but without an instance, some drivers
+    // would compile the shader again.
     SetBaseInstance(kIdentityInstanceIndex);
     glFrontFace(kMeshWinding);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
@@ -334,24 +340,18 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
 // in the draw call itself.
 void SceneRenderer::SetBaseInstance(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
-    // The inputs of kSurfaceVertexShader.
+    // The inputs of kSurfaceVertexShader. The matrix has three locations, one for each row.
     constexpr GLuint kMatrixLocation = 4, kColourLocation = 7, kHighlightLocation = 8, kStyleLocation = 9;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
-    const auto setAttribute = [&](GLuint location, GLint count, GLenum type, std::size_t offset) {
-        glEnableVertexAttribArray(location);
-        glVertexAttribDivisor(location, 1);  // the next value is for the next instance, not the next vertex
-        const bool isNormalised = type == GL_UNSIGNED_BYTE;  // colours go from 0 to 1 in the shader
-        glVertexAttribPointer(location, count, type, isNormalised, sizeof(Instance),
-                              reinterpret_cast<const void*>(firstInstance * sizeof(Instance) + offset));
-    };
+    const std::size_t firstByte = firstInstance * sizeof(Instance);
     // Unlike glm's matrices, this one is stored row by row. The fourth row is left out, because it is always
     // 0, 0, 0, 1.
     for (GLuint row = 0; row < 3; ++row)
-        setAttribute(kMatrixLocation + row, 4, GL_FLOAT,
-                     offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
-    setAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, colour));
-    setAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, offsetof(Instance, highlight));
-    setAttribute(kStyleLocation, 3, GL_FLOAT, offsetof(Instance, style));
+        SetInstanceAttribute(kMatrixLocation + row, 4, GL_FLOAT,
+                             firstByte + offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
+    SetInstanceAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, firstByte + offsetof(Instance, colour));
+    SetInstanceAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, firstByte + offsetof(Instance, highlight));
+    SetInstanceAttribute(kStyleLocation, 3, GL_FLOAT, firstByte + offsetof(Instance, style));
 }
 
 // ---- transparent objects ----
@@ -365,11 +365,11 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     for (const auto& draw : drawList_->transparentDrawCalls) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
         SetTransparentState(draw.depthOnly);
-        const std::size_t firstInstance = FirstTransparentInstance() + draw.firstInstance;
+        const std::size_t firstInstanceInBuffer = FirstTransparentInstance() + draw.firstInstance;
         if (draw.drawable.mesh)
-            DrawMesh(draw.drawable, firstInstance, draw.instanceCount);
+            DrawMesh(draw.drawable, firstInstanceInBuffer, draw.instanceCount);
         else
-            DrawQuads(draw, firstInstance);
+            DrawQuads(draw, firstInstanceInBuffer);
     }
 }
 
@@ -459,13 +459,14 @@ void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& centreTo
 
 // Draws the sky as a grid of rectangles, whose colours are calculated at their corners.
 void SceneRenderer::DrawSky() {
-    const glm::vec3 sunDirection = SunDirectionInViewSpace();
+    const glm::vec3 sunDirectionInView = SunDirectionInViewSpace();
     const glm::vec2 halfViewSize = HalfViewSizeAtOneMetre();
-    const GLuint program = UseSkyProgram(sunDirection, halfViewSize);
-
-    const glm::ivec2 gridSize = ChooseSkyGrid(sunDirection);
+    const glm::ivec2 gridSize = ChooseSkyGrid(sunDirectionInView);  // finer near the sun
     const glm::vec3 centreToRightEdge = drawList_->right * halfViewSize.x;
     const glm::vec3 centreToUpperEdge = drawList_->up * halfViewSize.y;
+
+    const GLuint program = UseSkyProgram(sunDirectionInView, halfViewSize);
+    SetSkyUniforms(program, *drawList_->sky, drawList_->lighting);
     SetSkyGridUniforms(program, centreToRightEdge, centreToUpperEdge, gridSize);
     // The lowest rows are left out, because ClearView() has already filled the view with the haze's colour.
     const int hazeRowCount = CountHazeRows(centreToRightEdge, centreToUpperEdge, gridSize.y);
@@ -474,13 +475,11 @@ void SceneRenderer::DrawSky() {
 
 // Uses the shader for the sky's colours. If the sun is in view, that is a variant that also calculates the
 // sun's disc, for each pixel.
-GLuint SceneRenderer::UseSkyProgram(const glm::vec3& sunDirection, const glm::vec2& halfViewSize) {
-    const Lighting& lighting = drawList_->lighting;
-    const bool showsSun = lighting.sunLight && IsSunVisible(sunDirection, halfViewSize);
+GLuint SceneRenderer::UseSkyProgram(const glm::vec3& sunDirectionInView, const glm::vec2& halfViewSize) {
+    const bool showsSun = drawList_->lighting.sunLight && IsSunVisible(sunDirectionInView, halfViewSize);
     const GLuint program =
         FindOrCompileShader(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : NoFlags);
     glUseProgram(program);
-    SetSkyUniforms(program, *drawList_->sky, lighting);
     return program;
 }
 
@@ -516,10 +515,10 @@ bool SceneRenderer::IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& 
 }
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
-// is drawn, and the shader calculates how much light reaches the surface in each pixel. The shader finds that
-// surface in the copy of the depth buffer, so CopyDepthBuffer() has to be called before.
-void SceneRenderer::DrawMuzzleAndExplosionLights() {
+// is drawn, and the shader calculates how much light reaches the surface in each pixel.
+void SceneRenderer::DrawMuzzleAndExplosionLights(const RenderTarget& target) {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
+    CopyDepthBuffer(target);          // in which the shader finds the surfaces
     const GLuint program = FindOrCompileShader(kFlashVertexShader, kFlashFragmentShader, NoFlags);
     const Camera& camera = *drawList_->camera;
     glUseProgram(program);
@@ -530,8 +529,7 @@ void SceneRenderer::DrawMuzzleAndExplosionLights() {
     SetFlashBlending();
     glBindVertexArray(emptyVertexArray_);  // the shader calculates the corners of the boxes
     for (const auto& flash : drawList_->flashes) {
-        // The shader finds the surface of a pixel by its direction and distance from the camera, so the
-        // flash's position is relative to the camera, too.
+        // Relative to the camera, like the surfaces that the shader finds.
         SetUniform(program, "flash", glm::vec4(flash.position - drawList_->eye, flash.range));
         SetUniform(program, "colour", flash.colour);
         glDrawArrays(GL_TRIANGLES, 0, kBoxVertices);
@@ -565,8 +563,7 @@ unsigned SceneRenderer::PostProcessFlags(bool isScaled, bool appliesAntiAliasing
     return isScaled ? colourFlag | ScaledImage : colourFlag;
 }
 
-// Copies the finished world to the target, with the effects that PostProcessFlags() chooses. The OpenGL state
-// isn't reset, because Draw() and the code that draws widgets set their own.
+// Copies the finished world to the target, with the effects that PostProcessFlags() chooses.
 void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target,
                                 bool appliesAntiAliasing) {
     const bool isScaled = source.Size() != target.Size();
@@ -611,14 +608,12 @@ void SceneRenderer::CreateDynamicVertexArrayOnce() {
     WarmUpDynamicVertexArray();
 }
 
-// Makes some drivers compile their shaders again now, while there is only one small shader, and not in a
-// match, which would stutter. They do so once the buffers of a vertex array have changed 16 times, and each
-// DrawMesh() changes them. Leaves the framebuffer of the shadow map bound.
+// Some drivers compile all shaders again once the buffers of a vertex array have changed 16 times. This
+// function makes them do so now, while there is only one small shader, because a match would stutter. Leaves
+// the framebuffer of the shadow map bound.
 void SceneRenderer::WarmUpDynamicVertexArray() {
     constexpr std::size_t kDrawsUntilRecompilation = 16;
-    // DrawShadowMap() gives the map its real size later. Neither size is a power of two, because some drivers
-    // would compile shaders again for such a size.
-    if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo({1, 1}));
+    CreateShadowMapOnce({1, 1});
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     SetEmptyScissor();
     glUseProgram(FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags));

@@ -77,12 +77,12 @@ private:
     void SetSkyGridUniforms(GLuint program, const glm::vec3& centreToRightEdge,
                             const glm::vec3& centreToUpperEdge, const glm::ivec2& gridSize) const;
     void DrawSky();
-    GLuint UseSkyProgram(const glm::vec3& sunDirection, const glm::vec2& halfViewSize);
+    GLuint UseSkyProgram(const glm::vec3& sunDirectionInView, const glm::vec2& halfViewSize);
     void DrawSkyRows(int firstRow, const glm::ivec2& gridSize) const;
     int CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
                       int rowCount) const;
     bool IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& centreToRightEdge) const;
-    void DrawMuzzleAndExplosionLights();
+    void DrawMuzzleAndExplosionLights(const RenderTarget& target);
     static void SetFlashBlending();
     static void ResetFlashBlending();
     void DrawTransparentObjects(const RenderTarget& target);
@@ -123,19 +123,23 @@ private:
     void DrawShadowMap();
     static void EnableDepthBias();
     static void DisableDepthBias();
+    void ProtectShadowMapBorder();
     void DrawDynamicShadows();
     void DrawDynamicShadowCasters();
+    void CreateShadowMapOnce(const glm::ivec2& size);
     void ResizeShadowMap();
     void ResizeStaticShadowMap();
     void ClearShadowMap();
-    void RedrawStaticShadows(const std::vector<Rect>& uvAreas);
+    void RedrawInStaticShadowMap(const std::vector<Rect>& uvAreas);
     void RedrawStaticShadowArea(const Rect& uvArea);
     void DrawStaticShadowCasters(const Rect& uvArea);
     bool MustRedrawAllStaticShadows() const;
     std::vector<Rect> ChangedStaticShadowAreas() const;
     void RestoreStaticShadows();
+    void RestoreWholeShadowMap();
+    void RestoreChangedShadowAreas();
     static void DrawAreasInBatches(GLuint program, const std::vector<Rect>& uvAreas);
-    void CopyStaticShadows(const std::vector<Rect>& uvAreas);
+    void CopyToShadowMap(const std::vector<Rect>& uvAreas);
     void BindStaticShadowMap();
 
     // ---- scene_renderer_shaders.cpp ----
@@ -160,8 +164,8 @@ private:
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);
     void SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuint program);
-    void DrawWarmUpInstance();
-    void DrawWarmUpStaticTriangle();
+    void DrawInstancedWarmUpTriangle();
+    void DrawStaticBatchWarmUpTriangle();
     void DrawWarmUpTriangleWithoutVertexBuffer();
     void DrawWarmUpTriangle(const Pipeline& pipeline);
 

@@ -371,10 +371,7 @@ void SceneRenderer::SetWarmUpTexturesAndUniforms(const Pipeline& pipeline, GLuin
 // both shadow maps, and the copy of the depth buffer. Some of these functions bind framebuffers.
 void SceneRenderer::CreateRenderTexturesOnce(const RenderTarget& worldTarget) {
     CreateStaticBatchBuffersOnce();
-    const glm::ivec2 shadowMapSize(Quality::Instance().shadowMapSize);
-    // Some drivers compile shaders again for a shadow map whose size is a power of two. The shadow map of a
-    // match has no such size, so this one hasn't, either.
-    if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(shadowMapSize));
+    CreateShadowMapOnce(glm::ivec2(Quality::Instance().shadowMapSize));
     if (!staticShadowMap_.framebuffer) ResizeStaticShadowMap();
     canReadDepth_ = CanReadDepth(worldTarget);
     if (canReadDepth_) CopyDepthBuffer(worldTarget);
@@ -395,7 +392,7 @@ void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
 }
 
 // Draws an invisible triangle with the vertex format of all objects that aren't in the static batch.
-void SceneRenderer::DrawWarmUpInstance() {
+void SceneRenderer::DrawInstancedWarmUpTriangle() {
     resources_.Bind(whiteTexture_);
     const std::vector<DrawList::Instance> instances(1);
     UploadInstances(instances);
@@ -404,7 +401,7 @@ void SceneRenderer::DrawWarmUpInstance() {
 
 // Draws an invisible triangle with the vertex format of the static batch. This overwrites the indices of the
 // visible triangles, which DrawStaticBatch() uploads again in each frame.
-void SceneRenderer::DrawWarmUpStaticTriangle() {
+void SceneRenderer::DrawStaticBatchWarmUpTriangle() {
     const std::vector<std::uint32_t>& indices = invisibleMesh_->indices;
     glBindVertexArray(staticVertexArray_);
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof(indices[0])),
@@ -418,15 +415,15 @@ void SceneRenderer::DrawWarmUpTriangleWithoutVertexBuffer() {
     glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
-// Draws a triangle, which SetWarmUpState() hides, so that the driver compiles the current shader. The
-// vertices must have the same format as in a match, otherwise the driver compiles the shader again there.
+// Draws an invisible triangle, so that the driver compiles the current shader. The vertices have the same
+// format as in a match, otherwise the driver would compile the shader again there.
 void SceneRenderer::DrawWarmUpTriangle(const Pipeline& pipeline) {
     switch (pipeline.shader.vertexSource) {
         case Pipeline::InstancedMesh:
-            DrawWarmUpInstance();
+            DrawInstancedWarmUpTriangle();
             break;
         case Pipeline::StaticBatchMesh:
-            DrawWarmUpStaticTriangle();
+            DrawStaticBatchWarmUpTriangle();
             break;
         case Pipeline::NoVertexBuffer:
             DrawWarmUpTriangleWithoutVertexBuffer();

@@ -58,6 +58,12 @@ bool SceneRenderer::ShadowMap::Resize(const glm::ivec2& newSize) {
     return true;
 }
 
+// Creates the shadow map for warming up shaders. DrawShadowMap() gives the map its real size later. Neither
+// size is a power of two, because some drivers would compile shaders again for such a size.
+void SceneRenderer::CreateShadowMapOnce(const glm::ivec2& size) {
+    if (!shadowMap_.framebuffer) shadowMap_.Resize(AvoidPowersOfTwo(size));
+}
+
 // Gives the shadow map the size for the current settings, and lets OpenGL draw into all of it.
 void SceneRenderer::ResizeShadowMap() {
     // Some drivers compile shaders again for textures whose size is a power of two.
@@ -86,13 +92,18 @@ void SceneRenderer::EnableDepthBias() {
 
 void SceneRenderer::DisableDepthBias() { glDisable(GL_POLYGON_OFFSET_FILL); }
 
-// Draws the depth of all shadow casters that aren't in the static batch into the shadow map.
-void SceneRenderer::DrawDynamicShadows() {
-    EnableDepthBias();
-    // The border of one pixel stays empty. Surfaces outside the map read their shadow from the border, so
-    // they have none.
+// Keeps the outermost pixels of the shadow map empty. Surfaces outside the map read these pixels, and mustn't
+// be in a shadow.
+void SceneRenderer::ProtectShadowMapBorder() {
     glEnable(GL_SCISSOR_TEST);
     glScissor(1, 1, shadowMap_.size.x - 2, shadowMap_.size.y - 2);
+}
+
+// Draws the depth of all shadow casters that aren't in the static batch into the shadow map, which has to be
+// bound.
+void SceneRenderer::DrawDynamicShadows() {
+    EnableDepthBias();
+    ProtectShadowMapBorder();
     const GLuint program = FindOrCompileShader(kDepthVertexShader, kDepthFragmentShader, NoFlags);
     glUseProgram(program);
     SetUniform(program, "worldToClip", drawList_->shadowFrustum.ToClip());
@@ -127,7 +138,7 @@ void SceneRenderer::ResizeStaticShadowMap() {
 }
 
 // Draws areas of the static shadow map again, so that it has the shadows of the current static batch.
-void SceneRenderer::RedrawStaticShadows(const std::vector<Rect>& uvAreas) {
+void SceneRenderer::RedrawInStaticShadowMap(const std::vector<Rect>& uvAreas) {
     EnableDepthBias();
     glEnable(GL_SCISSOR_TEST);
     for (const Rect& area : uvAreas) RedrawStaticShadowArea(area);
@@ -188,18 +199,25 @@ std::vector<Rect> SceneRenderer::ChangedStaticShadowAreas() const {
 // copied from there.
 void SceneRenderer::RestoreStaticShadows() {
     ResizeStaticShadowMap();
-    if (MustRedrawAllStaticShadows()) {
-        const std::vector<Rect> wholeMap{{{0, 0}, {1, 1}}};
-        RedrawStaticShadows(wholeMap);
-        CopyStaticShadows(wholeMap);
-        return;
-    }
-    std::vector<Rect> changedAreas = ChangedStaticShadowAreas();
-    if (!changedAreas.empty()) RedrawStaticShadows(changedAreas);
-    // The shadow map still has the dynamic shadows of the last frame.
-    std::vector<Rect> areasToCopy = std::move(changedAreas);
-    areasToCopy.insert(areasToCopy.end(), lastDynamicShadowAreas_.begin(), lastDynamicShadowAreas_.end());
-    CopyStaticShadows(areasToCopy);
+    if (MustRedrawAllStaticShadows())
+        RestoreWholeShadowMap();
+    else
+        RestoreChangedShadowAreas();
+}
+
+void SceneRenderer::RestoreWholeShadowMap() {
+    const std::vector<Rect> wholeMap{{{0, 0}, {1, 1}}};
+    RedrawInStaticShadowMap(wholeMap);
+    CopyToShadowMap(wholeMap);
+}
+
+// Restores the areas in which static objects have changed, or in which moving objects had their shadows in
+// the last frame.
+void SceneRenderer::RestoreChangedShadowAreas() {
+    std::vector<Rect> areas = ChangedStaticShadowAreas();
+    if (!areas.empty()) RedrawInStaticShadowMap(areas);
+    areas.insert(areas.end(), lastDynamicShadowAreas_.begin(), lastDynamicShadowAreas_.end());
+    CopyToShadowMap(areas);
 }
 
 // Draws areas of the shadow map with the shader that copies static shadows.
@@ -216,7 +234,7 @@ void SceneRenderer::DrawAreasInBatches(GLuint program, const std::vector<Rect>& 
 
 // Removes the shadows of moving objects from areas of the shadow map, by copying the static shadows there.
 // The coordinates of the areas are from 0 to 1.
-void SceneRenderer::CopyStaticShadows(const std::vector<Rect>& uvAreas) {
+void SceneRenderer::CopyToShadowMap(const std::vector<Rect>& uvAreas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // replaces the depths of moving objects, even if the copied ones are farther
