@@ -30,19 +30,19 @@ GLuint CompileShader(GLenum kind, const std::string& source) {
 constexpr int kBytesPerPixel = 4;  // red, green, blue and alpha, for colour textures
 
 // Returns the rounded average of one colour channel in four neighbouring pixels.
-std::uint8_t AverageOfFour(const std::uint8_t* topLeft, int bytesToRight, int bytesToBelow) {
-    const int sum =
-        topLeft[0] + topLeft[bytesToRight] + topLeft[bytesToBelow] + topLeft[bytesToRight + bytesToBelow];
+std::uint8_t AverageOfFour(const std::uint8_t* topLeft, int offsetToRightPixel, int offsetToPixelBelow) {
+    const int sum = topLeft[0] + topLeft[offsetToRightPixel] + topLeft[offsetToPixelBelow] +
+                    topLeft[offsetToRightPixel + offsetToPixelBelow];
     return static_cast<std::uint8_t>((sum + 2) / 4);
 }
 
-// Scales an image down to half its size, for mipmaps, and returns the new size. An odd size above 1 loses
+// Replaces an image by one of half its size, for mipmaps, and returns the new size. An odd size above 1 loses
 // its last column or row.
 glm::ivec2 DownsampleByHalf(std::vector<std::uint8_t>& pixels, const glm::ivec2& size) {
     const glm::ivec2 halfSize = glm::max(size / 2, 1);
     // The only column or row of a narrow image is combined with itself.
-    const int bytesToRight = size.x > 1 ? kBytesPerPixel : 0;
-    const int bytesToBelow = size.y > 1 ? size.x * kBytesPerPixel : 0;
+    const int offsetToRightPixel = size.x > 1 ? kBytesPerPixel : 0;
+    const int offsetToPixelBelow = size.y > 1 ? size.x * kBytesPerPixel : 0;
     // The new pixels replace the old ones, which is faster than a new image. `target` never overtakes
     // `source`, so each pixel is read before it is overwritten.
     std::uint8_t* target = pixels.data();
@@ -51,7 +51,7 @@ glm::ivec2 DownsampleByHalf(std::vector<std::uint8_t>& pixels, const glm::ivec2&
         for (int x = 0; x < halfSize.x; ++x) {
             const std::uint8_t* const source = sourceRow + std::size_t(x) * 2 * kBytesPerPixel;
             for (int channel = 0; channel < kBytesPerPixel; ++channel)
-                *target++ = AverageOfFour(source + channel, bytesToRight, bytesToBelow);
+                *target++ = AverageOfFour(source + channel, offsetToRightPixel, offsetToPixelBelow);
         }
     }
     pixels.resize(std::size_t(halfSize.x) * halfSize.y * kBytesPerPixel);
@@ -340,8 +340,7 @@ GLuint AttachColourTexture(const glm::ivec2& size) {
 
 }  // namespace
 
-// Creates the framebuffer again if its size or its number of samples changes. Several samples for each pixel
-// smooth the edges of objects, but shaders can only read colours without multisampling.
+// Creates and binds a new framebuffer if the size or the number of samples changes.
 void RenderTarget::SetSizeAndSamples(const glm::ivec2& size, int sampleCount) {
     if (framebuffer_ && size == size_ && sampleCount == sampleCount_) return;
     Free();
@@ -352,7 +351,8 @@ void RenderTarget::SetSizeAndSamples(const glm::ivec2& size, int sampleCount) {
     const int supportedSampleCount = std::min(sampleCount, maxSamples);
     glGenFramebuffers(1, &framebuffer_);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
-    if (sampleCount > kNoMultisampling)
+    const bool isMultisampled = sampleCount > kNoMultisampling;
+    if (isMultisampled)  // shaders can't read such colours
         colourBuffer_ = AttachRenderbuffer(GL_COLOR_ATTACHMENT0, GL_RGBA8, size, supportedSampleCount);
     else
         colourTexture_ = AttachColourTexture(size);

@@ -28,20 +28,20 @@ const Light* FindSun() {
 
 }  // namespace
 
-// Collects all lights that are switched on. Flashes aren't among them, see DrawList::FindFlashes.
+// Collects the sun and all point lights that are switched on.
 Lighting Lighting::FromActiveLights() {
     Lighting lighting;
     lighting.ambientOcclusion = Quality::Instance().ambientOcclusion;
     lighting.sunLight = FindSun();
+    if (lighting.sunLight) {
+        lighting.directionToSun = -lighting.sunLight->Owner().WorldPose().Forward();
+        lighting.sunColour = EmittedColour(*lighting.sunLight);
+    }
     for (const Light* light : ActiveComponents<Light>::All())
         if (light->kind == Light::Kind::Point)
             lighting.pointLights.push_back({.position = light->Owner().WorldPose().position,
                                             .range = std::max(light->range, 1e-3f),  // a divisor, never 0
                                             .colour = EmittedColour(*light)});
-    if (lighting.sunLight) {
-        lighting.directionToSun = -lighting.sunLight->Owner().WorldPose().Forward();
-        lighting.sunColour = EmittedColour(*lighting.sunLight);
-    }
     return lighting;
 }
 
