@@ -255,7 +255,7 @@ StaticGeometry::GroupLists StaticGeometry::BuildCullingGroups(const StaticObject
     GroupLists groups;
     for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
         SortOccludingTrianglesFirst(object, cullingKey, triangles);
-        // Only the sides of details show how far they stand out. Details without sides are drawn like others.
+        // Only its sides show how far a detail stands out. Without sides, it is drawn like other surfaces.
         const bool isDetailWithKnownProtrusion =
             cullingKey.detailPart != NoDetail && surface.maxDetailProtrusion > 0;
         if (isDetailWithKnownProtrusion)
@@ -304,7 +304,7 @@ void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& tri
         group.isDetailFront = key.detailPart == DetailFront;
         group.detailProtrusion = DetailProtrusion(group, maxDetailProtrusion);
         group.detailCentre = BoundsOf(group.triangles).Centre();
-        groups.withDecorations.push_back(group);
+        groups.withDecorations.push_back(group);  // because details are decorations
     }
 }
 
