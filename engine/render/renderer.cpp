@@ -21,8 +21,8 @@ REGISTER_COMPONENT(SpriteRenderer)
 void Renderer::OnActivated() { ActiveComponents<Renderer>::Add(this); }
 void Renderer::OnDeactivated() { ActiveComponents<Renderer>::Remove(this); }
 
-// Returns a material that only this renderer uses, so that changes to it don't affect others. The first call
-// replaces the material by a copy, and later calls return that copy. Returns null if there is no material.
+// Returns a material that only this renderer uses, so that changes to it don't affect others. Replaces the
+// material by a copy, unless it already is this renderer's own copy. Returns null if there is no material.
 std::shared_ptr<Material> Renderer::MakeMaterialUnique(std::size_t index) {
     if (index >= materials.size() || !materials[index]) return nullptr;
     ownCopies_.resize(materials.size());
