@@ -34,24 +34,24 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
 }
 
 // Connects to a server, unless there is a connection to this address already. A connection to another address
-// is closed first.
+// is closed first. An empty address only closes the connection.
 void SignalR::Connect(const std::string& newAddress, const std::vector<Hub*>& newHubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && newAddress == address) return;
     Disconnect();
     address = newAddress;
-    if (address.empty()) return;  // there is no server to connect to
+    if (address.empty()) return;
 
     hubs = newHubs;
     connection.reset(new engine::HubConnection(address, {hubs.begin(), hubs.end()}));
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    ShowLoadingScreenWhileInterrupted();
+    StartWatchingForInterruptions();
 }
 
 // From now on, a loading screen covers the game while it needs this connection and the connection is broken.
-void SignalR::ShowLoadingScreenWhileInterrupted() {
+void SignalR::StartWatchingForInterruptions() {
     // Add() ignores a handler that was added before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }

@@ -43,7 +43,7 @@ private:
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
     bool IsBlockingPlayer() const;
-    void ShowLoadingScreenWhileInterrupted();
+    void StartWatchingForInterruptions();
     void UpdateLoadingScreen();
     void OnStateChanged(State oldState, State newState);
     void OnConnected();
