@@ -306,8 +306,8 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
 
 namespace {
 
-// Whether the servers have closed a page for all players. If so, a dialog tells the player.
-bool IsClosedByServers(eLoadContents page) {
+// Shows a dialog if the servers have closed a page for all players. Returns whether they have.
+bool ShowDialogIfClosed(eLoadContents page) {
     const auto dialogs = DialogPopup::Instance();
     return dialogs ? dialogs->ContentsClose(page) : DialogPopup::IsCloseContents(page);
 }
@@ -326,7 +326,7 @@ void ShowMissingPageError(const ContentsInfo& page) {
 // main page instead of replacing it, see ContentsInfo. The page itself reads the rest, for example which
 // items the shop is to show first.
 void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
-    if (IsClosedByServers(pageId)) return;
+    if (ShowDialogIfClosed(pageId)) return;
     const ContentsInfo* const page = GetContentStaticInfo(pageId);
     if (page && !HasPage(page->contentsKey))
         return ShowMissingPageError(*page);  // the present page stays open
