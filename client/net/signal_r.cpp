@@ -78,19 +78,23 @@ void SignalR::Close() {
     SetConnectCallback({}, {}, {}, {});
 }
 
-// Returns whether the player can't do anything useful until the connection is restored. A match goes on
-// without the lobby server, and a training match without any server. The social servers are never needed.
+// Returns whether a match needs this connection. Only the game server is needed, and in training not even that.
+bool SignalR::IsNeededInMatch() const {
+    if (serverType != eConnectAddressType::game) return false;
+    const bool isTraining = bool(::Define::AIBotLocalServer());
+    return !isTraining;
+}
+
+// Returns whether the player can't do anything useful until the connection is restored. The social servers
+// are never needed.
 bool SignalR::IsBlockingPlayer() const {
     const auto client = ::Define::QivClient();
     if (!client || IsSocialServer()) return false;
-    if (!connection || connection->CurrentState() != State::Reconnecting) return false;
+    const bool isInterrupted = connection && connection->CurrentState() == State::Reconnecting;
+    if (!isInterrupted) return false;
     const auto scene = client->UserSceneStays;
     const bool isInMatch = scene == QivClient::eGame || scene == QivClient::eLoading;
-    if (!isInMatch) return true;
-    if (serverType != eConnectAddressType::game) return false;
-    // Checked last, because this search of the world is slow if there is no local server.
-    const bool isTraining = bool(::Define::AIBotLocalServer());
-    return !isTraining;
+    return !isInMatch || IsNeededInMatch();  // the second check is slow, so it comes last
 }
 
 // Runs in each frame, because a match can start or end while the connection is being restored.

@@ -42,6 +42,7 @@ private:
     void SubscribeToEvents();
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
+    bool IsNeededInMatch() const;
     bool IsBlockingPlayer() const;
     void StartWatchingForInterruptions();
     void UpdateLoadingScreen();
