@@ -460,7 +460,7 @@ struct DownloadedBundlePatcher::BundleDownloads {
 
     bool AreAllFinished() const { return finishedCount == total; }
 
-    // The download of an asset's bundle has ended. If it has failed, the bundle will be requested again, or is
+    // The download of an asset's bundle has ended. If it has failed, the bundle is requested again later, or
     // given up.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
         --activeCount;

@@ -78,7 +78,8 @@ void SignalR::Close() {
     SetConnectCallback({}, {}, {}, {});
 }
 
-// Returns whether a match needs this connection. Only the game server is needed, and in training not even that.
+// Returns whether a match needs this connection. A match goes on without the lobby server, and a training
+// match without any server.
 bool SignalR::IsNeededInMatch() const {
     if (serverType != eConnectAddressType::game) return false;
     const bool isTraining = bool(::Define::AIBotLocalServer());
