@@ -68,7 +68,7 @@ bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value();
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
-    if (reason && !state.overlay) {  // the last overlay was deleted with its scene
+    if (reason && !state.overlay) {  // each scene needs its own
         state.overlay = CreateOverlay();
         state.shownReason.reset();
     }

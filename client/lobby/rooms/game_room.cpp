@@ -249,7 +249,7 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case RoomSettingCategory::CustomWeapon:
             return SetWeaponClass(room, /*weaponClassIndex=*/value);
         case RoomSettingCategory::Persons:
-            return room.SetMaxPlayers(/*count=*/value);
+            return room.SetMaxPlayers(value);
         case RoomSettingCategory::Time:
             return room.Rules().SetTimeLimit(/*seconds=*/value);
         case RoomSettingCategory::GoalKill:
