@@ -61,12 +61,11 @@ Ref<QivAudioMixer> Define::AudioMixer() { return FindCached(Instance().audioMixe
 // The server of training matches, which runs inside the client.
 Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindCached(Instance().botServer); }
 
-// Finds the objects of the current map by their numbers. Tests create "GameMain" without this manager; in
-// that case, this function adds the manager.
+// Finds the objects of the current map by their numbers.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
     Ref<WorldObjectMgr>& manager = Instance().worldObjects;
-    FindCached(manager);
-    if (manager) return manager;
+    if (FindCached(manager)) return manager;
+    // Tests create "GameMain" without this manager.
     if (const auto client = QivClient()) manager = client->Owner().Add<WorldObjectMgr>();
     return manager;
 }

@@ -164,7 +164,7 @@ std::vector<DownloadFileSettingInfo> DataTables() {
         OptionalTableFile("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
         OptionalTableFile("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
         OptionalTableFile("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone,
-                          /*emptyTable=*/"{}"),
+                          /*emptyTable=*/"{}"),  // one object; the others are lists
     };
 }
 
@@ -387,9 +387,10 @@ engine::Coroutine BundlePatcher::DownloadConfig(
 
 namespace {
 
-// Returns whether the versions in `configText` differ from those with which the game has started. False if
-// `configText` is damaged.
-bool HasNewVersions(const std::string& configText) {
+// Returns whether the server's configuration has other versions than those with which the game has started.
+// False if the configuration is missing or damaged.
+bool HasNewVersions(const engine::HttpResponse& configResponse) {
+    if (!configResponse.IsFile()) return false;
     bool hasNewVersions = false;
     const auto compareVersions = [&hasNewVersions](const std::string& json) {
         const auto& service = ServiceManager::Instance();
@@ -397,7 +398,7 @@ bool HasNewVersions(const std::string& configText) {
         const auto& current = service.platformConfig;
         hasNewVersions = latest.Version != current.Version || latest.TableVersion != current.TableVersion;
     };
-    ConfigFile(/*host=*/"", compareVersions).DecryptAndApply(configText);
+    ConfigFile(/*host=*/"", compareVersions).DecryptAndApply(configResponse.body);
     return hasNewVersions;
 }
 
@@ -410,11 +411,11 @@ void RestartFromFirstScene() { Define::QivClient()->SceneSwitcher()->SwitchScene
 // and new files don't fit together. Otherwise, or if the server doesn't answer, calls `onContinue`.
 void BundlePatcher::RestartIfOutdated(engine::Handler<> onContinue) {
     BundlePatcher* const patcher = Instance();
-    const bool hasVersions = !ServiceManager::Instance().platformConfig.Version.empty();
-    if (!patcher || !hasVersions) return onContinue();
+    const bool isVersionKnown = !ServiceManager::Instance().platformConfig.Version.empty();
+    if (!patcher || !isVersionKnown) return onContinue();
 
     const auto onResponse = [onContinue](const engine::HttpResponse& response) {
-        if (response.IsFile() && HasNewVersions(response.body))
+        if (HasNewVersions(response))
             RestartFromFirstScene();
         else
             onContinue();
@@ -459,20 +460,21 @@ struct DownloadedBundlePatcher::BundleDownloads {
 
     bool AreAllFinished() const { return finishedCount == total; }
 
-    // The download of an asset's bundle has ended. If it has failed, the asset is put back into `missing`, so
-    // that the bundle is requested again, unless ShouldRetry() gives it up.
+    // The download of an asset's bundle has ended. If it has failed, the bundle is requested again later, or
+    // given up.
     void OnDownloadEnded(const QivData::ResourcesMap::Info* asset, bool isInCache) {
         --activeCount;
-        if (isInCache) {
-            ++finishedCount;
-            return;
-        }
-        const std::string& bundleName = asset->BundleName();
-        AssetBundles::AssetBundleManager::CountFailedTry(bundleName);
-        if (AssetBundles::AssetBundleManager::ShouldRetry(bundleName))
+        const bool needsRetry = !isInCache && CountFailureAndCheckRetry(asset->BundleName());
+        if (needsRetry)
             missing.push_back(asset);
         else
             ++finishedCount;
+    }
+
+    // Returns false if the server has said often enough that it doesn't have the bundle.
+    static bool CountFailureAndCheckRetry(const std::string& bundleName) {
+        AssetBundles::AssetBundleManager::CountFailedTry(bundleName);
+        return AssetBundles::AssetBundleManager::ShouldRetry(bundleName);
     }
 };
 
@@ -520,7 +522,7 @@ void DownloadedBundlePatcher::ReportBundleProgress() {
 
 // Returns the name of the first missing bundle if the server has answered that it doesn't have the bundle.
 // Empty if the server hasn't answered.
-std::string DownloadedBundlePatcher::BundleMissingOnServer() const {
+std::string DownloadedBundlePatcher::NameOfBundleMissingOnServer() const {
     const std::string& bundle = _bundleDownloads->missing.front()->BundleName();
     return AssetBundles::AssetBundleManager::HasServerAnswered(bundle) ? bundle : "";
 }
@@ -543,7 +545,7 @@ engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
         const bool areOnlyFailedOnesLeft = _bundleDownloads->activeCount == 0;
         if (areOnlyFailedOnesLeft) {
             ++failedAttempts;
-            co_await WaitBeforeRetry(failedAttempts, /*missingFile=*/BundleMissingOnServer());
+            co_await WaitBeforeRetry(failedAttempts, NameOfBundleMissingOnServer());
             StartBundleDownloads();
         }
         co_await engine::NextFrame();

@@ -119,7 +119,7 @@ private:
     void StartBundleDownloads();
     void StartBundleDownload(const QivData::ResourcesMap::Info* asset);
     engine::Coroutine FinishBundleDownloads();
-    std::string BundleMissingOnServer() const;
+    std::string NameOfBundleMissingOnServer() const;
 
     std::shared_ptr<BundleDownloads> _bundleDownloads;  // null unless PreDownload() runs
 };

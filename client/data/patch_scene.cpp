@@ -50,8 +50,6 @@ void PatchScene::SetProgressValue(float progress) {
     if (progressbar) progressbar->value = progress / kFullProgress;
 }
 
-float PatchScene::ProgressOfNextStep() const { return value + kProgressPerStep; }
-
 // Tells the player why the download waits, and how long. After the countdown the progress is shown again.
 void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
     if (seconds == 0) return SetProgressValue(value);
@@ -67,7 +65,7 @@ engine::Coroutine PatchScene::LoadGameAndOpenLogin() {
     constexpr auto kLoginScene = eSceneName::mobileloginscene_new;
     WeaponButeManager::Initialize();                                    // reads the weapon table
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();  // the bundles' dependencies
-    SetProgressValue(ProgressOfNextStep());
+    SetProgressValue(value + kProgressPerStep);
     co_await OpenStartupBundles();
     if (auto* inAppShop = PlatformDependency::Elements::iap()) co_await inAppShop->Init();
     AtlasManager::AddDownloadedAtlases();
@@ -106,7 +104,7 @@ engine::Coroutine PatchScene::TryToOpenStartupBundles(float progress) {
 // Opens the bundles that the game needs from the start. If some fail, tries again until they are open, or
 // until the server has said often enough that it doesn't have them.
 engine::Coroutine PatchScene::OpenStartupBundles() {
-    const float progressWhileLoading = ProgressOfNextStep();
+    const float progressWhileLoading = value + kProgressPerStep;
     co_await TryToOpenStartupBundles(progressWhileLoading);
     for (int failures = 1; AssetBundleManager::ShouldRetryErrors(); ++failures) {
         co_await BundlePatcher::Instance()->WaitBeforeRetry(failures, /*missingFile=*/"");

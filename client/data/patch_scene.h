@@ -24,7 +24,6 @@ private:
     void RequestStartupBundles();
     static void UseLanguageAssets();
     void SetProgressValue(float progress);
-    float ProgressOfNextStep() const;
     void OnRetryCountdown(int seconds, const std::string& missingFile);
 
     float value = 0;  // the progress, from 0 to 10

@@ -74,7 +74,7 @@ void QivDataLoader::LoadBundle(const std::string& bundleOrAssetName, engine::Han
         return pendingLoad->AddRequest(std::move(onFinished), priority);
     if (AssetBundleManager::IsLoaded(bundle)) return onFinished();
     AssetLoadInfo& load = QueueLoad(*bundleRow, isScene, priority);
-    load.onLoadDone.push_back(std::move(onFinished));
+    load.AddRequest(std::move(onFinished), priority);
     LoadResourceBundleByDependencies(load);
 }
 
@@ -148,7 +148,7 @@ void QivDataLoader::StartLoadCoroutine(int loaderCount) {
 // Starts to open queued bundles in each frame, as long as the frame has time left.
 void QivDataLoader::OpenQueuedBundles() {
     const FrameBudget budget;
-    while (CanOpenAnother() && !budget.IsSpent()) {
+    while (!_waitingList.empty() && _openingCount < _maxOpeningCount && !budget.IsSpent()) {
         AssetLoadInfo& load = *_waitingList.front();  // `_infos` owns it until it is complete
         _waitingList.pop_front();
         ++_openingCount;

@@ -68,7 +68,7 @@ protected:
         std::size_t unopenedDependencies = 0;    // how many dependencies are neither opened nor failed
         std::vector<AssetLoadInfo*> dependants;  // loads that wait for this one; they always end later
 
-        // Another request for the same bundle.
+        // Adds a request for this bundle.
         void AddRequest(engine::Handler<> onFinished, int newPriority) {
             onLoadDone.push_back(std::move(onFinished));
             priority = newPriority;  // the latest request counts
@@ -89,7 +89,6 @@ private:
     void LoadResourceBundleByDependencies(AssetLoadInfo& requested);
     std::vector<AssetLoadInfo*> QueueDependencies(const AssetLoadInfo& requested);
     void WaitForDependencies(AssetLoadInfo& load);
-    bool CanOpenAnother() const { return _openingCount < _maxOpeningCount && !_waitingList.empty(); }
     void OpenQueuedBundles();
     void OnBundleOpened(AssetLoadInfo& load, std::shared_ptr<engine::Bundle> bundle);
     void FinishIfComplete(AssetLoadInfo& load);

@@ -15,17 +15,15 @@ SlangFilter& SlangFilter::Instance() { return engine::GlobalObjects::Get<SlangFi
 
 // Replaces each character of a banned word by an asterisk. Capital and small letters count as equal.
 std::string SlangFilter::ChatFiltering(const std::string& original) const {
-    const SearchedText text(original);                    // in upper case, like the banned words
-    std::u16string filtered = engine::ToUtf16(original);  // has the same positions as `text`
+    const SearchedText upperCaseText(original);
+    std::u16string filtered = engine::ToUtf16(original);  // has the same positions as `upperCaseText`
     const SlangContainer& bannedWords = SlangWords::Instance()._chatRootNode;
-    for (std::size_t position = 0; position < filtered.size();) {
-        const std::size_t wordLength = bannedWords.Match(text, position);
-        if (wordLength == 0) {  // no banned word begins here
-            ++position;
-        } else {
-            std::fill_n(filtered.begin() + position, wordLength, u'*');
-            position += wordLength;
-        }
+    std::size_t position = 0;
+    while (position < filtered.size()) {
+        const std::size_t wordLength = bannedWords.Match(upperCaseText, position);
+        std::fill_n(filtered.begin() + position, wordLength, u'*');
+        const bool isBannedWord = wordLength > 0;
+        position += isBannedWord ? wordLength : 1;
     }
     return engine::ToUtf8(filtered);
 }

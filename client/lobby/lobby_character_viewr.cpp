@@ -149,11 +149,10 @@ bool LobbyCharacterViewr::TryShowCharacterWithWeapon() {
     return true;
 }
 
-// Downloads the weapon, waits for it and for the character, whose download SetCharacter() has started, and
-// then shows the character with the weapon. Gives up after a while, because a missing asset would keep the
-// coroutine waiting forever.
+// Shows the character with the weapon once both are downloaded. SetCharacter() has already started the
+// character's download.
 Coroutine LobbyCharacterViewr::ShowCharacterWithWeapon() {
-    constexpr double kTimeout = 30;  // seconds
+    constexpr double kTimeout = 30;  // seconds; a missing asset never gets downloaded
     const double deadline = World::current->clock.realTime + kTimeout;
     if (!IsWeaponLoaded(weaponID)) DownloadWeapon(weaponID);
     while (!TryShowCharacterWithWeapon()) {

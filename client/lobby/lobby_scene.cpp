@@ -241,18 +241,18 @@ void LobbyScene::OnFrame() {
     HandleQualityKeys();
 }
 
-// Keys for developers: F2 shows the panel with the graphics settings, Shift with 1, 2 or 3 chooses high,
-// medium or low quality.
+// Keys for developers: F2 shows the panel with the graphics settings, and Shift with a number chooses the
+// quality.
 void LobbyScene::HandleQualityKeys() {
     if (TextInput::Current()) return;  // the player is typing
     const Controls& controls = Controls::Instance();
     if (controls.WasPressed(keys::F2) && qualityPanel)
         qualityPanel->SetActive(!qualityPanel->IsLocallyActive());
     if (!controls.IsHeld(keys::LeftShift)) return;
-    constexpr int kQualityLevels = 3;
-    for (int number = 1; number <= kQualityLevels; ++number)
-        // The levels count from 0 for low quality, the keys from 1 for high.
-        if (controls.WasPressed('0' + number)) GameOption::SetQualityLevel(kQualityLevels - number);
+    constexpr int kLow = 0, kMedium = 1, kHigh = 2;
+    if (controls.WasPressed('1')) GameOption::SetQualityLevel(kHigh);
+    if (controls.WasPressed('2')) GameOption::SetQualityLevel(kMedium);
+    if (controls.WasPressed('3')) GameOption::SetQualityLevel(kLow);
 }
 
 // Writes the player's two currencies, with the thousands separators of his language.
@@ -306,8 +306,8 @@ void LobbyScene::ConfirmLeavingRoom(Handler<> next) {
 
 namespace {
 
-// Whether the servers have closed a page for all players. If so, a dialog tells the player.
-bool IsClosedByServers(eLoadContents page) {
+// Shows a dialog if the servers have closed a page for all players. Returns whether they have.
+bool ShowDialogIfClosed(eLoadContents page) {
     const auto dialogs = DialogPopup::Instance();
     return dialogs ? dialogs->ContentsClose(page) : DialogPopup::IsCloseContents(page);
 }
@@ -326,7 +326,7 @@ void ShowMissingPageError(const ContentsInfo& page) {
 // main page instead of replacing it, see ContentsInfo. The page itself reads the rest, for example which
 // items the shop is to show first.
 void LobbyScene::OpenPage(eLoadContents pageId, const std::string& arguments, Handler<> onClosed) {
-    if (IsClosedByServers(pageId)) return;
+    if (ShowDialogIfClosed(pageId)) return;
     const ContentsInfo* const page = GetContentStaticInfo(pageId);
     if (page && !HasPage(page->contentsKey))
         return ShowMissingPageError(*page);  // the present page stays open
@@ -471,13 +471,22 @@ void LobbyScene::SetContentsIconState() {
     }
 }
 
-// Marks the menu buttons of the shop and the inventory if there are new items, so that the player looks at
-// them. Once he has seen the shop's new items, isShowNewShopItems() is true, and the shop isn't marked again.
-void LobbyScene::MarkNewItems() {
+namespace {
+
+// Returns whether the shop has new items that the player hasn't seen yet.
+bool HasUnseenShopItems() {
     const auto* shopTable = QivData::GameData::getShopInfoTabel();
-    const bool hasNewShopItems =
-        shopTable && !isShowNewShopItems() &&
-        std::ranges::any_of(shopTable->Infos.Info, [](const auto& row) { return row.IsNew != 0; });
+    if (!shopTable) return false;
+    const bool hasSeenNewItems = LobbyScene::isShowNewShopItems();
+    if (hasSeenNewItems) return false;
+    return std::ranges::any_of(shopTable->Infos.Info, [](const auto& row) { return row.IsNew != 0; });
+}
+
+}  // namespace
+
+// Marks the menu buttons of the shop and the inventory if there are new items.
+void LobbyScene::MarkNewItems() {
+    const bool hasNewShopItems = HasUnseenShopItems();
     const bool hasNewInventoryItems = ItemManager::InvenNewItemUID_Count() > 0;
     for (const auto& button : contentsBtns) {
         if (button && button->key == "store") button->SetIndicator(hasNewShopItems, /*hidesOnPress=*/false);

@@ -122,14 +122,14 @@ void MyInfo::UpdatePackage(const PackageInfo& update) {
     const int packageID = update.GID;
     const bool areAllRewardsCollected = update.IC;
     const auto listed = std::ranges::find(incompletePackageList, packageID, &PackageInfo::GID);
-    if (listed == incompletePackageList.end()) {
-        const bool hasPackage = packageID != 0;  // otherwise the server's answer contains none
-        if (hasPackage && !areAllRewardsCollected) incompletePackageList.push_back(update);
-    } else if (areAllRewardsCollected) {
+    const bool isListed = listed != incompletePackageList.end();
+    const bool isEmptyAnswer = packageID == 0;  // the server's answer contains no package
+    if (isListed && areAllRewardsCollected)
         incompletePackageList.erase(listed);
-    } else {
+    else if (isListed)
         AddCollectedRewards(*listed, update);
-    }
+    else if (!isEmptyAnswer && !areAllRewardsCollected)
+        incompletePackageList.push_back(update);
 }
 
 // The server has sent how many random boxes of each kind the player has opened since the last rare reward.

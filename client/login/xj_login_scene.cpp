@@ -211,15 +211,11 @@ void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, boo
         MyInfo::Instance().UKey = answer.UKey;
         return ReqGuestLogin();
     }
-    const bool hasNoAccount = resultCode == eRtn_DB_Failed_Not_Exist_UDID;
-    if (hasNoAccount && hasChosenGuestLogin) return CreateGuestAccount();
-
     const bool isServerUnreachable = resultCode == QivSignalR::kNoAnswer;
-    // Other errors only matter to a player who has asked to be a guest.
-    if (isServerUnreachable || hasChosenGuestLogin)
-        ShowLoginButtonsWithError();
-    else
-        ShowLoginButtons();
+    if (!hasChosenGuestLogin) return isServerUnreachable ? ShowLoginButtonsWithError() : ShowLoginButtons();
+    const bool hasNoAccount = resultCode == eRtn_DB_Failed_Not_Exist_UDID;
+    if (hasNoAccount) return CreateGuestAccount();
+    ShowLoginButtonsWithError();
 }
 
 // Opens the form for a new account. A player who has played with the guest account of this device is warned

@@ -121,12 +121,12 @@ void AuthHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::auth); }
 void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> onResultCode,
                                      Handler<bool> onHasAccount) {
     onRequestResult = std::move(onResultCode);
-    HasAccountCallback() = std::move(onHasAccount);
+    onNewDeviceResult = std::move(onHasAccount);
     REQ_IS_EXISTED_ACCOUNT request;
     request.UUID = deviceId;
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
         const int resultCode = answer.RS;
-        if (resultCode == 0) HasAccountCallback()(/*hasAccount=*/answer.existed);
+        if (resultCode == 0) onNewDeviceResult(/*hasAccount=*/answer.existed);
         onRequestResult(resultCode);
     };
     Manager::Request<ANS_IS_EXISTED_ACCOUNT>(eHubType::auth, request, {this, onAnswer});

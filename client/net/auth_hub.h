@@ -89,7 +89,6 @@ public:
 
 private:
     void OnLogin(const Auth::ANS_LOGIN_AUTH& answer);
-    Handler<bool>& HasAccountCallback() { return onNewDeviceResult; }
 
     // Callbacks of the last request of each kind.
     Handler<int> onRequestResult;

@@ -91,13 +91,13 @@ struct Manager::State : engine::Object {
         return *connection;
     }
 
-    // Can be called again, because Add() ignores a handler that it has already.
-    void SubscribeToFrameStart() { engine::World::current->onFrameStart.Add({this, &State::UpdateRequests}); }
+    // Lets UpdateRequests() run in each frame. Does nothing if it does already.
+    void StartUpdatingRequests() { engine::World::current->onFrameStart.Add({this, &State::UpdateRequests}); }
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
     PendingRequest& AddRequest(std::uint64_t id, eHubType hubType, Hub* hub, AnswerHandler onAnswer,
                                IgnoreUiEventManager::InputBlock inputBlock) {
-        SubscribeToFrameStart();
+        StartUpdatingRequests();
         const auto& clock = engine::World::current->clock;
         PendingRequest& request = pendingRequests[id];
         request = {.hubType = hubType,
@@ -240,8 +240,8 @@ std::vector<Hub*> Manager::FindHubs(const std::vector<eHubType>& types) {
     return hubs;
 }
 
-// Connects hubs to a server, unless there is a connection to its address already. The callbacks and push
-// handlers are replaced in any case.
+// Connects hubs to a server. If there is a connection to its address already, only the callbacks and push
+// handlers are replaced.
 void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& hubTypes,
                       engine::Handler<> onConnected, engine::Handler<> onReConnected,
                       SignalR::OnClose onClose, SignalR::OnError onError,
@@ -249,15 +249,15 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const std::vector<Hub*> hubs = FindHubs(hubTypes);
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
-    const bool hasAddress = serverInfo && !serverInfo->address.empty();
-    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
-    if (!serverInfo) return;  // with an empty address, Connect() below closes the old connection
+    if (!serverInfo || serverInfo->address.empty())
+        QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
+    if (!serverInfo) return;
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
     connection.SetConnectCallback(std::move(onConnected), std::move(onReConnected), std::move(onClose),
                                   std::move(onError));
-    for (Hub* hub : hubs) hub->SyncMethodOn();  // renews the push handlers
-    connection.Connect(serverInfo->address, hubs, query);
+    for (Hub* hub : hubs) hub->SyncMethodOn();             // renews the push handlers
+    connection.Connect(serverInfo->address, hubs, query);  // an empty address closes the old connection
 }
 
 // Returns the connection to a server, or null if there was none yet. Chat servers always count as not
@@ -313,8 +313,9 @@ bool Manager::Send(eHubType hubType, std::string methodName, std::string json, s
     State::PendingRequest& request =
         state.AddRequest(id, hubType, hub, std::move(onAnswer), std::move(inputBlock));
 
-    const bool isAccepted = hub && state.CallServer(*hub, id, ServerFunctionOf(methodName), std::move(json));
-    if (!isAccepted) {
+    const bool isSentOrQueued =
+        hub && state.CallServer(*hub, id, ServerFunctionOf(methodName), std::move(json));
+    if (!isSentOrQueued) {
         request.FailInNextFrame();
         return false;
     }

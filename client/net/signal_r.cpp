@@ -34,24 +34,24 @@ void SignalR::SetConnectCallback(engine::Handler<> onConnected, engine::Handler<
 }
 
 // Connects to a server, unless there is a connection to this address already. A connection to another address
-// is closed first.
+// is closed first. An empty address only closes the connection.
 void SignalR::Connect(const std::string& newAddress, const std::vector<Hub*>& newHubs,
                       const engine::HubTransport::Query& query) {
     if (IsAlive() && newAddress == address) return;
     Disconnect();
     address = newAddress;
-    if (address.empty()) return;  // there is no server to connect to
+    if (address.empty()) return;
 
     hubs = newHubs;
     connection.reset(new engine::HubConnection(address, {hubs.begin(), hubs.end()}));
     connection->query = query;
     SubscribeToEvents();
     connection->Open();
-    ShowLoadingScreenWhileInterrupted();
+    StartWatchingForInterruptions();
 }
 
 // From now on, a loading screen covers the game while it needs this connection and the connection is broken.
-void SignalR::ShowLoadingScreenWhileInterrupted() {
+void SignalR::StartWatchingForInterruptions() {
     // Add() ignores a handler that was added before.
     engine::World::current->onFrameStart.Add({this, &SignalR::UpdateLoadingScreen});
 }
@@ -78,19 +78,24 @@ void SignalR::Close() {
     SetConnectCallback({}, {}, {}, {});
 }
 
-// Returns whether the player can't do anything useful until the connection is restored. A match goes on
-// without the lobby server, and a training match without any server. The social servers are never needed.
+// Returns whether a match needs this connection. A match goes on without the lobby server, and a training
+// match without any server.
+bool SignalR::IsNeededInMatch() const {
+    if (serverType != eConnectAddressType::game) return false;
+    const bool isTraining = bool(::Define::AIBotLocalServer());
+    return !isTraining;
+}
+
+// Returns whether the player can't do anything useful until the connection is restored. The social servers
+// are never needed.
 bool SignalR::IsBlockingPlayer() const {
     const auto client = ::Define::QivClient();
     if (!client || IsSocialServer()) return false;
-    if (!connection || connection->CurrentState() != State::Reconnecting) return false;
+    const bool isInterrupted = connection && connection->CurrentState() == State::Reconnecting;
+    if (!isInterrupted) return false;
     const auto scene = client->UserSceneStays;
     const bool isInMatch = scene == QivClient::eGame || scene == QivClient::eLoading;
-    if (!isInMatch) return true;
-    if (serverType != eConnectAddressType::game) return false;
-    // Checked last, because this search of the world is slow if there is no local server.
-    const bool isTraining = bool(::Define::AIBotLocalServer());
-    return !isTraining;
+    return !isInMatch || IsNeededInMatch();  // the second check is slow, so it comes last
 }
 
 // Runs in each frame, because a match can start or end while the connection is being restored.

@@ -42,8 +42,9 @@ private:
     void SubscribeToEvents();
     void Disconnect();
     bool IsSocialServer() const { return serverType > eConnectAddressType::game; }
+    bool IsNeededInMatch() const;
     bool IsBlockingPlayer() const;
-    void ShowLoadingScreenWhileInterrupted();
+    void StartWatchingForInterruptions();
     void UpdateLoadingScreen();
     void OnStateChanged(State oldState, State newState);
     void OnConnected();

@@ -115,8 +115,7 @@ Coroutine MessageManager::ProcessQueue() {
         if (queue.empty() || !messageWidget) continue;
         if (queue.size() > kMaxQueueLength) SkipToNewest();
         if (messageWidget->IsShown()) co_await HideCurrentMessage();
-        const bool wasWithdrawn = queue.empty();  // by ReleaseMessage, during the wait
-        if (!wasWithdrawn) ShowNext();
+        if (!queue.empty()) ShowNext();  // ReleaseMessage() can have emptied the queue during the wait
     }
 }
 

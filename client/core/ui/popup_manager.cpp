@@ -44,6 +44,9 @@ struct PopupManager::State {
                clock.realTime - opened.time <= kReadingSeconds;
     }
 
+    // Whether a popup has received a key in this frame. Then no other popup receives it, too.
+    bool IsKeyConsumed() const { return lastKeyFrame == World::current->clock.frameNumber; }
+
     // Returns the downloaded layout of a popup if it is loaded, otherwise the one that is part of the
     // program.
     static std::shared_ptr<Template> FindLayout(const char* assetName) {
@@ -110,26 +113,21 @@ bool PopupManager::Token::TryConsumeBackKey(bool worksWhileBlocked) const {
     return TryConsumeKey(keys::Escape, worksWhileBlocked);
 }
 
-// Returns whether a key was pressed in this frame and is meant for this token's popup. Each key press reaches
-// only the popup in front, so that it closes one popup and not several. A popup that has just opened ignores
-// keys: the player can't have read it yet, so the key was meant for what was there before. With
+// Returns whether a key was pressed in this frame and is meant for this token's popup. With
 // `worksWhileBlocked`, keys also work while touches are blocked.
 bool PopupManager::Token::TryConsumeKey(int key, bool worksWhileBlocked) const {
-    const bool isOpen = _number != -1;
-    if (!isOpen || !Controls::Instance().WasPressed(key)) return false;
+    if (!Controls::Instance().WasPressed(key)) return false;
     auto& state = State::Instance();
     if (!state.IsInFront(_number) || state.HasJustOpened(_number)) return false;
-    const long currentFrame = World::current->clock.frameNumber;
-    const bool isKeyConsumed = state.lastKeyFrame == currentFrame;
-    if (isKeyConsumed) return false;
+    if (state.IsKeyConsumed()) return false;
     if (Ui::current->isInputBlocked && !worksWhileBlocked) return false;
-    state.lastKeyFrame = currentFrame;
+    state.lastKeyFrame = World::current->clock.frameNumber;
     return true;
 }
 
 bool PopupManager::IsActiveIssueToken() {
     const auto& state = State::Instance();
-    return !state.openPopups.empty() || state.lastKeyFrame == World::current->clock.frameNumber;
+    return !state.openPopups.empty() || state.IsKeyConsumed();
 }
 
 // ---- the common popup ----

@@ -68,11 +68,12 @@ bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value();
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
-    const bool needsOverlay = reason && !state.overlay;  // each scene has its own
-    const bool isUpToDate = state.shownReason == reason && !needsOverlay;
-    if (isUpToDate) return;
+    if (reason && !state.overlay) {  // each scene needs its own
+        state.overlay = CreateOverlay();
+        state.shownReason.reset();
+    }
+    if (state.shownReason == reason) return;
     state.shownReason = reason;
-    if (needsOverlay) state.overlay = CreateOverlay();
     if (!state.overlay) return;
     if (reason)
         ShowReason(*state.overlay, *reason);

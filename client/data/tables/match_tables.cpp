@@ -23,7 +23,7 @@ eModeSettingCategory RootObject::GetModeSetCategory(eModeIndex mode) {
             return Category_DM;
         case ModeIndex_BombMatch:
             return Category_BM;
-        default:
+        default:  // modes against bots, and those that no room can have
             return Category_AI;
     }
 }

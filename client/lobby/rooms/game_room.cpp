@@ -238,12 +238,12 @@ void SetWeaponClass(RoomInfo& room, int weaponClassIndex) {
 // Whether the master has chosen "yes", which the page lists before "no".
 bool IsYes(int listIndex) { return listIndex == 0; }
 
-// Changes one setting of a room. `value` is what the master has chosen: a number, an id, or a position in the
-// list of choices.
+// Changes one setting of a room to what the room's master has chosen. The meaning of `value` depends on the
+// setting.
 void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
     switch (setting) {
         case RoomSettingCategory::Mode:
-            return SetMode(room, value);
+            return SetMode(room, /*mode=*/value);
         case RoomSettingCategory::Map:
             return room.SetMap(/*mapID=*/value);
         case RoomSettingCategory::CustomWeapon:
@@ -253,13 +253,13 @@ void ApplySetting(RoomInfo& room, RoomSettingCategory setting, int value) {
         case RoomSettingCategory::Time:
             return room.Rules().SetTimeLimit(/*seconds=*/value);
         case RoomSettingCategory::GoalKill:
-            return SetGoal(room, value);
+            return SetGoal(room, /*killsOrRounds=*/value);
         case RoomSettingCategory::ChangeRule:
             return SetChangeOfSides(room, IsYes(/*listIndex=*/value));
         case RoomSettingCategory::Difficult:
-            return room.Rules().SetDifficulty(value);
+            return room.Rules().SetDifficulty(/*difficulty=*/value);
         case RoomSettingCategory::SpecialWarfereMode:
-            return SetSpecialWarfareMode(room, value);
+            return SetSpecialWarfareMode(room, /*mode=*/value);
         case RoomSettingCategory::Max:  // not a setting, only their number
             return;
     }

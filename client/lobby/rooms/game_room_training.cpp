@@ -89,9 +89,9 @@ struct BotItems {
     ItemList grenades = KnownItems(kBotGrenades);
 };
 
-// Takes the character and weapons that the player uses out of the bots' lists, so that bots look different
-// from him.
-void ExcludeItemsOfLocalPlayer(BotItems& botItems) {
+// Returns all items for bots except those that the player uses, so that bots look different from him.
+BotItems BotItemsExceptThoseOfPlayer() {
+    BotItems botItems;
     const ItemManager& inventory = ItemManager::Instance();
     const std::pair<eEquipSlot, ItemList&> listsBySlot[] = {
         {eEquipSlot::WEAPONSLOT_MAIN_1, botItems.mainWeapons},
@@ -103,6 +103,7 @@ void ExcludeItemsOfLocalPlayer(BotItems& botItems) {
     botItems.characters.Remove(inventory.currentCharactorID());
     for (const auto& [slot, list] : listsBySlot)
         if (const auto item = inventory.GetItemByEquipInfo(slot)) list.Remove(item->itemID);
+    return botItems;
 }
 
 // Takes the equipment of the next bot out of the lists. Its main weapons are already chosen.
@@ -122,18 +123,17 @@ bool IsOnBlueTeam(const std::string& userKey) {
 // Chooses a character and weapons for every bot. Both teams get the same main weapons in the same order, so
 // that neither team has an advantage.
 std::vector<Equipment> ChooseBotEquipment() {
-    BotItems botItems;
-    ExcludeItemsOfLocalPlayer(botItems);
+    BotItems botItems = BotItemsExceptThoseOfPlayer();
     ItemList redWeapons = botItems.mainWeapons, blueWeapons = botItems.mainWeapons;
     std::vector<Equipment> equipmentOfBots;
     for (const std::string& userKey : GameRoom::TrainingPlayerKeys()) {
         ItemList& teamWeapons = IsOnBlueTeam(userKey) ? blueWeapons : redWeapons;
         const int firstWeapon = teamWeapons.GetNextItem();
         const int secondWeapon = teamWeapons.GetNextItem();
-        // Two weapons are taken from the list for the player, too, although he keeps his own. Otherwise his
-        // bots would get other weapons than the enemy's.
-        const bool isBot = userKey != MyInfo::Instance().UKey;
-        if (isBot) equipmentOfBots.push_back(TakeBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
+        // The player keeps his own weapons, but his team's list has to advance like the enemy's.
+        const bool isLocalPlayer = userKey == MyInfo::Instance().UKey;
+        if (isLocalPlayer) continue;
+        equipmentOfBots.push_back(TakeBotEquipment(userKey, firstWeapon, secondWeapon, botItems));
     }
     return equipmentOfBots;
 }

@@ -544,7 +544,7 @@ Coroutine GameRoomUi::CountDownToMatch() {
     constexpr int kSeconds = 5;
     constexpr const char* kTickSound = "sound_daegi_bang_count";
     // Real time, so that the countdown takes equally long on slow and fast devices.
-    const double end = World::current->clock.realTime + kSeconds;
+    const double countdownEnd = World::current->clock.realTime + kSeconds;
     for (int secondsLeft = kSeconds; secondsLeft > 0; --secondsLeft) {
         if (Notification::CurrentState().isServerClosing) {
             CancelForServerShutdown();
@@ -552,7 +552,8 @@ Coroutine GameRoomUi::CountDownToMatch() {
         }
         FadeOutMusic(secondsLeft, kSeconds);
         Define::SoundMgr().PlaySound(kTickSound, /*source=*/nullptr, /*isFromOtherPlayer=*/false);
-        co_await ShowCountdownNumber(secondsLeft, /*end=*/end - secondsLeft + 1);
+        const double numberEnd = countdownEnd - secondsLeft + 1;  // each number is shown for a second
+        co_await ShowCountdownNumber(secondsLeft, numberEnd);
     }
     StartMatch();  // each client does this; the server waits a short time for all of them
 }

@@ -29,6 +29,25 @@ void SendNewAccountEvent(const char* eventName) {
                                                 {"Time", Date::LocalNow().Format("yyyy-MM-dd HH:mm:ss")}});
 }
 
+// The server's answer to the question whether an account exists.
+struct AccountAnswer {
+    eExistsAccount exists = eExistsAccount::notExisted;
+    std::optional<int> resultCode;  // empty until the request has succeeded (0) or failed
+};
+
+// Asks the server whether an account exists. The answer is filled in later. It is shared, because the server
+// may answer after the caller was stopped.
+std::shared_ptr<const AccountAnswer> RequestAccountExists(Login& login, const std::string& accountId) {
+    const auto answer = std::make_shared<AccountAnswer>();
+    const auto onExists = [answer](bool exists) {
+        answer->exists = exists ? eExistsAccount::existed : eExistsAccount::notExisted;
+    };
+    const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
+    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {&login, onResultCode},
+                                                           {&login, onExists});
+    return answer;
+}
+
 }  // namespace
 
 // ---- steps that all logins share ----
@@ -46,19 +65,8 @@ Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 // Asks the server whether an account exists, and passes the answer to `onAnswer`. If the server can't answer
 // or the connection is lost, the player gets an error message and the login screen.
 Coroutine Login::CheckAccountExists(std::string accountId, Handler<eExistsAccount> onAnswer) {
-    struct Answer {
-        eExistsAccount exists = eExistsAccount::notExisted;
-        std::optional<int> resultCode;  // comes after `exists`, or alone if the request fails
-    };
-    // The server may answer after this coroutine was stopped, so the handlers share the answer's memory.
-    const auto answer = std::make_shared<Answer>();
-    const auto onExists = [answer](bool exists) {
-        answer->exists = exists ? eExistsAccount::existed : eExistsAccount::notExisted;
-    };
-    const auto onResultCode = [answer](int resultCode) { answer->resultCode = resultCode; };
-    QivSignalR::AuthHub::Instance().RequestIsExistsAccount(accountId, {this, onResultCode}, {this, onExists});
+    const auto answer = RequestAccountExists(*this, accountId);
     while (!answer->resultCode) co_await NextFrame();
-
     const bool hasFailed = *answer->resultCode != 0;
     if (hasFailed)
         ShowErrorAndLoginScreen();

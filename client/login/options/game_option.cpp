@@ -133,15 +133,11 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedTouch = NHUDFirstSteps::HasPlayedWithTouch();
     const bool hasUsedMouse = NHUDFirstSteps::HasPlayedWithMouse();
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
-    if (isNewDevice) {
-        if (!isMouseDefault) options.touchSensitivity = saved;
-        if (!isTouchDefault) options.mouseSensitivity = saved;
-        return;
-    }
-    // The mouse's default was once the default for touch, so touch takes the saved value even if it is the
-    // mouse's default.
-    if (hasUsedTouch) options.touchSensitivity = saved;
-    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
+    // Even the mouse's default can come from touch, because it was once the default for touch.
+    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
+    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
+    if (isForTouch) options.touchSensitivity = saved;
+    if (isForMouse) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----

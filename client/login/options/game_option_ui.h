@@ -141,6 +141,7 @@ private:
     void OnClickNickNameChange();
     void ApplyNickname(const std::string& name);
     void ChangeNickname(const std::string& name);
+    void OnNicknameAnswer(const std::string& name, int resultCode);
     void UpdateSocialTabUi();
     void CheckPushAccepted();
     void ShowPushToastMessage();

@@ -175,18 +175,21 @@ void GameOptionUi::ApplyNickname(const std::string& name) {
     if (const auto lobbyMain = World::current->Find<LobbyMain>()) lobbyMain->nickName->text = name;
 }
 
+// The server has accepted or refused a new nickname. The popup may have been closed meanwhile.
+void GameOptionUi::OnNicknameAnswer(const std::string& name, int resultCode) {
+    const auto popup = World::current->Find<NickNamePopup>();
+    if (resultCode != eRtn_Success) {
+        if (popup) popup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
+        return;
+    }
+    ApplyNickname(name);
+    if (popup) popup->OnClose();
+}
+
 // Asks the server for a new nickname, and applies it once it is accepted.
 void GameOptionUi::ChangeNickname(const std::string& name) {
     const auto onAnswer = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
-        const auto popup = World::current->Find<NickNamePopup>();
-        const int resultCode = answer.RS;
-        const bool isAccepted = resultCode == eRtn_Success;
-        if (isAccepted) ApplyNickname(name);
-        if (!popup) return;
-        if (isAccepted)
-            popup->OnClose();
-        else
-            popup->ShowFailure(QivSignalR::ErrorTextId(resultCode, text_id::kNicknameRejected));
+        OnNicknameAnswer(name, /*resultCode=*/answer.RS);
     };
     // The lobby server gets the request, because the connection to the auth server is closed in the lobby.
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
