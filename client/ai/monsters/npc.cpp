@@ -619,14 +619,13 @@ bool TitanBossAi::IsMovingAttack() const {
 // animation clips call this function with their events.
 void TitanBossAi::OnWhirlwindEvent(DisplayAttribute& model, eEffectEvent event) {
     const Ref<SceneObject> boss = &model._Animator->Owner();
-    const bool isShownAlready = _curEffectEvent == event;
     switch (event) {
         case eEffectEvent::Elite_Whirlwind_start:
             ReplaceWhirlwindEffect(event, boss);
             Define::SoundMgr().PlaySound("bossskill_ready", boss, /*is3rdPlayer=*/true);
             return;
         case eEffectEvent::Elite_Whirlwind_play:  // sent again with each rotation
-            if (!isShownAlready) ReplaceWhirlwindEffect(event, boss);
+            if (_curEffectEvent != event) ReplaceWhirlwindEffect(event, boss);
             return;
         case eEffectEvent::Elite_Whirlwind_stop:
             return RemoveWhirlwindEffect();

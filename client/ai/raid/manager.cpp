@@ -246,7 +246,7 @@ void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInf
     const std::vector<MonsterSnapshotInfo>& livingMonsters = raid.ML;
     for (const int uid : monsterUids) {
         const Npc monster = GetLiveNpc(uid);
-        if (!monster) continue;  // This client couldn't create the monster.
+        if (!monster) continue;  // The monster isn't active on this client.
         const auto* snapshot = FindBy(livingMonsters, uid, &MonsterSnapshotInfo::UID);
         const bool isDead = !snapshot;
         if (isDead)

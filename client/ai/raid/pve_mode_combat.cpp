@@ -121,7 +121,8 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
     ShowPlayerDeath(charIndex, killWeaponItemID, hitBoxType);
 }
 
-// Shows a player's death: the body falls, and a chat message names the player if he isn't the local one.
+// Lets a player's body fall. The local player loses control of his own character, and reads in the chat about
+// the deaths of others.
 void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType) {
     const Player victim = FindPlayer(playerIndex);
     if (!victim) return;
