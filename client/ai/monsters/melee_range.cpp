@@ -35,8 +35,8 @@ bool CanHitBody(const glm::vec3& armPosition, const glm::vec3& playerPosition) {
     constexpr float kKneeHeight = 1;
     constexpr float kMiddleToShoulder = 0.7f;
     const glm::vec3 toPlayer = playerPosition - armPosition;
-    const glm::vec3 sideways = Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
-    const glm::vec3 toShoulder = kMiddleToShoulder * sideways;
+    const glm::vec3 sidewaysFromMonster = Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
+    const glm::vec3 toShoulder = kMiddleToShoulder * sidewaysFromMonster;
     const glm::vec3 bodyPartOffsets[] = {{0, kChestHeight, 0},
                                          {0, kHeadHeight, 0},
                                          {0, kKneeHeight, 0},

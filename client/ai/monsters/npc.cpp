@@ -394,8 +394,8 @@ void NormalZombieSyncObject::Destroy() {
 
 // ---- being hit ----
 
-// Called when a player has hit the monster: shows the hit, remembers the attacker, and ends the attacker's
-// spawn protection.
+// Shows that a player has hit the monster, remembers the attacker, and ends the attacker's spawn protection.
+// The caller updates the monster's health.
 void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
                                  const std::vector<std::uint8_t>& hitBoxes) {
     PlayHitSound();

@@ -97,7 +97,7 @@ Manager::Result Manager::Setup(int startStageID, const std::vector<StageInfo>& s
         CreateLootBoxes(stage);
     }
     for (const auto& player : players) AddPlayer(stages.front(), player);
-    return StartStage(startStageID);  // not the first stage for players who join a running raid
+    return StartStage(startStageID);  // A running raid may be at a later stage.
 }
 
 // Removes everything that belongs to the current raid.

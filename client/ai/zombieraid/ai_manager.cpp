@@ -321,7 +321,7 @@ std::optional<Info> ReadZombieInfo(const QivData::ZombieInfoTable::Info& row) {
     info.SerchRange = static_cast<float>(row.Serch_Range);
     info.AttackNum = row.Attack_rate;
     info.AttackRange = static_cast<float>(row.Attack_Range);
-    info.SplashRange = info.AttackRange;
+    info.SplashRange = info.AttackRange;  // The table has no splash range.
     info.isHaveShiled = row.IsHaveShield;
     info.Shild = row.Shild;
     info.ShiledTime = row.Shiled_Time;
