@@ -368,7 +368,7 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     const float height = HeightAboveJumpStart();
     const bool isAtFullHeight = height >= MovementConstants::kJumpHeight;
     const bool isAtCeiling = DetectCeiling(dt);
-    const bool hasLostSpeed = velocity.y <= 0;  // SlowJumpStart() has stopped the jump on the ground.
+    const bool hasLostSpeed = velocity.y <= 0;
     if (isAtFullHeight || isAtCeiling || hasLostSpeed) return EndRise(velocity);
     velocity.y = JumpSpeedAt(height, /*startSpeed=*/m_fJumpFirstVelocityY, dt);
 }
