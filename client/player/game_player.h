@@ -281,7 +281,7 @@ protected:
 
     void PressFireButton();
     void ReleaseFireButton();
-    void UseSecondaryFire();
+    void UseSecondaryAction();
     bool IsReloading() const;
     void ReloadWeapon();
     void SelectWeaponByKey(int key);
@@ -306,10 +306,12 @@ protected:
     void InterruptReload(const WEAPONINFO& weapon);
     void OnAttackKeyDownShot();
     void TryFireGun(const WEAPONINFO& weapon);
+    void DropEarlyPress(const WEAPONINFO& weapon);
     bool IsShotDue() const;
     void ScheduleNextShot(const WEAPONINFO& weapon);
     void FireShot(const WEAPONINFO& weapon, bool isFirstShotOfPress);
     void SpinUpBarrels();
+    bool AreBarrelsReady() const;
     double ShotInterval(const WEAPONINFO& weapon) const;
     void OnCancelAttackKeyDown(bool throwGrenade);
     void StopShooting();

@@ -98,7 +98,7 @@ void GamePlayer::OnTouchButton(int key) {
             ReloadWeapon();
             break;
         case kSecondaryAction:
-            UseSecondaryFire();  // zooms, or strikes heavily with a knife
+            UseSecondaryAction();  // zooms, or strikes heavily with a knife
             break;
         default:
             SelectWeaponByKey(key);

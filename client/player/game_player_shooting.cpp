@@ -214,22 +214,22 @@ void GamePlayer::InterruptReload(const WEAPONINFO& weapon) {
 
 void GamePlayer::OnAttackKeyDownShot() { TryFireGun(*CurWeaponInfo()); }
 
-// Fires the gun if its rate of fire allows it. Called in each frame while an automatic gun's button is down.
+// Fires the gun if its rate of fire allows it. Called in each frame in which the player wants to fire.
 void GamePlayer::TryFireGun(const WEAPONINFO& weapon) {
     if (HasSpinningBarrels(weapon)) {
         SpinUpBarrels();
-        const bool areBarrelsReady = NowInMilliseconds() >= _barrelsReadyTime;
-        if (!areBarrelsReady) return;
+        if (!AreBarrelsReady()) return;
     }
-    if (!IsShotDue()) {
-        // An automatic gun fires as soon as the shot is due. Other guns need a new press.
-        if (IsSemiAutomatic(weapon)) _fireButton.ConsumePress();
-        return;
-    }
+    if (!IsShotDue()) return DropEarlyPress(weapon);
     const bool isFirstShotOfPress = _fireButton.HasUnusedPress();
     _fireButton.ConsumePress();
     ScheduleNextShot(weapon);
     FireShot(weapon, isFirstShotOfPress);
+}
+
+// A press that comes before a semi-automatic gun can fire again is lost.
+void GamePlayer::DropEarlyPress(const WEAPONINFO& weapon) {
+    if (IsSemiAutomatic(weapon)) _fireButton.ConsumePress();
 }
 
 // Fires one shot. With weapons of the second main slot, the first shot of a press fires no bullet and only
@@ -266,6 +266,8 @@ void GamePlayer::SpinUpBarrels() {
     _barrelsReadyTime = NowInMilliseconds() + kSpinUpTime;
     Define::SoundMgr().PlaySound("barrels_spin", nullptr, /*is3rdPlayer=*/false);
 }
+
+bool GamePlayer::AreBarrelsReady() const { return NowInMilliseconds() >= _barrelsReadyTime; }
 
 // The time between two shots, in whole milliseconds. In spite of its name, AddFirerate_Percent returns this
 // time with all buffs, and not a percentage. Bolt-action rifles, and guns that fire automatically through a

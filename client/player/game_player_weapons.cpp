@@ -134,7 +134,7 @@ void GamePlayer::QivOnModelKey(QivModelObject&, AnimationEvent event) { OnAnimat
 // Called when an animation clip of the arms reaches a moment in which something happens, for example in which
 // a grenade leaves the hand.
 void GamePlayer::OnAnimationEvent(AnimationEvent event) {
-    if (event == AnimationEvent::KnifeOff) return _knifeSwing.Stop();
+    if (event == AnimationEvent::KnifeOff) return _knifeSwing.Stop();  // even if the player has died
     if (_bDead) return;  // the clip of a player who has died plays on
     switch (event) {
         case AnimationEvent::KnifeOn:
@@ -210,10 +210,10 @@ void GamePlayer::OnMessageReloadFinish() { Mode().GetPvPlayerViewer().FinishRelo
 
 // ---- zoom, and the weapon's second action ----
 
-void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryFire(); }
+void GamePlayer::OnCommandOn_WeaponSpecial() { UseSecondaryAction(); }
 
 // Changes the zoom of a gun, or strikes heavily with a knife.
-void GamePlayer::UseSecondaryFire() {
+void GamePlayer::UseSecondaryAction() {
     const WEAPONINFO* weapon = SelectedWeaponInfo();
     if (!weapon || !CanAct() || IsReloading()) return;
     if (CanZoom(*weapon)) return OnZoomKeyDown();
@@ -399,7 +399,9 @@ bool GamePlayer::TryHitWithKnife(const WEAPONINFO& weapon) {
     const glm::vec3 eye = Cameras::ViewPosition(), aimDirection = AimRotation() * kForward;
     const Hit enemyHit = FindEnemyInFrontOfBlade(eye, aimDirection, range);
     const Hit surfaceHit = CastRay(eye, aimDirection, range, wallsAndBreakables);
-    if (surfaceHit && (!enemyHit || IsNearerToEye(surfaceHit, enemyHit, eye, aimDirection))) {
+    const bool isSurfaceNearest =
+        surfaceHit && (!enemyHit || IsNearerToEye(surfaceHit, enemyHit, eye, aimDirection));
+    if (isSurfaceNearest) {
         HitSurfaceWithKnife(surfaceHit, aimDirection);
         return true;
     }
@@ -615,7 +617,7 @@ void GamePlayer::RunQueuedInput() {
     const QueuedInput input = std::exchange(_queuedInput, {});
     if (input.weaponSlot != eEquipSlot::None) return ChangeToQueuedWeapon(input);
     // Both actions queue themselves again if the hands are still busy.
-    if (input.action == QueuedInput::Action::Zoom) UseSecondaryFire();
+    if (input.action == QueuedInput::Action::Zoom) UseSecondaryAction();
     if (input.action == QueuedInput::Action::Shoot) {
         PressFireButton();
         ReleaseFireButton();

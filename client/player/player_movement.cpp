@@ -368,13 +368,15 @@ void PlayerMovement::UpdateJump(float dt, glm::vec3& velocity) {
     const float height = HeightAboveJumpStart();
     const bool isAtFullHeight = height >= MovementConstants::kJumpHeight;
     const bool isAtCeiling = DetectCeiling(dt);
-    const bool hasStoppedRising = velocity.y <= 0;  // while still touching the ground, see SlowJumpStart()
-    if (isAtFullHeight || isAtCeiling || hasStoppedRising) {
-        velocity.y = std::min(velocity.y, 0.0f);
-        m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
-        return;
-    }
+    const bool hasLostSpeed = velocity.y <= 0;
+    if (isAtFullHeight || isAtCeiling || hasLostSpeed) return EndRise(velocity);
     velocity.y = JumpSpeedAt(height, /*startSpeed=*/m_fJumpFirstVelocityY, dt);
+}
+
+// Lets a player who has jumped fall from now on.
+void PlayerMovement::EndRise(glm::vec3& velocity) {
+    velocity.y = std::min(velocity.y, 0.0f);
+    m_ePlayerInAirState = PLAYER_JUMPFALL_STATE;
 }
 
 // Returns whether a ceiling has stopped the jump. That is so if the player has hardly risen since the

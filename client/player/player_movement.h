@@ -83,6 +83,7 @@ private:
     void ShowJumpToOthers();
     void RememberJumpStart(const glm::quat& heading, float startSpeed);
     void UpdateJump(float dt, glm::vec3& velocity);
+    void EndRise(glm::vec3& velocity);
     float HeightAboveJumpStart() const;
     bool DetectCeiling(float dt);
     void CheckLandingPos(glm::vec3& velocity, float dt);

@@ -187,6 +187,7 @@ void PvPlayerViewer::SetWeaponModel(int itemID) {
     if (!arms) return;
     ReplaceWeaponInHands(arms, itemID);
     ShowArms(true);
+    // The weapon table describes the size and position of the arms for each weapon.
     arms->Owner().SetLocalScale(weapon->vModelScale);
     PlaceArms(weapon->vModelPos, weapon->qModelRot);
     _state->armsAnimator.SetModelObj(arms);  // the arms may be those of another character by now
@@ -460,9 +461,9 @@ void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, b
     else
         HideCrossHair();
     // From the second magnification of a scope the player returns to the first one, without a transition.
-    const bool isZoomImmediate = prevZoomStep == kSecondZoom || isImmediate;
-    SetZoomCameraFov(weapon, kFirstZoom, isZoomImmediate);  // the camera that shows the world
-    SetPVModelCameraFov(weapon, isZoomImmediate);           // the camera that shows the arms
+    const bool isFovImmediate = prevZoomStep == kSecondZoom || isImmediate;
+    SetZoomCameraFov(weapon, kFirstZoom, isFovImmediate);  // the camera that shows the world
+    SetPVModelCameraFov(weapon, isFovImmediate);           // the camera that shows the arms
     if (isImmediate)
         PlaceArms(weapon.ZoomPos, weapon.ZoomRot);
     else

@@ -407,20 +407,20 @@ Ammo GetFullAmmo(const WEAPONINFO& weapon) {
 
 }  // namespace
 
-// Removes a weapon from the ground. `onResult` then puts it into the local player's slot, with full
-// ammunition. Does nothing if the weapon has already disappeared.
+// Gives a dropped weapon with full ammunition to the local player, and removes it from the ground. Does
+// nothing if the weapon has already disappeared.
 void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equipsImmediately,
                                     const OnWeaponPickedUp& onResult) {
     const auto dropped = _droppedItems.find(itemUid);
     if (dropped == _droppedItems.end()) return;
-    const int itemId = dropped->second;
-    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(itemId);
+    const int weaponItemId = dropped->second;
+    const WEAPONINFO* weapon = WeaponButeManager::GetWeaponInfo(weaponItemId);
     if (!weapon) return;
     _droppedItems.erase(dropped);
     const Ammo ammo = GetFullAmmo(*weapon);
     constexpr int kSuccess = 0;
-    onResult(kSuccess, itemUid, itemId, static_cast<int>(slot), ammo.reserve, ammo.loaded, ammo.magazineSize,
-             equipsImmediately);
+    onResult(kSuccess, itemUid, weaponItemId, static_cast<int>(slot), ammo.reserve, ammo.loaded,
+             ammo.magazineSize, equipsImmediately);
     SYNC_REMOVE_DROP_ITEM removed;
     removed.GUID = itemUid;  // number that identifies the item in this match
     Send(removed);

@@ -73,13 +73,15 @@ std::string PrettyPrintJson(const std::string& json) {
     const auto startNewLine = [&] { out += '\n' + std::string(depth * kIndentation, ' '); };
     for (std::size_t i = 0; i < json.size();) {
         const std::string token = TokenAt(json, i);
-        const bool beginsBlock = token == "{" || token == "[";
-        const bool endsBlock = token == "}" || token == "]";
-        if (beginsBlock) ++depth;
-        if (endsBlock) --depth;
-        if (endsBlock && !EndsEmptyBlock(json, i)) startNewLine();
+        const bool beginsFilledBlock = (token == "{" || token == "[") && !BeginsEmptyBlock(json, i);
+        const bool endsFilledBlock = (token == "}" || token == "]") && !EndsEmptyBlock(json, i);
+        if (beginsFilledBlock) ++depth;
+        if (endsFilledBlock) {
+            --depth;
+            startNewLine();
+        }
         out += token == ":" ? ": " : token;
-        if (token == "," || (beginsBlock && !BeginsEmptyBlock(json, i))) startNewLine();
+        if (beginsFilledBlock || token == ",") startNewLine();
         i += token.size();
     }
     return out;
@@ -257,7 +259,7 @@ MapDataManager Upgrade() {
     MapDataElement& map = maps.Add(kIsolationAreaMapId);
     map._mapVariation = DataV1::MapDataManager::LoadFile(folder / etc::fileName_map)._mdel;
     DataV1::StageDataLoader oldStages;
-    oldStages.Load(folder, false, etc::fileName_map);
+    oldStages.Load(folder, /*isExpanded=*/false, /*excludedPathPart=*/etc::fileName_map);
     for (const auto& [name, stage] : oldStages._files) map._stageDataList.push_back(stage.ToNewFormat());
     Save(maps);
     return maps;

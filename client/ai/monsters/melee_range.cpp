@@ -35,8 +35,8 @@ bool CanHitBody(const glm::vec3& armPosition, const glm::vec3& playerPosition) {
     constexpr float kKneeHeight = 1;
     constexpr float kMiddleToShoulder = 0.7f;
     const glm::vec3 toPlayer = playerPosition - armPosition;
-    const glm::vec3 sideways = Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
-    const glm::vec3 toShoulder = kMiddleToShoulder * sideways;
+    const glm::vec3 sidewaysFromMonster = Normalised(glm::vec3(toPlayer.z, 0, -toPlayer.x));
+    const glm::vec3 toShoulder = kMiddleToShoulder * sidewaysFromMonster;
     const glm::vec3 bodyPartOffsets[] = {{0, kChestHeight, 0},
                                          {0, kHeadHeight, 0},
                                          {0, kKneeHeight, 0},
@@ -179,24 +179,17 @@ std::optional<AttackRoute> FindRouteNear(const glm::vec3& searchPosition, const 
 // from a position beside or below the player.
 std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::vec3& playerPosition,
                                             const glm::vec3& monsterPosition) {
-    // Used only if the search finds no position to which the monster can walk, or leap past the player.
-    std::optional<glm::vec3> leapThroughPlayerDestination;
+    std::optional<glm::vec3> leapThroughPlayer;  // the destination of the first such leap
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto route = FindRouteNear(playerPosition + offset, row, playerPosition, monsterPosition);
         if (!route) continue;
-        switch (route->approach) {
-            case Approach::Walk:
-            case Approach::Leap:
-                return route->destination;
-            case Approach::WalkThenLeap:
-                if (!leapThroughPlayerDestination) return route->destination;
-                break;
-            case Approach::LeapThroughPlayer:
-                if (!leapThroughPlayerDestination) leapThroughPlayerDestination = route->destination;
-                break;
-        }
+        const bool isGoodRoute = route->approach == Approach::Walk || route->approach == Approach::Leap;
+        if (isGoodRoute) return route->destination;
+        if (leapThroughPlayer) continue;  // Only a good route replaces it.
+        if (route->approach == Approach::WalkThenLeap) return route->destination;
+        leapThroughPlayer = route->destination;
     }
-    return leapThroughPlayerDestination;
+    return leapThroughPlayer;
 }
 
 // Returns whether a monster can leap from one position to another. Monsters leap only up or down to another
@@ -219,18 +212,18 @@ namespace {
 glm::vec3 NextPositionAroundPlayer(const glm::vec3& playerPosition, const glm::vec3& monsterPosition,
                                    float distance) {
     constexpr float kStepDegrees = 50;
-    constexpr float kMinExtraDistanceRight = 1;  // metres
+    constexpr float kMinAdvantageOfRight = 1;  // metres
     const glm::vec3 circleCentre(playerPosition.x, monsterPosition.y, playerPosition.z);
     const glm::vec3 fromCentre = monsterPosition - circleCentre;
-    const auto moveAlongCircle = [&](float degrees) {
+    const auto positionAfterStep = [&](float degrees) {
         const glm::vec3 direction = FromEuler({0, degrees, 0}) * Normalised(fromCentre);
         return MoveAlongGround(monsterPosition, circleCentre + direction * distance);  // stops at walls
     };
-    const glm::vec3 left = moveAlongCircle(kStepDegrees);
-    const glm::vec3 right = moveAlongCircle(-kStepDegrees);
+    const glm::vec3 left = positionAfterStep(kStepDegrees);
+    const glm::vec3 right = positionAfterStep(-kStepDegrees);
     const float freeDistanceLeft = glm::distance(monsterPosition, left);
     const float freeDistanceRight = glm::distance(monsterPosition, right);
-    return freeDistanceRight > freeDistanceLeft + kMinExtraDistanceRight ? right : left;
+    return freeDistanceRight > freeDistanceLeft + kMinAdvantageOfRight ? right : left;
 }
 
 }  // namespace

@@ -394,8 +394,8 @@ void NormalZombieSyncObject::Destroy() {
 
 // ---- being hit ----
 
-// Called when a player has hit the monster: shows the hit, remembers the attacker, and ends the attacker's
-// spawn protection.
+// Shows that a player has hit the monster, remembers the attacker, and ends the attacker's spawn protection.
+// The caller updates the monster's health.
 void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
                                  const std::vector<std::uint8_t>& hitBoxes) {
     PlayHitSound();
@@ -619,14 +619,13 @@ bool TitanBossAi::IsMovingAttack() const {
 // animation clips call this function with their events.
 void TitanBossAi::OnWhirlwindEvent(DisplayAttribute& model, eEffectEvent event) {
     const Ref<SceneObject> boss = &model._Animator->Owner();
-    const bool isShownAlready = _curEffectEvent == event;
     switch (event) {
         case eEffectEvent::Elite_Whirlwind_start:
             ReplaceWhirlwindEffect(event, boss);
             Define::SoundMgr().PlaySound("bossskill_ready", boss, /*is3rdPlayer=*/true);
             return;
         case eEffectEvent::Elite_Whirlwind_play:  // sent again with each rotation
-            if (!isShownAlready) ReplaceWhirlwindEffect(event, boss);
+            if (_curEffectEvent != event) ReplaceWhirlwindEffect(event, boss);
             return;
         case eEffectEvent::Elite_Whirlwind_stop:
             return RemoveWhirlwindEffect();

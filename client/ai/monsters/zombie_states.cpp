@@ -258,7 +258,7 @@ void MoveZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     RestartDecisionTimer();
     Monster().StartMoveAnimation();
     Agent().stoppingDistance = StoppingDistanceFor(*move);
-    OnMoveStarting();
+    PrepareMove();
     WarpToHostPositionIfFar(*move);
     if (MustLeap(*move)) return Monster().Leap(move->_goal);
     // The path begins at the position that the monster has on the host's client, so that the monster takes
@@ -528,7 +528,7 @@ void TitanSearchState::Decide(const PlayerList& playerList) {
     SendMove(*destination);
 }
 
-void TitanMoveState::OnMoveStarting() {
+void TitanMoveState::PrepareMove() {
     if (Titan().IsWhirling())
         PrepareWhirlwind();
     else

@@ -128,7 +128,7 @@ public:
 
 protected:
     void Decide(const PlayerList& playerList) override;
-    virtual void OnMoveStarting() {}  // before a walk or a leap, for example to set the speed
+    virtual void PrepareMove() {}  // before a walk or a leap, for example to set the speed
     virtual void WarpToHostPositionIfFar(const SyncMove& move);
     void WarpIfPathIsShorter(const SyncMove& move, float maxDistance);
     void ChaseTarget(const PlayerList& playerList);
@@ -220,7 +220,7 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
-    void OnMoveStarting() override;
+    void PrepareMove() override;
     void PrepareWhirlwind();
     void PrepareChase();
     void WarpToHostPositionIfFar(const SyncMove& move) override;

@@ -97,7 +97,7 @@ Manager::Result Manager::Setup(int startStageID, const std::vector<StageInfo>& s
         CreateLootBoxes(stage);
     }
     for (const auto& player : players) AddPlayer(stages.front(), player);
-    return StartStage(startStageID);  // not the first stage for players who join a running raid
+    return StartStage(startStageID);  // A running raid may be at a later stage.
 }
 
 // Removes everything that belongs to the current raid.
@@ -246,7 +246,7 @@ void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInf
     const std::vector<MonsterSnapshotInfo>& livingMonsters = raid.ML;
     for (const int uid : monsterUids) {
         const Npc monster = GetLiveNpc(uid);
-        if (!monster) continue;  // This client couldn't create the monster.
+        if (!monster) continue;  // The monster isn't active on this client.
         const auto* snapshot = FindBy(livingMonsters, uid, &MonsterSnapshotInfo::UID);
         const bool isDead = !snapshot;
         if (isDead)

@@ -121,20 +121,20 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
     ShowPlayerDeath(charIndex, killWeaponItemID, hitBoxType);
 }
 
-// Shows a player's death: the body falls, and a chat message names the player if he isn't the local one.
+// Lets a player's body fall. The local player loses control of his own character, and reads in the chat about
+// the deaths of others.
 void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType) {
+    constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
     const Player victim = FindPlayer(playerIndex);
     if (!victim) return;
     const bool isLocalPlayer = IsLocalPlayer(playerIndex);
     const bool isWatched = Cameras::Instance().currentPlayer == playerIndex;
     const Player noKiller;  // The killer is a monster, which the camera doesn't show.
     if (isLocalPlayer || isWatched) StartDeathCamera(noKiller);
-    if (isLocalPlayer) {
+    if (isLocalPlayer)
         EndControlOfCharacter(victim, weaponItemID);
-    } else {
-        constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
+    else
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
-    }
     victim->OnDie(/*attackPos=*/victim->GetPos(), weaponItemID, hitBoxType);
     if (_gameHud) UpdateRanks();
 }

@@ -304,19 +304,22 @@ void SendCrateOpened(int supplyIndex) {
     Game_Interwork::update_UPDATE_SUPLY(kOpenedCrate, supplyIndex, kNoSpecialWeapon);
 }
 
-// Tells the server that the local player has taken ammunition for the weapon in his hand.
-void SendAmmunitionTaken(int weaponID) {
-    Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, weaponID, kNoSpecialWeapon);
+// Asks the server for ammunition for the weapon in the player's hand.
+void TakeAmmunition(const ABRGamePlayer& player) {
+    const auto weaponInHand = player.GetCurWeapon();
+    if (!weaponInHand) return;
+    Game_Interwork::update_UPDATE_SUPLY(kTakenAmmunition, weaponInHand->weaponItemID, kNoSpecialWeapon);
 }
 
-void SendSpecialWeaponTaken(int supplyIndex, int specialWeaponID) {
-    Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, specialWeaponID);
+void TakeSpecialWeapon(ABRGamePlayer& player, int supplyIndex, int weaponID) {
+    if (!WeaponButeManager::GetWeaponInfo(weaponID)) return;
+    player.isUsingSpecialWeapon = true;
+    Game_Interwork::update_UPDATE_SUPLY(kTakenSpecialWeapon, supplyIndex, weaponID);
 }
 
 }  // namespace
 
-// Tells the server that the local player has opened a crate, or has taken ammunition or a special weapon.
-// `specialWeaponID` is only used for special weapons.
+// Lets the local player open a crate, or take ammunition or a special weapon, and tells the server.
 void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWeaponID, int supplyIndex) {
     const auto player = LocalPlayer();
     if (!player) return;
@@ -324,13 +327,9 @@ void ABRGameMode::SendSupply(int /*playerIndex*/, int supplyType, int specialWea
         case ABRSupply::Crate:
             return SendCrateOpened(supplyIndex);
         case ABRSupply::Ammunition:
-            if (const auto weaponInHand = player->GetCurWeapon())
-                SendAmmunitionTaken(weaponInHand->weaponItemID);
-            return;
+            return TakeAmmunition(*player);
         case ABRSupply::SpecialWeapon:
-            if (!WeaponButeManager::GetWeaponInfo(specialWeaponID)) return;
-            player->isUsingSpecialWeapon = true;
-            return SendSpecialWeaponTaken(supplyIndex, specialWeaponID);
+            return TakeSpecialWeapon(*player, supplyIndex, specialWeaponID);
     }
 }
 

@@ -125,7 +125,7 @@ void ABRGamePlayer::SetInterectSupply(int type, const Ref<SceneObject>& seeTarge
 // supply. A player with a special weapon can't use supplies.
 void ABRGamePlayer::StartSupplyTimer(int supplyType) {
     constexpr int kOpeningCrateText = 100443, kTakingAmmunitionText = 100444;
-    constexpr int kTakingMedicineText = 100445;  // shown for all special weapons, one of which is a syringe
+    constexpr int kTakingSpecialWeaponText = 100445;  // speaks of medicine, whatever the weapon is
     constexpr float kCrateSeconds = 10, kSupplySeconds = 2;
     if (isUsingSpecialWeapon) return;
     const auto startProgressBar = [this](int textID, float seconds) {
@@ -137,7 +137,7 @@ void ABRGamePlayer::StartSupplyTimer(int supplyType) {
         case ABRSupply::Ammunition:
             return startProgressBar(kTakingAmmunitionText, kSupplySeconds);
         case ABRSupply::SpecialWeapon:
-            return startProgressBar(kTakingMedicineText, kSupplySeconds);
+            return startProgressBar(kTakingSpecialWeaponText, kSupplySeconds);
     }
 }
 

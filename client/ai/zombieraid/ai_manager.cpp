@@ -142,12 +142,13 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
     const std::optional<float> timeLimit = FindWaveTimeLimit();
     if (!timeLimit) co_return;
     const int round = CurrentRound();
-    const bool areAllNew = AddToWaves(round, announcedZombies);
-    if (!areAllNew) co_return;
+    const bool isRepeatedAnnouncement = !AddToWaves(round, announcedZombies);
+    if (isRepeatedAnnouncement) co_return;
 
     co_await Seconds(kSecondsUntilFirstWave);
     for (const auto& [waveIndex, zombies] : RoundInfomation[round]) {
-        ShowSupplies(waveIndex + 1);
+        const int waveNumber = waveIndex + 1;
+        ShowSupplies(waveNumber);
         SpawnWave(zombies);
         co_await WaitForEndOfWave(*timeLimit);
     }
@@ -237,16 +238,13 @@ Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     if (isLastWaveOfMatch) timeLimit = kNoTimeLimit;  // Players have to kill all its zombies.
 
     const WaveInfo wave = ReadWave(waveID);
-    const std::size_t typeCount = wave.zombieTypeIDs.size();
-    // If the table doesn't say how many zombies of each type appear, the wave could otherwise end in the
-    // frame in which it began.
-    if (wave.counts.size() != typeCount) co_await NextFrame();
-    if (!wave.spawnPoints.empty()) {
-        for (std::size_t i = 0; i < std::min(typeCount, wave.counts.size()); ++i)
-            co_await SpawnZombies(wave.zombieTypeIDs[i], wave.counts[i], wave.spawnPoints);
-        const bool isCountMissing = wave.counts.size() < typeCount;
-        if (isCountMissing) co_return;
-    }
+    const std::size_t typeCount = wave.zombieTypeIDs.size(), countCount = wave.counts.size();
+    if (countCount != typeCount) co_await NextFrame();  // A faulty wave mustn't end in its first frame.
+    const bool canSpawn = !wave.spawnPoints.empty();
+    for (std::size_t i = 0; canSpawn && i < std::min(typeCount, countCount); ++i)
+        co_await SpawnZombies(wave.zombieTypeIDs[i], wave.counts[i], wave.spawnPoints);
+    const bool isCountMissing = countCount < typeCount;
+    if (canSpawn && isCountMissing) co_return;
     co_await WaitForEndOfWave(timeLimit);
     co_await NextFrame();  // The next wave begins a frame later.
 }
@@ -323,7 +321,7 @@ std::optional<Info> ReadZombieInfo(const QivData::ZombieInfoTable::Info& row) {
     info.SerchRange = static_cast<float>(row.Serch_Range);
     info.AttackNum = row.Attack_rate;
     info.AttackRange = static_cast<float>(row.Attack_Range);
-    info.SplashRange = info.AttackRange;
+    info.SplashRange = info.AttackRange;  // The table has no splash range.
     info.isHaveShiled = row.IsHaveShield;
     info.Shild = row.Shild;
     info.ShiledTime = row.Shiled_Time;
@@ -362,10 +360,11 @@ Ref<AIZombieBase> TakeZombieFromPool(const std::string& modelName) {
 }  // namespace
 
 // Prepares an inactive zombie, which StartZombie() then adds to the match. Returns null if its uid is already
-// in use, if its type or its model doesn't exist, or if the map has no spawn points where it could appear.
+// in use, if its type or its model is missing or faulty, or if the map has no spawn points.
 AIManager::Zombie AIManager::PrepareZombie(int uid, int zombieTypeID) {
     const bool isUidInUse = EnemyList.contains(uid);
-    if (isUidInUse || Spawns.empty()) return nullptr;
+    if (isUidInUse) return nullptr;
+    if (Spawns.empty()) return nullptr;
     const auto* const row = FindZombieRow(zombieTypeID);
     if (!row) return nullptr;
     std::optional<Info> info = ReadZombieInfo(*row);

@@ -494,7 +494,7 @@ void AIZombieBase::AvoidNextLink() {
 namespace {
 
 // Times of a jump, in seconds.
-constexpr double kTakeOffTime = 0.5, kAirTime = 0.9;
+constexpr double kTakeOffTime = 0.5, kCurveDuration = 0.9;
 
 }  // namespace
 
@@ -506,7 +506,7 @@ Coroutine AIZombieBase::Jump() {
     _Agent->avoidsAgents = false;  // MoveToTarget() sets this again.
     _Agent->updatesRotation = false;
     LookAt(_Agent->LinkEnd());
-    const std::vector<glm::vec3> curve = JumpCurveOver(_Agent->LinkEnd());
+    const std::vector<glm::vec3> curve = JumpCurveTo(_Agent->LinkEnd());
     SetAnimation("JumpUp");
     co_await Seconds(kTakeOffTime);
     PlaySound(ZSoundType::Jump);
@@ -522,7 +522,7 @@ Coroutine AIZombieBase::Jump() {
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the
 // zombie up, the later ones down to the landing position, which is a little behind the link's end so that
 // the zombie doesn't land on an edge.
-std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) const {
+std::vector<glm::vec3> AIZombieBase::JumpCurveTo(const glm::vec3& linkEnd) const {
     constexpr float kCurveHeight = 8, kCurveDepth = -5;  // relative to the start
     constexpr float kDistanceBehindLink = 8, kSearchRadius = 2;
     const glm::vec3 start = Owner().WorldPose().position;
@@ -535,11 +535,11 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveOver(const glm::vec3& linkEnd) con
 // last kCurveEndCutoff seconds of the curve are left out: Jump() puts the zombie on the landing position.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
     constexpr double kCurveEndCutoff = 0.05, kLandingAnimationLeadTime = 0.2;  // seconds
-    const double curveEndTime = RealTime() + kAirTime;
+    const double curveEndTime = RealTime() + kCurveDuration;
     bool hasStartedLandingAnimation = false;
     for (;; co_await NextFrame()) {
         const double curveTimeLeft = curveEndTime - RealTime();
-        const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kAirTime));
+        const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kCurveDuration));
         Owner().SetPosition(Bezier::GetPosition(curve, progress));
 
         const double flightTimeLeft = curveTimeLeft - kCurveEndCutoff;

@@ -173,7 +173,7 @@ private:
     engine::Coroutine CrossLinks();
     void AvoidNextLink();
     engine::Coroutine Jump();
-    std::vector<glm::vec3> JumpCurveOver(const glm::vec3& linkEnd) const;
+    std::vector<glm::vec3> JumpCurveTo(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);
 };
 

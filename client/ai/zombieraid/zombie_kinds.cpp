@@ -219,12 +219,11 @@ void ABRHostZombie::AddState() {
     isHaveRun = true;
 }
 
-// Stands still and throws projectiles at several players. Without a target, the zombie stands still until the
-// state "Idle" has found one.
+// Stands still and throws projectiles at several players.
 Coroutine ABRHostZombie::Attack() {
     constexpr double kSecondsUntilThrow = 1;
     StopMoving();
-    if (!Target()) co_return;
+    if (!Target()) co_return;  // The zombie walks again when the state "Idle" has found a target.
     SetAnimation("Attack");
     PlaySound(ZSoundType::Attack);  // when the zombie winds up
     co_await Seconds(kSecondsUntilThrow);
@@ -376,16 +375,17 @@ void ABREliteZombie::FollowWhileSpinning(const Game3rdPlayer& player) {
         SetAnimation("RotatingAttack", SpinSpeed);
 }
 
-// Hits that the shield absorbs completely neither hurt nor stop the zombie. Whenever the zombie has lost
-// another tenth of its health, it prepares to fire missiles.
+// Lets the shield absorb as much of the damage as it can. Only the rest hurts the zombie, and removes the
+// shield.
 void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
                            int remainingHealth) {
     if (IsDead()) return;
-    const bool hadShield = ShieldHP > 0;
-    Stun_resistance = hadShield;  // Hits don't stop an elite with a shield.
-    const int remainingDamage = AbsorbDamage(damage);
-    const bool isAbsorbed = hadShield && remainingDamage <= 0;
-    if (!isAbsorbed) {
+    const bool hasShield = ShieldHP > 0;
+    Stun_resistance = hasShield;  // Hits don't stop an elite with a shield.
+    if (hasShield && damage <= ShieldHP) {
+        ShieldHP -= damage;
+    } else {
+        const int remainingDamage = damage - std::max(ShieldHP, 0);
         AIZombieBase::OnHit(weaponType, attackerIndex, hitBoxType, remainingDamage, remainingHealth);
         RemoveShield();  // also hides the effect of a shield that an earlier hit has used up
     }
@@ -396,13 +396,6 @@ void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBox
 void ABREliteZombie::StartMissileVolleyIfDue() {
     const bool isAlive = _MyInfo.CurHp > 0, isFiring = Current_State_Name == kFireVolley;
     if (isAlive && !isFiring && IsVolleyDue()) SwitchTo(kFireVolley);
-}
-
-// Weakens the shield by the damage of a hit, and returns the damage that the shield doesn't absorb.
-int ABREliteZombie::AbsorbDamage(int damage) {
-    const int remainingDamage = damage - std::max(ShieldHP, 0);
-    ShieldHP = std::max(ShieldHP - damage, 0);
-    return remainingDamage;
 }
 
 // The zombie fires one volley for each tenth of its health that it loses. Returns whether it still has to
@@ -423,11 +416,10 @@ std::vector<glm::vec3> PositionsOfNearestPlayers(const glm::vec3& position, std:
 
 // Raises the shield, aims for some seconds, and then fires a missile at each of the three nearest players.
 // The missiles go to where the players stood when the elite began to aim, so that the players can get away.
-// If another volley is due at the end, the elite stays in this state, which RunStateLoop() then starts again.
 Coroutine ABREliteZombie::AimAndFireVolley() {
     constexpr std::size_t kMissileCount = 3;
     constexpr double kAimingTime = 3;  // seconds
-    ++iShooted;                        // see IsVolleyDue()
+    ++iShooted;                        // counts the volleys
     RaiseShield();
     PauseDecisionMaking();
     StopMoving();
@@ -438,10 +430,9 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
     SetAnimation("FireRocket");
     for (const glm::vec3& target : targets) FireMissile(target);
     ResumeDecisionMaking();
-    if (!IsVolleyDue()) {
-        ResumeMoving();
-        QueueState("Move");
-    }
+    if (IsVolleyDue()) co_return;  // RunStateLoop() starts this state again.
+    ResumeMoving();
+    QueueState("Move");
 }
 
 // Fires a missile that rises above the elite, comes down at `target`, and explodes there.

@@ -112,7 +112,6 @@ private:
     void RemoveShield();
     engine::Coroutine ShiledCalc();
     void FireMissile(const glm::vec3& target);
-    int AbsorbDamage(int damage);
     void StartMissileVolleyIfDue();
     bool IsVolleyDue() const;
 

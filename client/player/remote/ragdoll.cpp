@@ -40,9 +40,8 @@ bool IsRaid() {
                        eModeSettingCategory::Category_AI;
 }
 
-// Returns the limb that moves along when this one is hit, so that the body bends. That isn't always the
-// neighbour: a hit on a thigh also moves the chest.
-LimbName ConnectedLimb(LimbName hitLimb) {
+// Returns the limb that physics also moves when `hitLimb` is hit, so that the body bends.
+LimbName LimbMovedAlongWith(LimbName hitLimb) {
     switch (hitLimb) {
         case kLeftForearm:
             return kLeftUpperArm;
@@ -165,12 +164,12 @@ void Game3rdPlayerRagdollController::OnHit(LimbName limb, const glm::vec3& towar
 // moment is longer while several clips are being blended.
 Coroutine Game3rdPlayerRagdollController::Hit(LimbName limb, glm::vec3 towardsAttacker, float force) {
     constexpr double kSecondsPerClip = 0.2;
-    constexpr float kConnectedLimbFraction = 0.5f;  // the connected limb swings back with half the force
+    constexpr float kOtherLimbFraction = 0.5f;  // the other limb swings back with half the force
     const int animationLayer = IsLowerBody(limb) ? 1 : 0;
     const std::size_t clipCount = Anima ? Anima->ClipsPlaying(animationLayer).size() : 0;
     if (Anima) Anima->SetEnabled(false);
     Free(limb, -towardsAttacker * force);  // lets physics move the limb, and pushes it
-    Free(ConnectedLimb(limb), towardsAttacker * force * kConnectedLimbFraction);
+    Free(LimbMovedAlongWith(limb), towardsAttacker * force * kOtherLimbFraction);
     co_await Seconds(kSecondsPerClip * static_cast<double>(clipCount));
     ReturnToAnimation();
 }
