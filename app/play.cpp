@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -270,8 +271,8 @@ private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a tour. Each player has a process of its own. The main
-// process has started this one, and sends it the player's steps over standard input.
+// Plays one of the other players in a tour, which is a scripted test of the game. Each player has a process
+// of its own, to which the main process sends the player's steps over standard input.
 void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path tourFolder = options.Path("follow");
     tools::Tour tour(tourFolder);
@@ -311,7 +312,7 @@ sigset_t BlockTerminationSignals() {
 }
 
 // Tells the players that the servers close soon, and waits for that time or for another signal.
-void WarnPlayersAndAwaitShutdown(host::Host& servers, sigset_t terminationSignals) {
+void WarnPlayersAndGiveThemTime(host::Host& servers, sigset_t terminationSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
@@ -342,7 +343,7 @@ void RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     int signal = 0;
     sigwait(&terminationSignals, &signal);
     if (servers->localServers->PlayerCount() > 0)
-        WarnPlayersAndAwaitShutdown(*servers->localServers, terminationSignals);
+        WarnPlayersAndGiveThemTime(*servers->localServers, terminationSignals);
 }
 
 // ---- the game in a window ----
@@ -356,22 +357,31 @@ void HandleTerminationSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
+// Waits until the last of the other games has ended, or until a signal ends the program. Returns false if
+// neither happens within `maxMs` milliseconds.
+bool WaitForOtherGames(const Servers& servers, int maxMs) {
+    constexpr int kPollIntervalMs = 50;
+    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kPollIntervalMs) {
+        if (waited >= maxMs) return false;
+        SDL_Delay(kPollIntervalMs);
+    }
+    return true;
+}
+
 // If this program runs the servers, which have threads of their own, waits until the last of the other games
 // has ended.
-void KeepServingOtherGames(const Servers& servers) {
+void ServeUntilLastGameEnds(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
-    constexpr int kPollIntervalMs = 50;
     // After this time, the servers have surely noticed that this player has left. Before, they may count this
     // player as another game.
     constexpr int kDisconnectNoticedMs = 2000;
-    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kPollIntervalMs) {
-        if (waited == kDisconnectNoticedMs)
-            std::fprintf(stderr,
-                         "Others still play on this program's servers. It ends with the last of them, "
-                         "or at once with Ctrl+C.\n");
-        SDL_Delay(kPollIntervalMs);
-    }
+    if (WaitForOtherGames(servers, kDisconnectNoticedMs)) return;
+    std::fprintf(stderr,
+                 "Others still play on this program's servers. It ends with the last of them, "
+                 "or at once with Ctrl+C.\n");
+    constexpr int kNoLimit = std::numeric_limits<int>::max();
+    WaitForOtherGames(servers, kNoLimit);
 }
 
 // Starts the game in a window. If the game can't open one, mostly because the machine has no display, prints
@@ -423,16 +433,15 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 
     RunGameLoop(*game, servers);  // also takes over the servers if the game that runs them is killed
     game.reset();                 // closes the window, and disconnects the player
-    if (servers) KeepServingOtherGames(*servers);
+    if (servers) ServeUntilLastGameEnds(*servers);
     return 0;
 }
 
-// Creates the data folder. If an administrator has started the game, the process changes to the player's user
-// first, so that all new files belong to the player.
-void PrepareUserAndDataFolder(const fs::path& dataFolder) {
+// If an administrator has started the game, changes the process to the player's user, so that all new files
+// belong to the player.
+void SwitchToPlayersUser(const fs::path& dataFolder) {
     DropRootToFolderOwner(dataFolder);
     IgnoreForeignRuntimeFolder();  // the line above may have changed the user
-    CreateDataFolder(dataFolder);
 }
 
 // Whether this process plays one of the other players in a tour, see RunOtherPlayer().
@@ -471,7 +480,8 @@ int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, c
 int Run(const CommandLine& options) {
     const fs::path dataFolder = options.Path("data");
     const fs::path packedContent = dataFolder / "packed";
-    PrepareUserAndDataFolder(dataFolder);
+    SwitchToPlayersUser(dataFolder);
+    CreateDataFolder(dataFolder);
     const bool isFirstStart = IsFirstStart(packedContent);
     const bool hasWindow = HasWindow(options);
     CheckDiskSpace(dataFolder, isFirstStart);
