@@ -167,6 +167,7 @@ std::shared_ptr<Texture> ScaleDownAndPostProcess(const std::shared_ptr<Texture>&
         for (int x = 0; x < size.x; ++x) {
             glm::vec4 pixel =
                 AveragePixels(*image, glm::ivec2(x, y) * supersamplingFactor, supersamplingFactor);
+            // The background stays invisible, because its alpha is 0.
             if (const auto& colour = settings.silhouetteColour)
                 pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
             pixel.a *= opacity;
@@ -328,6 +329,7 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const Screen
 }  // namespace
 
 // Loads a scene, runs its animations as long as the settings say, and returns a screenshot of the scene.
+// Throws if the engine logs errors meanwhile.
 std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;

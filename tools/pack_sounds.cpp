@@ -60,8 +60,8 @@ const JsonNode* FindInstrument(const std::string& name, const JsonNode& instrume
     return ownInstrument ? ownInstrument : FindByName(instrumentsOfAllFiles, name);
 }
 
-// Returns the instruments that a sound uses. Leaves out the others, so that the sound isn't made again when
-// one of them changes.
+// Returns the instruments that a sound uses. A sound is made again when the result changes, so instruments
+// that it doesn't use are left out.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& instrumentsOfSameFile,
                              const JsonNode& instrumentsOfAllFiles) {
     JsonNode usedInstruments = JsonNode::MakeList({});

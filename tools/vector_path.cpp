@@ -48,7 +48,7 @@ public:
         SkipSeparators();
         while (position_ < text_.size()) {
             const char command = ReadOrRepeatCommand(previousCommand);
-            AddSegment(command, previousCommand);
+            ReadAndAddSegment(command, previousCommand);
             previousCommand = command;
             SkipSeparators();
         }
@@ -151,7 +151,7 @@ private:
 
     // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
     // lower case have coordinates relative to the current point. SVG's command "T" isn't supported.
-    void AddSegment(char command, char previousCommand) {
+    void ReadAndAddSegment(char command, char previousCommand) {
         const bool isRelative = std::islower(static_cast<unsigned char>(command));
         switch (std::toupper(command)) {
             case 'M':
@@ -283,9 +283,10 @@ private:
         circleSpace.radii *= radiiScale;
         circleStart /= radiiScale;
 
+        const glm::vec2 circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLargeArc, isClockwise);
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
-        const float endAngle = AngleFromXAxis(-circleStart - circleCentre);
+        const float endAngle = AngleFromXAxis(circleEnd - circleCentre);
         return {circleSpace, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
     }
 
