@@ -459,15 +459,15 @@ void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFold
     if (hasWindow) SetDesktopNameAndIcon(sourceContent, dataFolder);
 }
 
-// Runs what the options ask for: the game, only its servers, a tour, or one of the other
-// players in it.
+// Runs what the options ask for: the game, only its servers, a tour, or one of the other players in a tour.
 int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
     if (IsOtherPlayerOfTour(options)) {
         RunOtherPlayer(options, packedContent);
         return 0;
     }
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
-    // Only tours read the original content again, which may need an administrator's right to read all files.
+    // The program may have been started with the right to read all files. Only tours need it, because they
+    // read the original content again.
     DropReadPrivilege();
     if (options.Has("host")) {
         RunServers(packedContent, dataFolder);
