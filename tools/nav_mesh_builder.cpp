@@ -33,8 +33,8 @@ void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
     mesh.indices.insert(mesh.indices.end(), {a, c, d, a, b, c});
 }
 
-// Adds the six faces of a horizontal slice of a box, see AddBox(). The slice's bottom and top are heights in
-// the box, from -1 to 1.
+// Adds the six faces of a horizontal slice of a box. The slice's bottom and top are heights in the box, from
+// -1 to 1.
 void AddBoxSlice(const BoxCollider& box, float bottom, float top, TriangleMesh& mesh) {
     enum Corner : std::uint32_t {
         LeftBottomBack,

@@ -265,8 +265,8 @@ std::optional<Vector> ReadVectorIfPresent(const std::string& file, const JsonNod
 }
 
 template <class Vector>
-Vector ReadVectorOr(const Vector& fallback, const std::string& file, const JsonNode& source,
-                    const char* key) {
+Vector ReadVectorOr(const std::string& file, const JsonNode& source, const char* key,
+                    const Vector& fallback) {
     return ReadVectorIfPresent<Vector>(file, source, key).value_or(fallback);
 }
 
@@ -280,8 +280,8 @@ Number ReadClamped(const JsonNode& source, const char* key, Number fallback, dou
 // Reads the settings that a screenshot's JSON object has, and uses defaults for the others.
 ScreenshotSettings ScreenshotSettings::Read(const std::string& nameInErrors, const JsonNode& json) {
     ScreenshotSettings settings;
-    settings.size = ReadVectorOr(settings.size, nameInErrors, json, "size");
-    settings.cameraPitchAndYaw = ReadVectorOr(settings.cameraPitchAndYaw, nameInErrors, json, "turn");
+    settings.size = ReadVectorOr(nameInErrors, json, "size", settings.size);
+    settings.cameraPitchAndYaw = ReadVectorOr(nameInErrors, json, "turn", settings.cameraPitchAndYaw);
     settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(nameInErrors, json, "eye");
     settings.fieldOfView = ReadClamped(json, "lens", settings.fieldOfView, 1, 150);
     settings.zoom = ReadClamped(json, "fill", settings.zoom, 0.05, 10);

@@ -246,7 +246,7 @@ private:
     // default material if the source has none.
     void ReplaceFigureByBoneMeshes(const std::string& file, JsonNode& skinnedRenderer) {
         const JsonNode* figureName = skinnedRenderer.Find("figure");
-        if (!figureName) return;  // this layout leaves the choice to the layouts that include it
+        if (!figureName) return;  // another source, which includes this one, names the figure
         const JsonNode* colours = skinnedRenderer.Find("colours");  // a colour for each name in the shapes
         std::vector<JsonNode> parts;
         for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *figureName)) {

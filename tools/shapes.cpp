@@ -779,16 +779,15 @@ Mesh MakeMesh(const std::vector<Shape>& shapes) {
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
-    // Returns how many of the indices belong to the body.
-    const auto addBodyThenDecorations = [&](LevelOfDetail detail) {
+    const auto addShapesAndCountBodyIndices = [&](LevelOfDetail detail) {
         AddShapes(builder, parts.body, boxesHidingBodyFaces, detail);
         const auto bodyIndexCount = static_cast<std::uint32_t>(builder.IndicesOf(detail).size());
         AddShapes(builder, parts.decorations, opaqueBoxes, detail);
         return bodyIndexCount;
     };
-    const std::uint32_t bodyIndexCount = addBodyThenDecorations(LevelOfDetail::Full);
+    const std::uint32_t bodyIndexCount = addShapesAndCountBodyIndices(LevelOfDetail::Full);
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size()) - bodyIndexCount;
-    mesh.lowDetailBodyIndexCount = addBodyThenDecorations(LevelOfDetail::Low);
+    mesh.lowDetailBodyIndexCount = addShapesAndCountBodyIndices(LevelOfDetail::Low);
 
     // Occluders are boxes that hide other objects, which then needn't be drawn. They include decorations,
     // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.

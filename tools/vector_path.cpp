@@ -228,7 +228,7 @@ private:
         glm::vec2 radii;         // along these axes
 
         // Converts an offset from `origin` in the path.
-        glm::vec2 ToCircle(const glm::vec2& offset) const {
+        glm::vec2 OffsetToCircle(const glm::vec2& offset) const {
             return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radii;
         }
         glm::vec2 ToPath(const glm::vec2& circlePoint) const {
@@ -278,12 +278,11 @@ private:
         // The origin is halfway between start and end, so their coordinates only differ in the sign.
         const glm::vec2 origin = (start + end) / 2.0f, startFromOrigin = (start - end) / 2.0f;
         UnitCircleSpace circleSpace = MakeUnitCircleSpace(origin, radii, ellipseRotationDegrees);
-        glm::vec2 circleStart = circleSpace.ToCircle(startFromOrigin);
-        const float radiiScale = RadiiScaleToReachEnds(circleStart);  // 1 unless the radii are too small
+        const glm::vec2 unscaledStart = circleSpace.OffsetToCircle(startFromOrigin);
+        const float radiiScale = RadiiScaleToReachEnds(unscaledStart);  // 1 unless the radii are too small
         circleSpace.radii *= radiiScale;
-        circleStart /= radiiScale;
+        const glm::vec2 circleStart = unscaledStart / radiiScale, circleEnd = -circleStart;
 
-        const glm::vec2 circleEnd = -circleStart;
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLargeArc, isClockwise);
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
         const float endAngle = AngleFromXAxis(circleEnd - circleCentre);

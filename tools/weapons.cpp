@@ -185,7 +185,7 @@ private:
     JsonNode ShopRows(const JsonNode& offers) const {
         if (offers.items.empty()) return JsonNode::MakeList({}, offers.line);
         const JsonNode* const defaultGroupId = offers.items[0].Find("ID");
-        std::vector<JsonNode> rows = offers.items;
+        std::vector<JsonNode> rows = offers.items;  // a row has all columns of its offer
         for (JsonNode& row : rows) {
             row["GetItemCode"] = ItemId();
             row["ItemNameID"] = NameTextId();
@@ -440,23 +440,28 @@ private:
 
     // Returns the volume of a shot whose weapon doesn't set it. The power is 0.2 for a small pistol, and 1
     // for a gun that shakes the ground.
-    static double DefaultShotDecibels(float power) { return -12.5 + 2 * power; }
+    static double DefaultShotDecibels(float power) {
+        constexpr double kWeakestShotDecibels = -12.5;
+        return kWeakestShotDecibels + 2 * power;
+    }
 
     // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
     // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
         const auto power = static_cast<float>(gunSound.Number(kShotPowerKey, kDefaultShotPower));
-        JsonNode sound;
-        sound["names"] = JsonNode::MakeList(
+        JsonNode synthesiserSound;
+        synthesiserSound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")},
             sourceLine_);
         const double decibels = gunSound.Number(kShotDecibelsKey, DefaultShotDecibels(power));
-        sound["level"] = JsonNode::MakeNumber(decibels);
-        AddReverbAndEchoes(power, sound);
-        AddLayersAndNotes(gunSound, sound);
-        sound["shot"] = ShotDescription(gunSound);  // the bang itself, without the layers, notes and echoes
-        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);  // so that notes are timed in seconds
-        return sound;
+        synthesiserSound["level"] = JsonNode::MakeNumber(decibels);
+        AddReverbAndEchoes(power, synthesiserSound);
+        AddLayersAndNotes(gunSound, synthesiserSound);
+        synthesiserSound["shot"] =
+            ShotDescription(gunSound);  // the bang itself, without the layers, notes and echoes
+        synthesiserSound["tempo"] =
+            JsonNode::MakeNumber(kOneBeatPerSecond);  // so that notes are timed in seconds
+        return synthesiserSound;
     }
 
     // Adds the layers and notes that the weapon's file has for the whole sound. The notes ("play") are noises
