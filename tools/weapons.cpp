@@ -457,10 +457,10 @@ private:
         synthesiserSound["level"] = JsonNode::MakeNumber(decibels);
         AddReverbAndEchoes(power, synthesiserSound);
         AddLayersAndNotes(gunSound, synthesiserSound);
-        synthesiserSound["shot"] =
-            ShotDescription(gunSound);  // the bang itself, without the layers, notes and echoes
-        synthesiserSound["tempo"] =
-            JsonNode::MakeNumber(kOneBeatPerSecond);  // so that notes are timed in seconds
+        // The bang itself, without the layers, notes and echoes.
+        synthesiserSound["shot"] = ShotDescription(gunSound);
+        // So that the notes are timed in seconds.
+        synthesiserSound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         return synthesiserSound;
     }
 
