@@ -280,7 +280,7 @@ void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
     // The game runs as long as this object exists.
     const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
-    FreezeAction freezeAction(tour);
+    FreezeAction freezeAction(tour);  // lets a step of the tour freeze this game, like on a slow machine
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrameWhileWaiting = [&] {
         freezeAction.FreezeIfRequested();
