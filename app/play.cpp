@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
-#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -357,15 +356,10 @@ void HandleTerminationSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
-// Waits until the last of the other games has ended, or until a signal ends the program. Returns false if
-// neither happens within `maxMs` milliseconds.
-bool WaitForOtherGames(const Servers& servers, int maxMs) {
-    constexpr int kPollIntervalMs = 50;
-    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kPollIntervalMs) {
-        if (waited >= maxMs) return false;
-        SDL_Delay(kPollIntervalMs);
-    }
-    return true;
+void PrintThatOthersStillPlay() {
+    std::fprintf(stderr,
+                 "Others still play on this program's servers. It ends with the last of them, "
+                 "or at once with Ctrl+C.\n");
 }
 
 // If this program runs the servers, which have threads of their own, waits until the last of the other games
@@ -373,15 +367,14 @@ bool WaitForOtherGames(const Servers& servers, int maxMs) {
 void ServeUntilLastGameEnds(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
+    constexpr int kPollIntervalMs = 50;
     // After this time, the servers have surely noticed that this player has left. Before, they may count this
     // player as another game.
     constexpr int kDisconnectNoticedMs = 2000;
-    if (WaitForOtherGames(servers, kDisconnectNoticedMs)) return;
-    std::fprintf(stderr,
-                 "Others still play on this program's servers. It ends with the last of them, "
-                 "or at once with Ctrl+C.\n");
-    constexpr int kNoLimit = std::numeric_limits<int>::max();
-    WaitForOtherGames(servers, kNoLimit);
+    for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kPollIntervalMs) {
+        if (waited == kDisconnectNoticedMs) PrintThatOthersStillPlay();
+        SDL_Delay(kPollIntervalMs);
+    }
 }
 
 // Starts the game in a window. If the game can't open one, mostly because the machine has no display, prints
