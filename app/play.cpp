@@ -459,8 +459,8 @@ int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, c
         return 0;
     }
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
-    // The program may have been started with the right to read all files. Only tours need it, because they
-    // read the original content again.
+    // The program may have been started with the right to read all files. Only tours still need it, because
+    // they read the original content again.
     DropReadPrivilege();
     if (options.Has("host")) {
         RunServers(packedContent, dataFolder);

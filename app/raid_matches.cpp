@@ -714,8 +714,8 @@ private:
                 .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
     }
 
-    // Chooses where a player goes: away from a monster, to a needed pickup, or towards the nearest monster. A
-    // player who can shoot at a monster stands still.
+    // Chooses where a player goes: away from a monster that is too near, or to a needed pickup. Otherwise, a
+    // player who can shoot at a monster stands still, and others run towards the nearest monster.
     Movement ChooseMovement(const SimulatedPlayer& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         const std::optional<glm::vec3> pickupPosition = FindNeededPickup(player);

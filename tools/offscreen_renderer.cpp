@@ -329,7 +329,7 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const Screen
 }  // namespace
 
 // Loads a scene, runs its animations as long as the settings say, and returns a screenshot of the scene.
-// Throws if the engine logs errors meanwhile.
+// Throws if the engine logs errors while it loads the scene or runs the animations.
 std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;

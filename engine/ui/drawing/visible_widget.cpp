@@ -68,7 +68,7 @@ struct VisibleWidget::InheritedState {
     }
 
     // Returns the entry of a touch area. The area has the depth that the object's children inherit, so that
-    // it is in front of the object's own widgets. But it isn't clipped by a panel on its own object.
+    // it is in front of the object's first widget. But it isn't clipped by a panel on its own object.
     VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
                                      std::size_t index) const {
         return {.widget = childState.parentWidget,
