@@ -86,6 +86,16 @@ void PrintWeaponHeading(BalanceAnalyser::Armour armour) {
     std::printf(" reload kills reach  head  pace\n");
 }
 
+void PrintWeaponRow(const BalanceAnalyser& analyser, const balance::Weapon& weapon) {
+    std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
+                HoursToEarn(analyser, weapon).c_str());
+    for (const double seconds : weapon.timeToKillByDistance) std::printf(" %6.2f", seconds);
+    const float lostSpeedFraction = weapon.stats->MoveSpeedPenalty;
+    const float remainingSpeedPercent = 100 * (1 - lostSpeedFraction);
+    std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reloadTime, weapon.killsPerMagazine,
+                weapon.effectiveRange, weapon.headShotDamage, remainingSpeedPercent);
+}
+
 // Prints a table of all weapons, with the columns of PrintWeaponHeading(). The weapons are sorted by the slot
 // in which players carry them, and an empty line separates the slots.
 void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armour) {
@@ -95,13 +105,7 @@ void PrintWeapons(const BalanceAnalyser& analyser, BalanceAnalyser::Armour armou
         const int weaponSlot = weapon.stats->TargetSlot;
         if (weaponSlot != lastWeaponSlot) std::printf("\n");
         lastWeaponSlot = weaponSlot;
-        std::printf("%-28s %6s", analyser.EnglishText(weapon.item->NameStringID).c_str(),
-                    HoursToEarn(analyser, weapon).c_str());
-        for (const double seconds : weapon.timeToKillByDistance) std::printf(" %6.2f", seconds);
-        const float lostSpeedFraction = weapon.stats->MoveSpeedPenalty;
-        const float remainingSpeedPercent = 100 * (1 - lostSpeedFraction);
-        std::printf(" %6.1f %5d %5.0f %5.0f %4.0f%%\n", weapon.reloadTime, weapon.killsPerMagazine,
-                    weapon.effectiveRange, weapon.headShotDamage, remainingSpeedPercent);
+        PrintWeaponRow(analyser, weapon);
     }
 }
 

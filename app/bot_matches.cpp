@@ -99,7 +99,7 @@ private:
     struct BotRecord {
         bool wasDead = true;                // in the last frame; before the match, bots count as dead
         double lifeStart = 0;               // when the present life began: the last time the bot was dead
-        glm::vec3 positionAtTimerStart{0};  // the position at which the bot stopped after its last movement
+        glm::vec3 lastProgressPosition{0};  // where the bot stopped after its last movement
         double stuckTimerStart = 0;  // if the bot doesn't move for some seconds after this time, it is stuck
     };
     struct Death {
@@ -249,14 +249,14 @@ private:
         constexpr double kSecondsUntilStuck = 3, kRepeatSeconds = 1;
         BotRecord& record = records_[bot.playerIndex];
         const bool triesToWalk = bot.AIController && bot.AIController->IsMoving();
-        const bool hasMoved = glm::distance(record.positionAtTimerStart, bot.GetPos()) > kMinMovement;
+        const bool hasMoved = glm::distance(record.lastProgressPosition, bot.GetPos()) > kMinMovement;
         if (!triesToWalk || hasMoved) {
-            record.positionAtTimerStart = bot.GetPos();
+            record.lastProgressPosition = bot.GetPos();
             record.stuckTimerStart = now;
             return;
         }
         if (now - record.stuckTimerStart <= kSecondsUntilStuck) return;
-        result_.stuckPositions.push_back(record.positionAtTimerStart);
+        result_.stuckPositions.push_back(record.lastProgressPosition);
         // The position is added again after kRepeatSeconds.
         record.stuckTimerStart = now - (kSecondsUntilStuck - kRepeatSeconds);
     }

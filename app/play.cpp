@@ -270,8 +270,8 @@ private:
     bool isRequested_ = false;
 };
 
-// Plays one of the other players in a tour. Each player has a process of its own. The main
-// process has started this one, and sends it the player's steps over standard input.
+// Plays one of the other players in a tour, which is a scripted test of the game. Each player has a process
+// of its own, to which the main process sends the player's steps over standard input.
 void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path tourFolder = options.Path("follow");
     tools::Tour tour(tourFolder);
@@ -279,7 +279,7 @@ void RunOtherPlayer(const CommandLine& options, const fs::path& packedContent) {
     const fs::path playerFolder = tourFolder / "data" / ProfileName(options);
     // The game runs as long as this object exists.
     const TourSession runningGame(tour, sourceContent, packedContent, playerFolder, options["server"]);
-    FreezeAction freezeAction(tour);
+    FreezeAction freezeAction(tour);  // lets a step of the tour freeze this game, like on a slow machine
     const auto playStep = [&](const std::string& step) { return tour.Play(FromJson<tools::TourStep>(step)); };
     const auto runFrameWhileWaiting = [&] {
         freezeAction.FreezeIfRequested();
@@ -311,7 +311,7 @@ sigset_t BlockTerminationSignals() {
 }
 
 // Tells the players that the servers close soon, and waits for that time or for another signal.
-void WarnPlayersAndAwaitShutdown(host::Host& servers, sigset_t terminationSignals) {
+void WarnPlayersAndGiveThemTime(host::Host& servers, sigset_t terminationSignals) {
     constexpr timespec kNotice{.tv_sec = 20, .tv_nsec = 0};
     std::printf("Players are online. The servers close in 20 seconds, or at once with another Ctrl+C.\n");
     std::fflush(stdout);
@@ -342,7 +342,7 @@ void RunServers(const fs::path& packedContent, const fs::path& dataFolder) {
     int signal = 0;
     sigwait(&terminationSignals, &signal);
     if (servers->localServers->PlayerCount() > 0)
-        WarnPlayersAndAwaitShutdown(*servers->localServers, terminationSignals);
+        WarnPlayersAndGiveThemTime(*servers->localServers, terminationSignals);
 }
 
 // ---- the game in a window ----
@@ -356,9 +356,15 @@ void HandleTerminationSignals() {
     std::signal(SIGPIPE, SIG_IGN);  // the program goes on when nobody reads its output any more
 }
 
+void PrintThatOthersStillPlay() {
+    std::fprintf(stderr,
+                 "Others still play on this program's servers. It ends with the last of them, "
+                 "or at once with Ctrl+C.\n");
+}
+
 // If this program runs the servers, which have threads of their own, waits until the last of the other games
 // has ended.
-void KeepServingOtherGames(const Servers& servers) {
+void ServeUntilLastGameEnds(const Servers& servers) {
     if (!servers.AreInThisProcess()) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);  // otherwise the display keeps sending events that nobody reads
     constexpr int kPollIntervalMs = 50;
@@ -366,10 +372,7 @@ void KeepServingOtherGames(const Servers& servers) {
     // player as another game.
     constexpr int kDisconnectNoticedMs = 2000;
     for (int waited = 0; !hasTerminationSignal && servers.HasOtherGames(); waited += kPollIntervalMs) {
-        if (waited == kDisconnectNoticedMs)
-            std::fprintf(stderr,
-                         "Others still play on this program's servers. It ends with the last of them, "
-                         "or at once with Ctrl+C.\n");
+        if (waited == kDisconnectNoticedMs) PrintThatOthersStillPlay();
         SDL_Delay(kPollIntervalMs);
     }
 }
@@ -423,16 +426,15 @@ int Play(const CommandLine& options, const fs::path& packedContent, const fs::pa
 
     RunGameLoop(*game, servers);  // also takes over the servers if the game that runs them is killed
     game.reset();                 // closes the window, and disconnects the player
-    if (servers) KeepServingOtherGames(*servers);
+    if (servers) ServeUntilLastGameEnds(*servers);
     return 0;
 }
 
-// Creates the data folder. If an administrator has started the game, the process changes to the player's user
-// first, so that all new files belong to the player.
-void PrepareUserAndDataFolder(const fs::path& dataFolder) {
+// If an administrator has started the game, changes the process to the player's user, so that all new files
+// belong to the player.
+void SwitchToPlayersUser(const fs::path& dataFolder) {
     DropRootToFolderOwner(dataFolder);
     IgnoreForeignRuntimeFolder();  // the line above may have changed the user
-    CreateDataFolder(dataFolder);
 }
 
 // Whether this process plays one of the other players in a tour, see RunOtherPlayer().
@@ -450,15 +452,15 @@ void PrepareWindowSystem(const fs::path& sourceContent, const fs::path& dataFold
     if (hasWindow) SetDesktopNameAndIcon(sourceContent, dataFolder);
 }
 
-// Runs what the options ask for: the game, only its servers, a tour, or one of the other
-// players in it.
+// Runs what the options ask for: the game, only its servers, a tour, or one of the other players in a tour.
 int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, const fs::path& dataFolder) {
     if (IsOtherPlayerOfTour(options)) {
         RunOtherPlayer(options, packedContent);
         return 0;
     }
     if (options.Has("tour")) return PlayTour(options, packedContent, options.Path("tour"));
-    // Only tours read the original content again, which may need an administrator's right to read all files.
+    // The program may have been started with the right to read all files. Only tours still need it, because
+    // they read the original content again.
     DropReadPrivilege();
     if (options.Has("host")) {
         RunServers(packedContent, dataFolder);
@@ -471,7 +473,8 @@ int RunSelectedMode(const CommandLine& options, const fs::path& packedContent, c
 int Run(const CommandLine& options) {
     const fs::path dataFolder = options.Path("data");
     const fs::path packedContent = dataFolder / "packed";
-    PrepareUserAndDataFolder(dataFolder);
+    SwitchToPlayersUser(dataFolder);
+    CreateDataFolder(dataFolder);
     const bool isFirstStart = IsFirstStart(packedContent);
     const bool hasWindow = HasWindow(options);
     CheckDiskSpace(dataFolder, isFirstStart);

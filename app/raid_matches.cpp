@@ -656,22 +656,27 @@ private:
         return nearest;
     }
 
-    // Returns the nearest monster that the player sees. Ignores monsters that are too far away to hit.
+    // Whether a wall hides the monster's chest from these eyes.
+    static bool IsBehindWall(const MonsterRef& monster, const glm::vec3& eyes, LayerMask wallLayer) {
+        constexpr glm::vec3 kChestOffset{0, 2.5f, 0};
+        const glm::vec3 toMonster = monster->GetPos() + kChestOffset - eyes;
+        return bool(CastRay(eyes, toMonster, glm::length(toMonster), wallLayer));
+    }
+
+    // Returns the nearest monster that no wall hides from the player, in any direction. Ignores monsters that
+    // are too far away to hit.
     MonsterRef FindNearestVisibleMonster(const glm::vec3& playerPosition) const {
-        // In units of the map: a player is about 4 units tall.
-        constexpr glm::vec3 kEyeOffset{0, 3.5f, 0}, kChestOffset{0, 2.5f, 0};
+        constexpr glm::vec3 kEyeOffset{0, 3.5f, 0};  // a player is about 4 units tall
         constexpr float kMaxHitDistance = 55;
         const LayerMask wallLayer = world_.layers.Mask({"WorldModel"});
+        const glm::vec3 eyes = playerPosition + kEyeOffset;
         MonsterRef nearest;
         float nearestDistance = kMaxHitDistance;
         const auto& monsters = Monsters().GetLiveNpcList();  // also has dead ones that still fall
         for (const MonsterRef& monster : monsters) {
             const float distance = glm::distance(monster->GetPos(), playerPosition);
             if (monster->_isDead || distance >= nearestDistance) continue;
-            const glm::vec3 eyes = playerPosition + kEyeOffset;
-            const glm::vec3 toMonster = monster->GetPos() + kChestOffset - eyes;
-            const bool isBehindWall = bool(CastRay(eyes, toMonster, glm::length(toMonster), wallLayer));
-            if (isBehindWall) continue;
+            if (IsBehindWall(monster, eyes, wallLayer)) continue;
             nearest = monster;
             nearestDistance = distance;
         }
@@ -703,13 +708,14 @@ private:
     // Lets the player walk backwards, with the eyes on the monster, or run if the monster is very near.
     static Movement Retreat(const SimulatedPlayer& player, const MonsterRef& monster) {
         constexpr float kBackwardSpeed = 5.3f;
-        const bool isVeryNear = Distance(player, monster) < kRetreatDistance / 2;
-        return {.goal = FindRetreatPosition(player.position, monster->GetPos()),
+        const float monsterDistance = Distance(player, monster);
+        const bool isVeryNear = monsterDistance < kRetreatDistance / 2;
+        return {.goal = FindRetreatPosition(player.position, monsterDistance),
                 .speed = isVeryNear ? kRunSpeed : kBackwardSpeed};
     }
 
-    // Chooses where a player goes: away from a monster, to a needed pickup, or towards the nearest monster
-    // until the player can shoot at one.
+    // Chooses where a player goes: away from a monster that is too near, or to a needed pickup. Otherwise, a
+    // player who can shoot at a monster stands still, and others run towards the nearest monster.
     Movement ChooseMovement(const SimulatedPlayer& player, const MonsterRef& nearestMonster,
                             const MonsterRef& nearestVisibleMonster) const {
         const std::optional<glm::vec3> pickupPosition = FindNeededPickup(player);
@@ -786,14 +792,14 @@ private:
         return position;
     }
 
-    // Returns the position on a circle around the player whose nearest monster is farthest away. Returns null
-    // if none of them is farther from the monsters than the player is from `threatPosition`.
+    // Of the positions on a circle around the player, returns the one that is farthest from its nearest
+    // monster. Returns null if none has a greater distance than `currentMonsterDistance`.
     static std::optional<glm::vec3> FindRetreatPosition(const glm::vec3& playerPosition,
-                                                        const glm::vec3& threatPosition) {
+                                                        float currentMonsterDistance) {
         constexpr int kDirectionCount = 12;
         constexpr float kTwoPi = 6.2832f;
         std::optional<glm::vec3> best;
-        float bestMonsterDistance = glm::distance(playerPosition, threatPosition);
+        float bestMonsterDistance = currentMonsterDistance;
         for (int i = 0; i < kDirectionCount; ++i) {
             const float angle = kTwoPi * static_cast<float>(i) / kDirectionCount;
             const std::optional<glm::vec3> candidate = FindRetreatPositionInDirection(playerPosition, angle);

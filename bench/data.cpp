@@ -37,8 +37,7 @@ struct DecryptedTable {
     std::string json;
 };
 
-// Packs the content, and returns all tables as clients have them after decryption. Clients download the
-// tables at their start, with other files that aren't encrypted.
+// Packs the content, and returns all tables as clients have them after decryption.
 std::vector<DecryptedTable> PackAndDecryptTables() {
     const fs::path packedFolder = fs::temp_directory_path() / "packed-for-measurements";
     tools::Pack("content", packedFolder);
@@ -80,7 +79,7 @@ void ParseJsonOnly(benchmark::State& state) {
 }
 BENCHMARK(ParseJsonOnly)->Name("parse all tables/baseline")->Unit(benchmark::kMicrosecond);
 
-constexpr int kRowCount = 10'000, kLookups = 1000;
+constexpr int kRowCount = 10'000, kLookupsPerIteration = 1000;
 // The ids of successive lookups are this far apart. So the lookups reach all parts of the table, as in the
 // game, and not only rows that are in the processor's cache already. This number and kRowCount must have no
 // common factor, because otherwise some rows would never be looked up.
@@ -102,7 +101,7 @@ void LookUpItems(benchmark::State& state) {
     items->GetItem(0);  // the first lookup creates the table's index
     int id = 0;
     for (auto _ : state)
-        for (int i = 0; i < kLookups; ++i) {
+        for (int i = 0; i < kLookupsPerIteration; ++i) {
             benchmark::DoNotOptimize(items->GetItem(id));
             // Not the next row, which may be in the processor's cache already.
             id = (id + kIdStride) % kRowCount;
@@ -116,7 +115,7 @@ void LookUpInMap(benchmark::State& state) {
     for (int id = 0; id < kRowCount; ++id) rows[id] = id;
     int id = 0;
     for (auto _ : state)
-        for (int i = 0; i < kLookups; ++i) {
+        for (int i = 0; i < kLookupsPerIteration; ++i) {
             benchmark::DoNotOptimize(rows.find(id));
             id = (id + kIdStride) % kRowCount;
         }

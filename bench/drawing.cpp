@@ -135,7 +135,7 @@ std::array<glm::vec4, 3> TransformRows(const glm::vec3& position, const glm::qua
 }
 
 // Sets the transforms of all boxes, and then those of all parts of characters. Only the parts are rotated.
-void PlaceInstances(const glm::quat& bodyPartRotation, std::vector<DrawList::Instance>& instances) {
+void PlaceBoxesThenBodyParts(const glm::quat& bodyPartRotation, std::vector<DrawList::Instance>& instances) {
     constexpr glm::quat kNoRotation{1, 0, 0, 0};
     instances.resize(kBoxCount + kBodyPartCount);
     for (int i = 0; i < kBoxCount; ++i)
@@ -153,7 +153,7 @@ void PlaceInstances(const glm::quat& bodyPartRotation, std::vector<DrawList::Ins
 void FillWithBoxesAndCharacters(const TestScene& scene, const glm::quat& bodyPartRotation,
                                 DrawList& drawList) {
     auto& instances = drawList.opaque.instances;
-    PlaceInstances(bodyPartRotation, instances);
+    PlaceBoxesThenBodyParts(bodyPartRotation, instances);
     drawList.opaque.drawCalls = {{.drawable = {.mesh = scene.boxMesh, .texture = nullptr},
                                   .firstInstance = 0,
                                   .instanceCount = kBoxCount},

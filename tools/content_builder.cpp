@@ -251,20 +251,28 @@ std::vector<ContentBuilder::Asset> ContentBuilder::CopyWithDependencies(std::set
 
 // ---- bundles ----
 
+namespace {
+
+// Returns the names of the assets that the program needs before it has downloaded anything: those that it
+// uses itself, and those to which the built-in assets refer.
+std::set<std::string> FindNamesNeededAtStart(const std::vector<ContentBuilder::Asset>& builtInAssets) {
+    constexpr const char *kDefaultAtlas = "atlas_ver2", *kDefaultFont = "dynamicfonttype2";
+    constexpr const char *kClickSound = "ui_click", *kBackSound = "ui_back", *kErrorSound = "ui_error";
+    std::set<std::string> names{kDefaultAtlas, kDefaultFont, kClickSound, kBackSound, kErrorSound};
+    for (const ContentBuilder::Asset& asset : builtInAssets)
+        names.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
+    return names;
+}
+
+}  // namespace
+
 // The built-in screens are shown before anything has been downloaded, so the built-in bundle gets copies of
 // all assets that they need.
 void ContentBuilder::CopyDependenciesIntoBuiltInBundle() {
-    // The program uses these assets itself, even if no layout names them.
-    constexpr const char *kDefaultAtlas = "atlas_ver2", *kDefaultFont = "dynamicfonttype2";
-    constexpr const char *kClickSound = "ui_click", *kBackSound = "ui_back", *kErrorSound = "ui_error";
     std::vector<Asset>& builtIn = bundles_[kBuiltInBundle];
-    std::set<std::string> neededNames{kDefaultAtlas, kDefaultFont, kClickSound, kBackSound, kErrorSound};
     std::set<std::string> builtInNames;  // in lower case
-    for (const Asset& asset : builtIn) {
-        builtInNames.insert(ToLower(asset.name));
-        neededNames.insert(asset.possibleDependencies.begin(), asset.possibleDependencies.end());
-    }
-    for (Asset& asset : CopyWithDependencies(std::move(neededNames)))
+    for (const Asset& asset : builtIn) builtInNames.insert(ToLower(asset.name));
+    for (Asset& asset : CopyWithDependencies(FindNamesNeededAtStart(builtIn)))
         if (!builtInNames.contains(ToLower(asset.name))) builtIn.push_back(std::move(asset));
 }
 

@@ -60,7 +60,7 @@ private:
 
     // Parses any value. `depth` is the number of lists and objects around it.
     JsonNode ParseValue(int depth) {
-        constexpr int kMaxDepth = 200;
+        constexpr int kMaxDepth = 200;  // deeper recursion could overflow the stack
         if (depth > kMaxDepth) Fail("too many lists and objects inside each other");
         const int childDepth = depth + 1;
         SkipWhitespace();
@@ -80,7 +80,7 @@ private:
                 value.text = ParseString();
                 break;
             default:
-                ParseLiteral(value);
+                ParseNumberOrKeyword(value);
         }
         return value;
     }
@@ -112,7 +112,7 @@ private:
     }
 
     // Parses a number, true, false or null.
-    void ParseLiteral(JsonNode& value) {
+    void ParseNumberOrKeyword(JsonNode& value) {
         // Accepts more than valid literals contain, so that the error message shows the whole wrong word.
         const auto isPartOfLiteral = [](char c) {
             return std::isalnum(static_cast<unsigned char>(c)) ||

@@ -33,25 +33,32 @@ void AddQuad(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
     mesh.indices.insert(mesh.indices.end(), {a, c, d, a, b, c});
 }
 
-// Adds the six faces of a horizontal slice of a box, see AddBox(). The slice's bottom and top are heights in
-// the box, from -1 to 1.
+// Adds the six faces of a horizontal slice of a box. The slice's bottom and top are heights in the box, from
+// -1 to 1.
 void AddBoxSlice(const BoxCollider& box, float bottom, float top, TriangleMesh& mesh) {
-    // The bits of a corner's number. Corner 0 is at the left, at the bottom and at the back.
-    constexpr std::uint32_t kRightBit = 1, kTopBit = 2, kFrontBit = 4;
-    // Clockwise as seen from outside.
-    static constexpr std::uint32_t kFaceCorners[6][4] = {
-        {0, kTopBit, kRightBit | kTopBit, kRightBit},                                              // back
-        {kFrontBit, kRightBit | kFrontBit, kRightBit | kTopBit | kFrontBit, kTopBit | kFrontBit},  // front
-        {0, kRightBit, kRightBit | kFrontBit, kFrontBit},                                          // bottom
-        {kTopBit, kTopBit | kFrontBit, kRightBit | kTopBit | kFrontBit, kRightBit | kTopBit},      // top
-        {0, kFrontBit, kTopBit | kFrontBit, kTopBit},                                              // left
-        {kRightBit, kRightBit | kTopBit, kRightBit | kTopBit | kFrontBit, kRightBit | kFrontBit},  // right
+    enum Corner : std::uint32_t {
+        LeftBottomBack,
+        RightBottomBack,
+        LeftTopBack,
+        RightTopBack,
+        LeftBottomFront,
+        RightBottomFront,
+        LeftTopFront,
+        RightTopFront
+    };
+    const glm::vec3 cornerPositions[] = {{-1, bottom, -1}, {1, bottom, -1}, {-1, top, -1}, {1, top, -1},
+                                         {-1, bottom, 1},  {1, bottom, 1},  {-1, top, 1},  {1, top, 1}};
+    // Clockwise as seen from outside, in left-handed coordinates.
+    static constexpr Corner kFaceCorners[6][4] = {
+        {LeftBottomBack, LeftTopBack, RightTopBack, RightBottomBack},
+        {LeftBottomFront, RightBottomFront, RightTopFront, LeftTopFront},
+        {LeftBottomBack, RightBottomBack, RightBottomFront, LeftBottomFront},
+        {LeftTopBack, LeftTopFront, RightTopFront, RightTopBack},
+        {LeftBottomBack, LeftBottomFront, LeftTopFront, LeftTopBack},
+        {RightBottomBack, RightTopBack, RightTopFront, RightBottomFront},
     };
     const auto firstVertex = static_cast<std::uint32_t>(mesh.vertices.size());
-    for (std::uint32_t corner = 0; corner < 8; ++corner)
-        mesh.vertices.push_back(PositionInBox(
-            box,
-            {corner & kRightBit ? 1 : -1, corner & kTopBit ? top : bottom, corner & kFrontBit ? 1 : -1}));
+    for (const glm::vec3& position : cornerPositions) mesh.vertices.push_back(PositionInBox(box, position));
     for (const auto& [a, b, c, d] : kFaceCorners)
         AddQuad(firstVertex + a, firstVertex + b, firstVertex + c, firstVertex + d, mesh);
 }

@@ -167,6 +167,7 @@ std::shared_ptr<Texture> ScaleDownAndPostProcess(const std::shared_ptr<Texture>&
         for (int x = 0; x < size.x; ++x) {
             glm::vec4 pixel =
                 AveragePixels(*image, glm::ivec2(x, y) * supersamplingFactor, supersamplingFactor);
+            // The background stays invisible, because its alpha is 0.
             if (const auto& colour = settings.silhouetteColour)
                 pixel = {glm::vec3(colour->r, colour->g, colour->b) * 255.0f, pixel.a};
             pixel.a *= opacity;
@@ -264,8 +265,8 @@ std::optional<Vector> ReadVectorIfPresent(const std::string& file, const JsonNod
 }
 
 template <class Vector>
-Vector ReadVectorOr(const Vector& fallback, const std::string& file, const JsonNode& source,
-                    const char* key) {
+Vector ReadVectorOr(const std::string& file, const JsonNode& source, const char* key,
+                    const Vector& fallback) {
     return ReadVectorIfPresent<Vector>(file, source, key).value_or(fallback);
 }
 
@@ -279,8 +280,8 @@ Number ReadClamped(const JsonNode& source, const char* key, Number fallback, dou
 // Reads the settings that a screenshot's JSON object has, and uses defaults for the others.
 ScreenshotSettings ScreenshotSettings::Read(const std::string& nameInErrors, const JsonNode& json) {
     ScreenshotSettings settings;
-    settings.size = ReadVectorOr(settings.size, nameInErrors, json, "size");
-    settings.cameraPitchAndYaw = ReadVectorOr(settings.cameraPitchAndYaw, nameInErrors, json, "turn");
+    settings.size = ReadVectorOr(nameInErrors, json, "size", settings.size);
+    settings.cameraPitchAndYaw = ReadVectorOr(nameInErrors, json, "turn", settings.cameraPitchAndYaw);
     settings.cameraPosition = ReadVectorIfPresent<glm::vec3>(nameInErrors, json, "eye");
     settings.fieldOfView = ReadClamped(json, "lens", settings.fieldOfView, 1, 150);
     settings.zoom = ReadClamped(json, "fill", settings.zoom, 0.05, 10);
@@ -328,6 +329,7 @@ std::shared_ptr<Texture> CaptureImage(World& world, Window& window, const Screen
 }  // namespace
 
 // Loads a scene, runs its animations as long as the settings say, and returns a screenshot of the scene.
+// Throws if the engine logs errors while it loads the scene or runs the animations.
 std::shared_ptr<Texture> OffscreenRenderer::Render(const ScreenshotSettings& settings,
                                                    const std::string& sceneBytes) {
     std::string errors;

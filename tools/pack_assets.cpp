@@ -245,19 +245,18 @@ private:
     // can't read shapes, so this function puts a mesh for each bone in the figure's place. Also adds the
     // default material if the source has none.
     void ReplaceFigureByBoneMeshes(const std::string& file, JsonNode& skinnedRenderer) {
-        constexpr const char *kFigureKey = "figure", *kColoursKey = "colours", *kPartsKey = "parts";
-        const JsonNode* figureName = skinnedRenderer.Find(kFigureKey);
-        if (!figureName) return;  // this layout leaves the choice to the layouts that include it
-        const JsonNode* colours = skinnedRenderer.Find(kColoursKey);  // a colour for each name in the shapes
+        const JsonNode* figureName = skinnedRenderer.Find("figure");
+        if (!figureName) return;  // another source, which includes this one, names the figure
+        const JsonNode* colours = skinnedRenderer.Find("colours");  // a colour for each name in the shapes
         std::vector<JsonNode> parts;
         for (const auto& [boneName, shapes] : shapeGroups_.ShapesByBone(file, *figureName)) {
             JsonNode& part = parts.emplace_back();
             part["bone"] = JsonNode::MakeText(boneName);
             part["mesh"] = PackMeshAndReturnName(file, shapes, colours);
         }
-        skinnedRenderer.Remove(kFigureKey);
-        skinnedRenderer.Remove(kColoursKey);
-        skinnedRenderer[kPartsKey] = JsonNode::MakeList(std::move(parts));
+        skinnedRenderer.Remove("figure");
+        skinnedRenderer.Remove("colours");
+        skinnedRenderer["parts"] = JsonNode::MakeList(std::move(parts));
         SetDefaultMaterial(skinnedRenderer);
     }
 
@@ -704,12 +703,12 @@ void CheckFontLoads(const std::string& bytes) {
 // are installed on this machine, and a fallback: another font, for letters that this one lacks.
 void PackFont(ContentBuilder& builder, const std::string& name, const JsonNode& description) {
     const fs::path fontFolder = "/usr/share";  // where Debian's packages install fonts
-    const auto readStyle = [&](const char* style) {
+    const auto readStyleIfPresent = [&](const char* style) {
         const std::string path = description.Text(style);
         return path.empty() ? "" : ReadFile(fontFolder / path);
     };
     const std::string packedFont =
-        Font::Write(readStyle("regular"), readStyle("bold"), description.Text("fallback"));
+        Font::Write(readStyleIfPresent("regular"), readStyleIfPresent("bold"), description.Text("fallback"));
     try {
         CheckFontLoads(packedFont);
     } catch (const std::runtime_error& error) {

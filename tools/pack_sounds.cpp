@@ -60,8 +60,8 @@ const JsonNode* FindInstrument(const std::string& name, const JsonNode& instrume
     return ownInstrument ? ownInstrument : FindByName(instrumentsOfAllFiles, name);
 }
 
-// Returns the instruments that a sound uses. Leaves out the others, so that the sound isn't made again when
-// one of them changes.
+// Returns the instruments that a sound uses. A sound is made again when the result changes, so instruments
+// that it doesn't use are left out.
 JsonNode FindUsedInstruments(const JsonNode& sound, const JsonNode& instrumentsOfSameFile,
                              const JsonNode& instrumentsOfAllFiles) {
     JsonNode usedInstruments = JsonNode::MakeList({});
@@ -93,14 +93,18 @@ JsonNode FindListOrEmpty(const JsonNode& source, const char* key) {
     return list ? *list : JsonNode::MakeList({});
 }
 
+std::vector<JsonNode> FindSoundsAndVoiceLines(const JsonNode& fileContent) {
+    std::vector<JsonNode> sounds = FindListOrEmpty(fileContent, "sounds").items;
+    std::ranges::move(MakeVoiceLines(fileContent), std::back_inserter(sounds));
+    return sounds;
+}
+
 // Appends one definition for each name of each sound in a file. The name is the seed of the random details, so
 // a sound with several names, like footsteps, gets several variants.
 void AddSoundDefinitions(const ContentBuilder::SourceFile& file, const JsonNode& fileContent,
                          const JsonNode& instrumentsOfAllFiles, std::vector<SoundDefinition>& definitions) {
-    std::vector<JsonNode> sounds = FindListOrEmpty(fileContent, "sounds").items;
-    std::ranges::move(MakeVoiceLines(fileContent), std::back_inserter(sounds));
     const JsonNode instrumentsOfSameFile = FindListOrEmpty(fileContent, "instruments");
-    for (const JsonNode& sound : sounds) {
+    for (const JsonNode& sound : FindSoundsAndVoiceLines(fileContent)) {
         const JsonNode usedInstruments =
             FindUsedInstruments(sound, instrumentsOfSameFile, instrumentsOfAllFiles);
         const JsonNode names = FindListOrEmpty(sound, "names");

@@ -251,7 +251,8 @@ std::vector<JsonNode> ListOfRows(const JsonNode& source) {
     return source.kind == JsonNode::Kind::List ? source.items : std::vector<JsonNode>{source};
 }
 
-// Appends the rows that a file has for a table. New rows can inherit columns from all rows before them.
+// Appends the rows that a file has for a table. New rows can inherit columns from the rows that were
+// appended before.
 void AppendRows(ContentBuilder& builder, const std::string& file, const Table& table, const JsonNode& source,
                 std::vector<Row>& rows) {
     for (const JsonNode& rowSource : ListOfRows(source)) {
@@ -504,7 +505,8 @@ private:
         }
     }
 
-    // Returns a text's row in a language's table. Throws a SourceError if clients couldn't read the row.
+    // Returns a text's row in a language's table. Throws a SourceError if the text is empty, or
+    // if clients couldn't read the row.
     static std::string MakeTextRow(const std::string& file, const std::string& id, const JsonNode& text,
                                    const char* language) {
         const std::string translation = Translation(text, language);
@@ -1000,15 +1002,6 @@ void AddClientTable(ContentBuilder& builder, const Table& table, const std::stri
     if (isForClients) builder.AddDownload(table.downloadName, EncryptTable(json));
 }
 
-// Packs a table for the clients, if they need it. Returns the table for the servers, as a member of a JSON
-// object.
-std::string PackTable(ContentBuilder& builder, const Table& table, std::vector<Row>& rows) {
-    SortColumns(table, rows);
-    const std::string json = TableToJson(table, rows);
-    AddClientTable(builder, table, json);
-    return JsonMember(table.name, json);
-}
-
 }  // namespace
 
 // Checks all tables, and packs them twice: clients download the tables that they need, encrypted, and the
@@ -1025,8 +1018,13 @@ void PackTables(ContentBuilder& builder) {
     textPacker.AddClientTables();
     std::vector<std::string> serverJsonMembers;
     serverJsonMembers.push_back(textPacker.ServerTablesAsJsonMembers());
-    for (const Table& table : kTables)
-        serverJsonMembers.push_back(PackTable(builder, table, rowsByTable[table.name]));
+    for (const Table& table : kTables) {
+        std::vector<Row>& rows = rowsByTable[table.name];
+        SortColumns(table, rows);
+        const std::string json = TableToJson(table, rows);
+        AddClientTable(builder, table, json);
+        serverJsonMembers.push_back(JsonMember(table.name, json));
+    }
     serverJsonMembers.push_back(CheckMapsAndMakeServerTables(builder, rowsByTable));
     builder.AddLocalFile("host.json", MakeJsonObject(serverJsonMembers));
 }

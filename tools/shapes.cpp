@@ -126,7 +126,8 @@ struct KindKey {
 constexpr KindKey kKindKeys[] = {
     {"box", Shape::Kind::Box}, {"tube", Shape::Kind::Cylinder}, {"ball", Shape::Kind::Sphere}};
 
-// Returns null for a limb, whose size follows from its two ends.
+// Returns the key "box" for a source like { "box": [1, 2, 1] }. Returns null for a limb, whose size follows
+// from its two ends.
 const KindKey* FindKindKey(const JsonNode& source) {
     for (const KindKey& key : kKindKeys)
         if (source.Find(key.name)) return &key;
@@ -592,6 +593,13 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
     builder.AddFacesBetween({bottom, top});
 }
 
+// Returns a box's horizontal cross-section at the height `y`, made smaller by `inset` on each side.
+Polygon InsetCrossSection(const Shape& box, float y, float inset) {
+    const auto [halfX, halfZ] = HalfCrossSection(box, y);
+    const float minX = inset - halfX, maxX = halfX - inset, minZ = inset - halfZ, maxZ = halfZ - inset;
+    return {{minX, y, minZ}, {maxX, y, minZ}, {maxX, y, maxZ}, {minX, y, maxZ}};
+}
+
 // Adds a box that is wider than high, as it is drawn from afar: only its upper and lower edges are bevelled,
 // because the light changes most there. From the side, it looks like this:
 //
@@ -601,13 +609,8 @@ void AddLowDetailPillar(MeshBuilder& builder, const Shape& shape) {
 //      \______/    lower bevel
 void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfHeight = shape.size.y / 2.0f, bevel = BevelWidth(shape);
-    // Returns the box's cross-section, made smaller by `inset` on each side.
-    const auto crossSectionAt = [&](float y, float inset) {
-        const auto [halfX, halfZ] = HalfCrossSection(shape, y);
-        const float minX = inset - halfX, maxX = halfX - inset, minZ = inset - halfZ, maxZ = halfZ - inset;
-        return Polygon{{minX, y, minZ}, {maxX, y, minZ}, {maxX, y, maxZ}, {minX, y, maxZ}};
-    };
-    const Polygon bottom = crossSectionAt(-halfHeight, bevel), top = crossSectionAt(halfHeight, bevel);
+    const Polygon bottom = InsetCrossSection(shape, -halfHeight, bevel);
+    const Polygon top = InsetCrossSection(shape, halfHeight, bevel);
     builder.AddFace(bottom);  // AddFace() itself turns each face outwards
     builder.AddFace(top);
     // An upright part that would take up less than this fraction of the box's height is left out, which saves
@@ -616,10 +619,10 @@ void AddLowDetailSlab(MeshBuilder& builder, const Shape& shape) {
     const float halfUprightHeight = std::max(halfHeight - bevel, 0.0f);
     const bool omitsUprightPart = halfUprightHeight < halfHeight * kMinUprightFraction;
     if (omitsUprightPart)
-        builder.AddFacesBetween({bottom, crossSectionAt(0, 0), top});
+        builder.AddFacesBetween({bottom, InsetCrossSection(shape, 0, 0), top});
     else
-        builder.AddFacesBetween(
-            {bottom, crossSectionAt(-halfUprightHeight, 0), crossSectionAt(halfUprightHeight, 0), top});
+        builder.AddFacesBetween({bottom, InsetCrossSection(shape, -halfUprightHeight, 0),
+                                 InsetCrossSection(shape, halfUprightHeight, 0), top});
 }
 
 // Adds a box as it is drawn from afar, with only those bevels that players notice from there.
@@ -769,22 +772,22 @@ void AddShapes(MeshBuilder& builder, const std::vector<Shape>& shapes,
 // decorations come last in both lists of indices, where the renderer can leave them out.
 Mesh MakeMesh(const std::vector<Shape>& shapes) {
     const MeshParts parts = SplitOffDecorations(shapes);
+    const auto opaqueBoxes = FindOpaqueBoxes(shapes);
     // Decorations don't hide faces of the body, because these faces would be missing when the decorations
     // aren't drawn.
-    const auto boxesHidingBodyFaces = FindOpaqueBoxes(parts.body), opaqueBoxes = FindOpaqueBoxes(shapes);
+    const auto boxesHidingBodyFaces = FindOpaqueBoxes(parts.body);
 
     MeshBuilder builder;
     Mesh& mesh = builder.mesh;
-    // Returns how many of the indices belong to the body.
-    const auto addBodyThenDecorations = [&](LevelOfDetail detail) {
+    const auto addShapesAndCountBodyIndices = [&](LevelOfDetail detail) {
         AddShapes(builder, parts.body, boxesHidingBodyFaces, detail);
         const auto bodyIndexCount = static_cast<std::uint32_t>(builder.IndicesOf(detail).size());
         AddShapes(builder, parts.decorations, opaqueBoxes, detail);
         return bodyIndexCount;
     };
-    const std::uint32_t bodyIndexCount = addBodyThenDecorations(LevelOfDetail::Full);
+    const std::uint32_t bodyIndexCount = addShapesAndCountBodyIndices(LevelOfDetail::Full);
     mesh.decorationIndexCount = static_cast<std::uint32_t>(mesh.indices.size()) - bodyIndexCount;
-    mesh.lowDetailBodyIndexCount = addBodyThenDecorations(LevelOfDetail::Low);
+    mesh.lowDetailBodyIndexCount = addShapesAndCountBodyIndices(LevelOfDetail::Low);
 
     // Occluders are boxes that hide other objects, which then needn't be drawn. They include decorations,
     // although these aren't drawn from afar, because the larger boxes around them hide nearly the same.

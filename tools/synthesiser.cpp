@@ -388,7 +388,6 @@ private:
         // A higher pitch than kMaxPhaseStep allows would be heard as a wrong, lower one.
         const float phaseStep = std::min(currentHertz_ * kSampleDuration, kMaxPhaseStep);
         phase_ = FractionalPart(phase_ + phaseStep);
-        // Waves that jump use the step to smooth their jumps. Strings and sine waves advance other phases by it.
         switch (layer_.wave) {
             case Layer::Wave::Noise:
                 return random_.Between(-1, 1);
@@ -574,8 +573,8 @@ void RenderUnisonVoices(const Layer& layer, const Note& note, RandomGenerator& r
     }
 }
 
-// A layer can play each note several times. Returns what it plays the first time, if `repetition` is 0, or
-// later. Start, pitch and volume vary a little, so that the repetitions sound natural.
+// A layer can play each note several times. Returns the note for one of these times, where `repetition` 0 is
+// the first. Start, pitch and volume vary a little, so that the repetitions sound natural.
 Note MakeRepetition(const Layer& layer, const Note& note, int repetition, RandomGenerator& random) {
     // Calls in another order would change all sounds, because each call takes the next random number.
     const auto nextRandomFactor = [&] { return 1 + random.Between(-layer.variation, layer.variation); };
@@ -832,8 +831,7 @@ Layer RollingEchoLayer(const Gunshot& shot) {
             .lowPassGlide = shot.echoSeconds / 3};
 }
 
-// Adds the sounds of a gun's action, which are the metal parts that move a moment after the shot: a tone that
-// frequency modulation makes metallic, and a click.
+// Adds the sounds of the metal parts that move in a gun a moment after the shot: a metallic tone and a click.
 void AddGunMechanismLayers(const Gunshot& shot, std::vector<Layer>& layers) {
     constexpr float kDelaySeconds = 0.045f;
     layers.push_back({.wave = Layer::Wave::Sine,

@@ -186,10 +186,10 @@ bool IsVisible(const std::string& objectName) { return bool(FindVisible(objectNa
 std::vector<TourStep> ReadTourSteps(const std::filesystem::path& file) {
     const auto json = ReadFile(file);
     if (!json) throw std::runtime_error("can't read the tour " + file.string());
-    const auto reportUnknownKey = [&](std::string_view key) {
+    const auto throwUnknownKeyError = [&](std::string_view key) {
         throw std::runtime_error(file.string() + ": unknown key " + Quote(std::string(key)) + " in a step");
     };
-    return FromJsonStrictly<TourFile>(*json, reportUnknownKey).steps;
+    return FromJsonStrictly<TourFile>(*json, throwUnknownKeyError).steps;
 }
 
 }  // namespace

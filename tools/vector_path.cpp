@@ -48,7 +48,7 @@ public:
         SkipSeparators();
         while (position_ < text_.size()) {
             const char command = ReadOrRepeatCommand(previousCommand);
-            AddSegment(command, previousCommand);
+            ReadAndAddSegment(command, previousCommand);
             previousCommand = command;
             SkipSeparators();
         }
@@ -151,7 +151,7 @@ private:
 
     // Reads the numbers of an SVG command, and appends the command's line or curve to the path. Commands in
     // lower case have coordinates relative to the current point. SVG's command "T" isn't supported.
-    void AddSegment(char command, char previousCommand) {
+    void ReadAndAddSegment(char command, char previousCommand) {
         const bool isRelative = std::islower(static_cast<unsigned char>(command));
         switch (std::toupper(command)) {
             case 'M':
@@ -228,7 +228,7 @@ private:
         glm::vec2 radii;         // along these axes
 
         // Converts an offset from `origin` in the path.
-        glm::vec2 ToCircle(const glm::vec2& offset) const {
+        glm::vec2 OffsetToCircle(const glm::vec2& offset) const {
             return glm::vec2(glm::dot(offset, xAxis), glm::dot(offset, yAxis)) / radii;
         }
         glm::vec2 ToPath(const glm::vec2& circlePoint) const {
@@ -278,14 +278,14 @@ private:
         // The origin is halfway between start and end, so their coordinates only differ in the sign.
         const glm::vec2 origin = (start + end) / 2.0f, startFromOrigin = (start - end) / 2.0f;
         UnitCircleSpace circleSpace = MakeUnitCircleSpace(origin, radii, ellipseRotationDegrees);
-        glm::vec2 circleStart = circleSpace.ToCircle(startFromOrigin);
-        const float radiiScale = RadiiScaleToReachEnds(circleStart);  // 1 unless the radii are too small
+        const glm::vec2 unscaledStart = circleSpace.OffsetToCircle(startFromOrigin);
+        const float radiiScale = RadiiScaleToReachEnds(unscaledStart);  // 1 unless the radii are too small
         circleSpace.radii *= radiiScale;
-        circleStart /= radiiScale;
+        const glm::vec2 circleStart = unscaledStart / radiiScale, circleEnd = -circleStart;
 
         const glm::vec2 circleCentre = UnitArcCentre(circleStart, isLargeArc, isClockwise);
         const float startAngle = AngleFromXAxis(circleStart - circleCentre);
-        const float endAngle = AngleFromXAxis(-circleStart - circleCentre);
+        const float endAngle = AngleFromXAxis(circleEnd - circleCentre);
         return {circleSpace, circleCentre, startAngle, SweepAngle(startAngle, endAngle, isClockwise)};
     }
 

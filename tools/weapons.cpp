@@ -56,8 +56,8 @@ private:
     const JsonNode* Find(const char* key) const { return weapon_.json.Find(key); }
     JsonNode CopyFromWeaponFile(const char* key) const { return Find(key) ? *Find(key) : JsonNode(); }
 
-    // Returns the id of the weapon's item. The id is never missing here, because ReadWeaponFiles() leaves out
-    // weapons without an item id.
+    // Returns the id of the weapon's item. The id is never missing here, because ReadWeaponSources() leaves
+    // out weapons without an item id.
     const JsonNode& ItemId() const { return *Find("itemId"); }
 
     // Adds a file at a path in content/, without writing it to the disk.
@@ -185,7 +185,7 @@ private:
     JsonNode ShopRows(const JsonNode& offers) const {
         if (offers.items.empty()) return JsonNode::MakeList({}, offers.line);
         const JsonNode* const defaultGroupId = offers.items[0].Find("ID");
-        std::vector<JsonNode> rows = offers.items;
+        std::vector<JsonNode> rows = offers.items;  // a row has all columns of its offer
         for (JsonNode& row : rows) {
             row["GetItemCode"] = ItemId();
             row["ItemNameID"] = NameTextId();
@@ -440,23 +440,28 @@ private:
 
     // Returns the volume of a shot whose weapon doesn't set it. The power is 0.2 for a small pistol, and 1
     // for a gun that shakes the ground.
-    static double DefaultShotDecibels(float power) { return -12.5 + 2 * power; }
+    static double DefaultShotDecibels(float power) {
+        constexpr double kWeakestShotDecibels = -12.5;
+        return kWeakestShotDecibels + 2 * power;
+    }
 
     // Returns the sound of a shot in the synthesiser's format. The sound has three names, because the
     // synthesiser makes a variant for each name, and the game picks a variant at random.
     JsonNode ShotSound(const JsonNode& gunSound) const {
         const auto power = static_cast<float>(gunSound.Number(kShotPowerKey, kDefaultShotPower));
-        JsonNode sound;
-        sound["names"] = JsonNode::MakeList(
+        JsonNode synthesiserSound;
+        synthesiserSound["names"] = JsonNode::MakeList(
             {SoundName(kShotPrefix), SoundName(kShotPrefix, "_2"), SoundName(kShotPrefix, "_3")},
             sourceLine_);
         const double decibels = gunSound.Number(kShotDecibelsKey, DefaultShotDecibels(power));
-        sound["level"] = JsonNode::MakeNumber(decibels);
-        AddReverbAndEchoes(power, sound);
-        AddLayersAndNotes(gunSound, sound);
-        sound["shot"] = ShotDescription(gunSound);                 // without the layers, notes and echoes
-        sound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);  // for the notes
-        return sound;
+        synthesiserSound["level"] = JsonNode::MakeNumber(decibels);
+        AddReverbAndEchoes(power, synthesiserSound);
+        AddLayersAndNotes(gunSound, synthesiserSound);
+        // The bang itself, without the layers, notes and echoes.
+        synthesiserSound["shot"] = ShotDescription(gunSound);
+        // So that the notes are timed in seconds.
+        synthesiserSound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
+        return synthesiserSound;
     }
 
     // Adds the layers and notes that the weapon's file has for the whole sound. The notes ("play") are noises
@@ -556,7 +561,7 @@ void RunAndReportErrors(const WeaponErrorCallbacks& callbacks, const std::string
     if (callbacks.onError) callbacks.onError(message);
 }
 
-struct WeaponFiles {
+struct WeaponSources {
     std::vector<Weapon> weapons;  // in the order of their ids
     JsonNode defaults;            // the content of "defaults.json", for keys that a weapon lacks
 };
@@ -569,24 +574,24 @@ void CheckItemId(const std::string& file, const JsonNode& weapon) {
 }
 
 // Reads the files of all weapons, and the file with their defaults.
-WeaponFiles ReadWeaponFiles(const fs::path& content, const WeaponErrorCallbacks& callbacks) {
-    WeaponFiles files;
+WeaponSources ReadWeaponSources(const fs::path& content, const WeaponErrorCallbacks& callbacks) {
+    WeaponSources sources;
     std::error_code ignored;  // the folder may be missing
     for (const auto& entry : fs::directory_iterator(content / "weapons", ignored)) {
         const std::string name = entry.path().stem(), pathInContent = "weapons/" + name + ".json";
         RunAndReportErrors(callbacks, pathInContent, [&] {
             JsonNode json = ParseSource(pathInContent, ReadFile(entry.path()));
             if (name == "defaults") {
-                files.defaults = std::move(json);
+                sources.defaults = std::move(json);
             } else {
                 CheckItemId(pathInContent, json);
-                files.weapons.push_back({name, pathInContent, std::move(json)});
+                sources.weapons.push_back({name, pathInContent, std::move(json)});
             }
         });
     }
     // The order of files in a folder is arbitrary, and the packer's result mustn't depend on it.
-    std::ranges::sort(files.weapons, {}, &Weapon::Id);
-    return files;
+    std::ranges::sort(sources.weapons, {}, &Weapon::Id);
+    return sources;
 }
 
 // Returns the parent of a weapon, which the weapon's file names under the key "like". Returns null if the
@@ -642,14 +647,15 @@ void ReportMissingParents(const std::vector<Weapon>& weapons, const WeaponErrorC
 // errors, and leaves them out.
 std::vector<GeneratedFile> GenerateWeaponFiles(const fs::path& content,
                                                const WeaponErrorCallbacks& callbacks) {
-    WeaponFiles weaponFiles = ReadWeaponFiles(content, callbacks);
-    const auto [weapons, weaponsWithMissingParent] = SortParentsFirst(std::move(weaponFiles.weapons));
+    WeaponSources weaponSources = ReadWeaponSources(content, callbacks);
+    const auto [weapons, weaponsWithMissingParent] = SortParentsFirst(std::move(weaponSources.weapons));
     std::vector<GeneratedFile> generatedFiles;
     for (const Weapon& weapon : weapons)
         RunAndReportErrors(callbacks, weapon.file, [&] {
             RejectUnknownWeaponKeys(weapon);
             WarnAboutMissingKeys(weapon, callbacks);
-            WeaponFileGenerator generator(content, weapon, weaponFiles.defaults, FindParent(weapons, weapon));
+            WeaponFileGenerator generator(content, weapon, weaponSources.defaults,
+                                          FindParent(weapons, weapon));
             std::ranges::move(generator.GenerateFiles(), std::back_inserter(generatedFiles));
         });
     ReportMissingParents(weaponsWithMissingParent, callbacks);

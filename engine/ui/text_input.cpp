@@ -529,16 +529,19 @@ void TextInput::UpdateLabel(bool isFocused) {
     label->alpha = characters.empty() ? kEmptyFieldAlpha : 1;
     const float availableWidth = AvailableWidth();
     const bool showsPlaceholder = characters.empty() && !placeholder.empty();
-    if (isFocused && !showsPlaceholder) return ShowTextAroundCaret(availableWidth);
-    ShowUnscrolledText(showsPlaceholder ? placeholder : ToText(characters), availableWidth);
-    if (isFocused)
-        label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
-    else
-        label->caret.reset();
+    if (showsPlaceholder) {
+        ShowTextWithoutCaret(placeholder, availableWidth);
+        if (isFocused) label->caret = Label::Caret{.isVisible = IsBlinkingCaretOn(caretMoveTime_)};
+    } else if (isFocused) {
+        ShowTextAroundCaret(availableWidth);
+    } else {
+        ShowTextWithoutCaret(ToText(characters), availableWidth);
+    }
 }
 
-// Shows the start of a text, and leaves the caret as it is.
-void TextInput::ShowUnscrolledText(std::string shownText, float availableWidth) {
+// Shows the start of a text.
+void TextInput::ShowTextWithoutCaret(std::string shownText, float availableWidth) {
+    label->caret.reset();
     label->maxWidth = availableWidth;
     label->text = std::move(shownText);
     firstVisibleCharacter_ = 0;
@@ -580,12 +583,13 @@ TextInput::CharacterRange TextInput::FindRangeAroundCaret(const std::vector<glm:
         return characterEdges[end].x - characterEdges[first].x <= availableWidth;
     };
     const std::size_t characterCount = characterEdges.size() - 1;
-    std::size_t first = std::min(firstVisibleCharacter_, caret);  // scrolls left until the caret is visible
-    while (!fits(first, caret)) ++first;                          // scrolls right until the caret is visible
-    while (first > 0 && fits(first - 1, characterCount))
-        --first;  // scrolls back if there is space at the end
+    // Scrolls from the last position to the left or to the right until the caret is visible.
+    std::size_t first = std::min(firstVisibleCharacter_, caret);
+    while (!fits(first, caret)) ++first;
+    // Scrolls back if there is space at the end.
+    while (first > 0 && fits(first - 1, characterCount)) --first;
     std::size_t end = characterCount;
-    while (!fits(first, end)) --end;  // cuts off the characters that don't fit
+    while (!fits(first, end)) --end;
     return {.first = first, .end = end};
 }
 

@@ -112,7 +112,7 @@ private:
     std::size_t DisplayedToTextPosition(std::size_t displayedPosition) const;
     float AvailableWidth() const;
     void UpdateLabel(bool isFocused);
-    void ShowUnscrolledText(std::string shownText, float availableWidth);
+    void ShowTextWithoutCaret(std::string shownText, float availableWidth);
     void ShowTextAroundCaret(float availableWidth);
     struct CharacterRange {
         std::size_t first, end;

@@ -67,8 +67,8 @@ struct VisibleWidget::InheritedState {
                 .clip = clip};
     }
 
-    // Returns the entry of a touch area, which is in front of the widgets on its own object. `childState` is
-    // what the object's children inherit. The area isn't clipped by a panel on its own object.
+    // Returns the entry of a touch area. The area has the depth that the object's children inherit, so that
+    // it is in front of the object's first widget. But it isn't clipped by a panel on its own object.
     VisibleWidget MakeTouchAreaEntry(TouchArea& area, const InheritedState& childState,
                                      std::size_t index) const {
         return {.widget = childState.parentWidget,
