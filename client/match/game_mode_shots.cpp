@@ -48,11 +48,11 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3
     const LayerMask hittableLayers = static_cast<LayerMask>(hitBoxLayers) | wallsAndBreakables;
     const Hit hit = CastRay(start, direction, distance, hittableLayers);
     if (!hit) return result;
-    const SceneObject& object = hit.Object();
+    SceneObject& object = hit.Object();
     result.IsHit = true;
     result.point = hit.point;
     result.normal = hit.normal;
-    result.object = &hit.Object();
+    result.object = &object;
     result.hitLayer = object.layer;
     result.hitTag = object.tag;
     const auto hitBox = IsHitBox(object) ? object.Get<HitBox>() : nullptr;

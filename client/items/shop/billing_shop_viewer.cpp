@@ -109,7 +109,7 @@ Coroutine ShopProductItem::WaitForMarketPrice() {
 void ShopProductItem::OnClick() {
     const auto* offer = Shop::FindOffer(shopItemInfo);
     if (!offer) return;
-    const bool isPaidWithCash = ItemManager::CurrencyWithItemID(offer->PriceType) == ItemManager::kCash;
+    const bool isPaidWithCash = ItemManager::CurrencyTypeOf(offer->PriceType) == ItemManager::kCash;
     if (isPaidWithCash)
         LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(offer->ID));
     else
@@ -180,8 +180,8 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
         root->SetActive(root == visibleRoot);
 }
 
-// Shows an offer with its price, and how much money the player would have left. If he can't afford it, the
-// popup says so instead.
+// Shows an offer with its price, and how much money the player would have left. Also tells him if he can't
+// afford it.
 void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     shopItemInfo = offer.ID;  // what the buy button buys
     shopProductItem->Init(&offer);

@@ -110,7 +110,7 @@ std::string Shop::PriceText(const Offer& offer) {
 // Returns the name of the icon beside a price. Prices in won and dollars have none, because their text
 // contains the currency's sign.
 const char* Shop::CurrencyIcon(int currencyItemID) {
-    switch (ItemManager::CurrencyWithItemID(currencyItemID)) {
+    switch (ItemManager::CurrencyTypeOf(currencyItemID)) {
         case ItemManager::kGold:
             return "coin";
         case ItemManager::kCash:
@@ -263,7 +263,7 @@ bool Shop::StartStorePurchase(const Offer& offer, Handler<int> onSuccess, Handle
 }
 
 void Shop::ApplyBoughtCash(const Offer& offer, int newCash) {
-    const bool isCash = ItemManager::CurrencyWithItemID(offer.ItemID()) == ItemManager::kCash;
+    const bool isCash = ItemManager::CurrencyTypeOf(offer.ItemID()) == ItemManager::kCash;
     if (isCash) ItemManager::Instance().SetBalance(ItemManager::kCash, newCash);
 }
 
