@@ -280,8 +280,8 @@ void NHUDFirstSteps::MarkLearned(Step step) {
 
 // ---- which hint comes next ----
 
-// Answers whether the player still has to learn a less important step. The hints for these steps only show for
-// a few seconds per match.
+// Answers whether the player still has to learn a less important step. The hint for such a step only shows
+// for a few seconds per match.
 bool NHUDFirstSteps::NeedsBriefHint(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;

@@ -172,7 +172,7 @@ void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
 }
 
 // Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. While a
-// medal is on the screen, it stays at the front of the queue.
+// medal is on the screen, it stays at the front of the queue, so that new medals are added behind it.
 Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
     const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
     const auto fadeTween = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
@@ -187,8 +187,7 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
         const float fadeSeconds = hud::PlayTween(fadeTween);
         co_await Seconds(fadeSeconds);
         SetActive(KillMarkWidget, false);
-        const bool hasNewMatchBegun = _medals.empty();  // OnInit() removes all medals
-        if (!hasNewMatchBegun) _medals.pop_front();
+        if (!_medals.empty()) _medals.pop_front();  // a new match has removed all medals already
     }
 }
 

@@ -215,7 +215,7 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_Restricted_Package_By_IncompleteReward:
             return kPackageHasRewardsLeft;
         case eRtn_Restricted_Package_By_Purchase_Count:
-        case eRtn_Restricted_Package_By_BuyCheckStartDay:  // only for players who have bought nothing yet
+        case eRtn_Restricted_Package_By_BuyCheckStartDay:
             return kSoldOnlyOnce;
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return text_id::kNoRoomForBoxRewards;

@@ -147,9 +147,9 @@ void BuddyHub::UpdateRequestIndicator() {
 
 // ---- requests ----
 
-// Sends a request, and shows a waiting sign on the friends page until the answer arrives. All errors are shown
-// to the player. `callback` gets successful answers, and those with one of the `errorsForCallback`, an array
-// that must exist until the answer arrives.
+// Sends a request, and shows a waiting sign on the friends page until the answer arrives. The player sees all
+// errors. `callback` gets successful answers, and those with one of the `errorsForCallback`, an array that
+// must exist until the answer arrives.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> callback,
                            std::span<const int> errorsForCallback) {

@@ -244,8 +244,8 @@ void LogMissingOffer() {
 // The player has accepted the offer on the screen.
 bool InteractItemElement::OnClickChangeWeapon() { return RequestPurchase(); }
 
-// Asks the server for the item in the box, which the player has agreed to buy. Returns whether the request was
-// sent.
+// Asks the server for the item in the box, which the player has agreed to buy. Returns whether the request
+// was sent.
 bool InteractItemElement::RequestPurchase() {
     const PurchaseRequest& requestPurchase = StoredRequest();
     if (!requestPurchase || !_dropItem) {
