@@ -217,8 +217,7 @@ void NHUDFirstSteps::ResetHintTimers() {
     _enemyLastSeenTime = hud::Now();
 }
 
-// Marks every action that the player has done since the last update as learned, so that its hint isn't shown
-// again.
+// Finds out what the player has done since the last update. The hints for learned actions aren't shown again.
 void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& before,
                                    const PlayerState& after) {
     const bool isSameSlot = after.slot == before.slot;
@@ -280,8 +279,8 @@ void NHUDFirstSteps::MarkLearned(Step step) {
 
 // ---- which hint comes next ----
 
-// Answers whether the player still has to learn a less important step. The hint for such a step only shows
-// for a few seconds per match.
+// Answers whether the hint for a less important step may show: the player hasn't learned the step yet, and the
+// hint's few seconds in this match aren't over.
 bool NHUDFirstSteps::NeedsBriefHint(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;

@@ -187,7 +187,7 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
         const float fadeSeconds = hud::PlayTween(fadeTween);
         co_await Seconds(fadeSeconds);
         SetActive(KillMarkWidget, false);
-        if (!_medals.empty()) _medals.pop_front();  // a new match has removed all medals already
+        if (!_medals.empty()) _medals.pop_front();  // empty if a new match has begun
     }
 }
 

@@ -79,7 +79,7 @@ void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& playerWeapons, int it
                                                                                const GrantedWeapon& weapon) {
         if (!mode) return;
         const bool isGranted = resultCode == eRtn_Success;
-        mode->FinishPickup(itemUid, isGranted);  // also pays the price
+        mode->FinishPickup(itemUid, isGranted);  // pays the price if granted
         if (isGranted && playerWeapons) mode->ReceiveWeapon(*playerWeapons, weapon, switchCountAtRequest);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);

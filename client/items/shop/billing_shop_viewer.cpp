@@ -180,8 +180,8 @@ void BuyGpPopup::ShowRoot(const Ref<SceneObject>& visibleRoot) {
         root->SetActive(root == visibleRoot);
 }
 
-// Shows an offer with its price, and how much money the player would have left. Also tells him if he can't
-// afford it.
+// Shows an offer with its price, and how much money the player would have left. If he can't afford it, the
+// popup says so instead.
 void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     shopItemInfo = offer.ID;  // what the buy button buys
     shopProductItem->Init(&offer);
