@@ -152,10 +152,10 @@ void NHUDCrossHair::OnUpdate() {
     const auto watched = hud::WatchedPlayer();
     const WEAPONINFO* weapon = watched ? watched->curWeaponInfo : nullptr;
     if (!me || !weapon || !_TypeA) return;
-    HideLinesOfPreviousWeapon(*weapon);
+    HideLinesAfterWeaponChange(*weapon);
     UpdateColour();
     UpdateSpreadAndRecoil(*me, *weapon);
-    if (IsSniperRifle(*weapon)) _TypeA->HideSpreadLines();
+    if (IsSniperRifle(*weapon)) _TypeA->HideSpreadLines();  // the shots spread all the same
 }
 
 // Calculates the spread and the recoil of the next shot, and moves the lines of the cross-hair apart to show
@@ -171,7 +171,7 @@ void NHUDCrossHair::UpdateSpreadAndRecoil(const GamePlayer& me, const WEAPONINFO
 }
 
 // When the weapon has changed, hides the lines of the cross-hair until the new weapon's spread is set.
-void NHUDCrossHair::HideLinesOfPreviousWeapon(const WEAPONINFO& weapon) {
+void NHUDCrossHair::HideLinesAfterWeaponChange(const WEAPONINFO& weapon) {
     if (weapon.weaponItemID == privWeaponIndex) return;
     privWeaponIndex = weapon.weaponItemID;
     _TypeA->HideSpreadLines();
@@ -274,7 +274,8 @@ float LimitBloom(float bloom, float minBloom, const WEAPONINFO& weapon) {
 
 }  // namespace
 
-// Increases the bloom with each shot, and lets it recover between shots.
+// Updates the bloom, the spread that earlier shots have caused. It grows with each shot and recovers between
+// shots.
 void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom) {
     const BloomRules rules = BloomRulesOf(weapon);
     const int shots = me.GetShotRepeatCount();

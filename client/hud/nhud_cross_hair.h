@@ -60,7 +60,7 @@ private:
     static bool HasSpread(const WEAPONINFO& weapon);
     void UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, float minBloom);
     void SetCrossHairSize(float size);
-    void HideLinesOfPreviousWeapon(const WEAPONINFO& weapon);
+    void HideLinesAfterWeaponChange(const WEAPONINFO& weapon);
     void ShowHitMarker(bool isKill);
     void HideHitMarker();
 

@@ -99,16 +99,17 @@ std::optional<float> NearestVisibleEnemyDistance(const GamePlayer& me) {
     constexpr glm::vec3 kMonsterEyeOffset(0, 3, 0);  // from the monster's position
     const glm::vec3 eyes = GameCameraManager::ViewPosition();
     std::optional<float> nearest;
-    const auto checkEnemy = [&](const glm::vec3& position) {
+    const auto updateNearest = [&](const glm::vec3& position) {
         const float distance = glm::distance(eyes, position);
         const bool isNearest = !nearest || distance < *nearest;
         if (isNearest && IsVisible(position)) nearest = distance;
     };
     for (const auto& [index, player] : hud::Players())
-        if (IsLivingEnemy(me, index, player)) checkEnemy(player->GetEyePos());
-    if (!hud::IsMode(ModeIndex_AIRaid)) return nearest;
-    for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-        if (monster && !monster->_isDead) checkEnemy(monster->GetPos() + kMonsterEyeOffset);
+        if (IsLivingEnemy(me, index, player)) updateNearest(player->GetEyePos());
+    if (hud::IsMode(ModeIndex_AIRaid)) {
+        for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
+            if (monster && !monster->_isDead) updateNearest(monster->GetPos() + kMonsterEyeOffset);
+    }
     return nearest;
 }
 
@@ -216,7 +217,7 @@ void NHUDFirstSteps::ResetHintTimers() {
     _enemyLastSeenTime = hud::Now();
 }
 
-// Compares the player's state with that of the last update to find out what the player has done.
+// Finds out what the player has done since the last update. The hints for learned actions aren't shown again.
 void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& before,
                                    const PlayerState& after) {
     const bool isSameSlot = after.slot == before.slot;
@@ -224,7 +225,7 @@ void NHUDFirstSteps::DetectActions(const GamePlayer& me, const PlayerState& befo
     DetectWalking(before, after);
     if (hasFired) {
         MarkLearned(Fire);
-        _lastShotTime = hud::Now();
+        _lastShotTime = hud::Now();  // some hints wait until the fight is over
     } else {
         DetectLooking(before, after);  // not after a shot, because recoil turns the view, too
     }
@@ -278,9 +279,9 @@ void NHUDFirstSteps::MarkLearned(Step step) {
 
 // ---- which hint comes next ----
 
-// Answers whether a less important hint may show now. Each of these hints shows for only a few seconds per
-// match.
-bool NHUDFirstSteps::CanShowBriefHint(Step step) const {
+// Answers whether the hint for a less important step may show: the player hasn't learned the step yet, and the
+// hint's few seconds in this match aren't over.
+bool NHUDFirstSteps::NeedsBriefHint(Step step) const {
     constexpr double kHintSeconds = 7;
     const bool isExpired = _hintTimes[step] != 0 && hud::Now() - _hintTimes[step] >= kHintSeconds;
     return !HasLearned(step) && !isExpired;
@@ -299,19 +300,19 @@ static bool IsMagazineHalfEmpty(const GamePlayer& me) {
 
 // Returns the hint that helps the player most at this moment, if any. Walking and looking around come first,
 // because nothing else works without them.
-std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(const GamePlayer& me,
-                                                             std::optional<float> enemyDistance) const {
+std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(
+    const GamePlayer& me, std::optional<float> visibleEnemyDistance) const {
     constexpr float kMaxHipFireDistance = 45;  // enemies farther away are hard to hit without sights
     if (!HasLearned(Walk)) return Walk;
     if (!HasLearned(Look)) return Look;
     if (IsWaitingForRoundStart(me)) return {};
 
-    const bool isEnemyVisible = enemyDistance.has_value();
+    const bool isEnemyVisible = visibleEnemyDistance.has_value();
     if (!HasLearned(Fire) && isEnemyVisible) return Fire;
     if (!HasLearned(Reload) && IsMagazineHalfEmpty(me)) return Reload;
     if (!isEnemyVisible) return NextHintOutsideFight(me);
-    const bool needsSights = HasSights(me.CurWeaponInfo()) && *enemyDistance > kMaxHipFireDistance;
-    if (needsSights && CanShowBriefHint(Aim)) return Aim;
+    const bool needsSights = HasSights(me.CurWeaponInfo()) && *visibleEnemyDistance > kMaxHipFireDistance;
+    if (needsSights && NeedsBriefHint(Aim)) return Aim;
     return {};
 }
 
@@ -327,12 +328,12 @@ bool NHUDFirstSteps::NeedsHelpFindingEnemies(const GamePlayer& me) const {
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintOutsideFight(const GamePlayer& me) const {
     constexpr double kSecondsAfterShot = 3;  // before that, the fight may not be over
     if (hud::Now() - _lastShotTime < kSecondsAfterShot) return {};
-    if (NeedsHelpFindingEnemies(me) && CanShowBriefHint(FindEnemies)) return FindEnemies;
-    if (CanShowBriefHint(Jump)) return Jump;
-    if (CanShowBriefHint(Crouch)) return Crouch;
+    if (NeedsHelpFindingEnemies(me) && NeedsBriefHint(FindEnemies)) return FindEnemies;
+    if (NeedsBriefHint(Jump)) return Jump;
+    if (NeedsBriefHint(Crouch)) return Crouch;
     if (!HasFiredSinceSpawn()) return {};
-    if (CanShowBriefHint(ChangeWeapon)) return ChangeWeapon;
+    if (NeedsBriefHint(ChangeWeapon)) return ChangeWeapon;
     const bool hasGrenade = _previousState && _previousState->grenades > 0;
-    if (hasGrenade && CanShowBriefHint(Throw)) return Throw;
+    if (hasGrenade && NeedsBriefHint(Throw)) return Throw;
     return {};
 }

@@ -59,13 +59,13 @@ private:
     void DetectLooking(const PlayerState& before, const PlayerState& after);
     void ResetHintTimers();
     bool HasFiredSinceSpawn() const { return _lastShotTime != 0; }
-    std::optional<Step> NextHint(const GamePlayer& me, std::optional<float> enemyDistance) const;
+    std::optional<Step> NextHint(const GamePlayer& me, std::optional<float> visibleEnemyDistance) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
     bool NeedsHelpFindingEnemies(const GamePlayer& me) const;
     void ShowOrHideHint(std::optional<Step> step);
     void ShowHint(Step step);
     bool HasLearned(Step step) const { return _learnedSteps >> step & 1; }
-    bool CanShowBriefHint(Step step) const;
+    bool NeedsBriefHint(Step step) const;
     void MarkLearned(Step step);
 
     unsigned _learnedSteps = 0;  // a bit for each Step learned with the current kind of controls

@@ -87,8 +87,8 @@ void NHUDKillMarkShower::AddPacketListner() {
     });
 }
 
-// Counts the local player's killing streak and shows medals for it. Announces the first kill of the match, or
-// of the player's team.
+// Counts the local player's killing streak and shows medals for it. Announces the first kill of the match or,
+// in team modes, of the player's team.
 void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItemID, int hitBoxType) {
     const auto victim = hud::FindPlayer(victimIndex), killer = hud::FindPlayer(killerIndex);
     const bool isByBomb = weaponItemID == ItemManager::GetFixedItemID(eFixedItem::C4);
@@ -99,8 +99,8 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
         ++killer->killStreak;
         const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
         ShowOwnKill(*killer, *victim, isHeadShot);
-    } else if (!_hadFirstKill && CompetesWithLocalPlayerForFirstKill(*killer)) {
-        ShowFirstKill(*killer, victim->strUserName);
+    } else if (CompetesWithLocalPlayerForFirstKill(*killer)) {
+        AnnounceIfFirstKill(*killer, victim->strUserName);
     }
 }
 
@@ -113,7 +113,7 @@ void NHUDKillMarkShower::ShowOwnKill(const Game3rdPlayer& killer, const Game3rdP
     if (isHeadShot) Add({.type = HeadShot});
     if (const auto killIcons = NHUDManager::Find<NHUDKillMarkSaver>())
         killIcons->AddKillMark(isHeadShot ? "icon_aim" : "icon_skull");
-    if (!_hadFirstKill) ShowFirstKill(killer, victim.strUserName);
+    AnnounceIfFirstKill(killer, victim.strUserName);
     StartShowingMedals();
 }
 
@@ -128,8 +128,10 @@ void NHUDKillMarkShower::StartShowingMedals() {
     if (!_showMarker.IsRunning()) _showMarker = RunCoroutine(ShowKillMark());
 }
 
-// Announces the first kill of the match, or of the team, with the names of both players.
-void NHUDKillMarkShower::ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName) {
+// Announces a kill with the names of both players if it is the first of the match or, in team modes, of the
+// team.
+void NHUDKillMarkShower::AnnounceIfFirstKill(const Game3rdPlayer& killer, const std::string& victimName) {
+    if (_hadFirstKill) return;
     _hadFirstKill = true;
     const std::string team =
         UILabelEx::GetString(killer.team == hud::kRedTeam ? text_id::kTeamRed : text_id::kTeamBlue);
@@ -170,7 +172,7 @@ void NHUDKillMarkShower::PlayVoice(const Medal& medal) {
 }
 
 // Shows the waiting medals one after the other: each grows, then its text shows, then it fades out. While a
-// medal is on the screen, it stays at the front of the queue.
+// medal is on the screen, it stays at the front of the queue, so that new medals are added behind it.
 Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
     const auto growTween = KillMarkWidget ? KillMarkWidget->Owner().Get<ScaleTween>() : nullptr;
     const auto fadeTween = KillMarkWidget ? KillMarkWidget->Owner().Get<AlphaTween>() : nullptr;
@@ -185,8 +187,7 @@ Coroutine NHUDKillMarkShower::ShowWaitingMedals() {
         const float fadeSeconds = hud::PlayTween(fadeTween);
         co_await Seconds(fadeSeconds);
         SetActive(KillMarkWidget, false);
-        const bool hasNewMatchBegun = _medals.empty();  // OnInit() removes all medals
-        if (!hasNewMatchBegun) _medals.pop_front();
+        if (!_medals.empty()) _medals.pop_front();  // empty if a new match has begun
     }
 }
 

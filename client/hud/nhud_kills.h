@@ -49,7 +49,7 @@ private:
     void ShowMedalText(const std::string& text);
     void PlayVoice(const Medal& medal);
     void ShowOwnKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
-    void ShowFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
+    void AnnounceIfFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMedals();
     void Add(const Medal& medal);
     void StartShowingMedals();

@@ -196,8 +196,8 @@ void NHUDPlayerHpBar::OnUpdate() {
         UpdateNamePlate(*namePlate, *hud::FindPlayer(characterIndex), *viewer, layout);
 }
 
-// Shows the player's name over their head or, if the player is outside the view, at the edge of the screen.
-// Hides the name plate if the viewer may not see the name.
+// Shows the player's name over their head, or hides it if the viewer may not see it. The names of near
+// teammates outside the view are shown at the edge of the screen.
 void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player,
                                       const Game3rdPlayer& viewer, NameLayout& layout) const {
     const Ref<SceneObject> nameAnchor = NameAnchorOf(player);

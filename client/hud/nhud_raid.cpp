@@ -135,13 +135,13 @@ void NHUDZombieRankSlot::Show(const std::string& userName, int userScore, int us
 
 void NHUDZombieRank::OnInit() { Hide(); }
 
-// Shows the players of the raid in this order, the best first. The names of dead players are red.
-void NHUDZombieRank::ShowRanking(const std::vector<Ref<Game3rdPlayer>>& players) {
+// Shows the players of the raid, the best first. The names of dead players are red.
+void NHUDZombieRank::ShowRanking(const std::vector<Ref<Game3rdPlayer>>& playersByRank) {
     constexpr Colour kDeadRed{1, 0.35f, 0.3f, 1};
     if (!_slotRoot) return;
     const auto slots = _slotRoot->FindAllInDescendants<NHUDZombieRankSlot>();
     for (std::size_t i = 0; i < slots.size(); ++i) {
-        const auto player = i < players.size() ? players[i] : nullptr;
+        const auto player = i < playersByRank.size() ? playersByRank[i] : nullptr;
         SetActive(slots[i], bool(player));
         if (!player) continue;
         const int rank = static_cast<int>(i) + 1;

@@ -70,7 +70,7 @@ public:
     void OnInit() override;
 
 private:
-    void ShowRanking(const std::vector<engine::Ref<Game3rdPlayer>>& players);
+    void ShowRanking(const std::vector<engine::Ref<Game3rdPlayer>>& playersByRank);
 };
 
 // The list of all players with their scores, which shows together with the large map.

@@ -187,7 +187,8 @@ bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
     return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
 }
 
-// Returns the first character in this direction whom aim assist can follow, or no hit if a wall is nearer.
+// Looks from the camera in this direction for the first character whom aim assist can follow, through all
+// other characters. Returns no hit if a wall is nearer.
 // Assist colliders are larger than the characters' bodies, so that aim assist also works if the player aims
 // slightly past an enemy.
 Hit NHUDUtil::FindAssistTarget(const glm::vec3& direction, float maxDistance) const {

@@ -72,15 +72,15 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& playerWeapons, int itemUid, eEquipSlot slot,
                              bool equip, int price) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
-    const PendingPickup pickup{
-        .uid = itemUid, .price = price, .slot = slot, .weaponSwitchCount = playerWeapons->weaponSwitchCount};
-    _pendingPickup = pickup;
-    const auto onAnswer = [mode, playerWeapons, pickup](int resultCode, const GrantedWeapon& weapon) {
+    const int switchCountAtRequest = playerWeapons->weaponSwitchCount;
+    _pendingPickup = {
+        .uid = itemUid, .price = price, .slot = slot, .weaponSwitchCount = switchCountAtRequest};
+    const auto onAnswer = [mode, playerWeapons, itemUid, switchCountAtRequest](int resultCode,
+                                                                               const GrantedWeapon& weapon) {
         if (!mode) return;
         const bool isGranted = resultCode == eRtn_Success;
-        mode->FinishPickup(pickup.uid, isGranted);
-        if (isGranted && playerWeapons)
-            mode->ReceiveWeapon(*playerWeapons, weapon, /*switchCountAtRequest=*/pickup.weaponSwitchCount);
+        mode->FinishPickup(itemUid, isGranted);  // pays the price if granted
+        if (isGranted && playerWeapons) mode->ReceiveWeapon(*playerWeapons, weapon, switchCountAtRequest);
     };
     SendPickupRequest(itemUid, slot, equip, onAnswer);
 }

@@ -48,11 +48,11 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3
     const LayerMask hittableLayers = static_cast<LayerMask>(hitBoxLayers) | wallsAndBreakables;
     const Hit hit = CastRay(start, direction, distance, hittableLayers);
     if (!hit) return result;
-    const SceneObject& object = hit.Object();
+    SceneObject& object = hit.Object();
     result.IsHit = true;
     result.point = hit.point;
     result.normal = hit.normal;
-    result.object = &hit.Object();
+    result.object = &object;
     result.hitLayer = object.layer;
     result.hitTag = object.tag;
     const auto hitBox = IsHitBox(object) ? object.Get<HitBox>() : nullptr;
@@ -114,8 +114,9 @@ struct NearestPoint {
     glm::vec3 point{0};
 };
 
-// Finds the point at which a bullet comes nearest to the camera, seen from above. The point is behind `start`
-// if the bullet flies away from the camera. Returns null if the bullet flies vertically.
+// Finds the point at which a bullet comes nearest to the camera, seen from above. `direction` has a length
+// of about 1. If the bullet flies away from the camera, the point is behind `start`. Returns null if the
+// bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
     const glm::vec2 horizontalDirection(direction.x, direction.z);

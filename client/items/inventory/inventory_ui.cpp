@@ -236,9 +236,9 @@ void InventoryUi::ShowPage(int pageIndex) {
 
     if (_emptyList) _emptyList->SetActive(_lastViewItems.empty());
     _pages->Show(shownPage, pageCount);
-    const auto firstItem = static_cast<std::size_t>(shownPage * cellsPerPage);
+    const auto firstItemIndex = static_cast<std::size_t>(shownPage * cellsPerPage);
     for (std::size_t i = 0; i < cells.size(); ++i) {
-        const ItemManager::Item item = ListedItemOrNull(firstItem + i);  // null empties the cell
+        const ItemManager::Item item = ListedItemOrNull(firstItemIndex + i);  // null empties the cell
         ItemUI::ShowOwnedItem(*cells[i], item, InventoryUiItem::eItemLocate::inven);
     }
 }

@@ -51,7 +51,7 @@ public:
     static std::vector<int>& fixedItemIds() { return FixedItemIds(); }
     static int GetFixedItemID(eFixedItem type);        // the id of a counted item; 0 if it isn't in the table
     static int GetFixedItemIndexByItemID(int itemID);  // the item's eFixedItem; -1 if the item isn't counted
-    static eFixedItem CurrencyWithItemID(int itemID) {  // None if the item isn't counted
+    static eFixedItem CurrencyTypeOf(int itemID) {     // None if the item isn't counted
         return static_cast<eFixedItem>(GetFixedItemIndexByItemID(itemID));
     }
     static bool IsCountedItem(int itemID) { return GetFixedItemIndexByItemID(itemID) >= 0; }
@@ -97,7 +97,7 @@ public:
     int GetFixedItemIndexByUID(std::int64_t _uid) const;  // -1 if the item isn't counted
     int GetFixedItemCountByIdx(int idx) const;            // -1 if there is no such counted item
     int GetBalance(eFixedItem currency) const { return GetFixedItemCountByIdx(static_cast<int>(currency)); }
-    int GetBalance(int currencyItemID) const { return GetBalance(CurrencyWithItemID(currencyItemID)); }
+    int GetBalance(int currencyItemID) const { return GetBalance(CurrencyTypeOf(currencyItemID)); }
     void SetBalance(eFixedItem currency, int newBalance) {
         SetFixedItemCountByIdx(static_cast<int>(currency), newBalance);
     }

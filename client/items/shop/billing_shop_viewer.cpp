@@ -109,7 +109,7 @@ Coroutine ShopProductItem::WaitForMarketPrice() {
 void ShopProductItem::OnClick() {
     const auto* offer = Shop::FindOffer(shopItemInfo);
     if (!offer) return;
-    const bool isPaidWithCash = ItemManager::CurrencyWithItemID(offer->PriceType) == ItemManager::kCash;
+    const bool isPaidWithCash = ItemManager::CurrencyTypeOf(offer->PriceType) == ItemManager::kCash;
     if (isPaidWithCash)
         LobbyScene::instance()->LoadContents_popup(eLoadContents::buygp, std::to_string(offer->ID));
     else

@@ -110,7 +110,7 @@ std::string Shop::PriceText(const Offer& offer) {
 // Returns the name of the icon beside a price. Prices in won and dollars have none, because their text
 // contains the currency's sign.
 const char* Shop::CurrencyIcon(int currencyItemID) {
-    switch (ItemManager::CurrencyWithItemID(currencyItemID)) {
+    switch (ItemManager::CurrencyTypeOf(currencyItemID)) {
         case ItemManager::kGold:
             return "coin";
         case ItemManager::kCash:
@@ -215,7 +215,7 @@ int Shop::PurchaseErrorTextID(int result) {
         case eRtn_Restricted_Package_By_IncompleteReward:
             return kPackageHasRewardsLeft;
         case eRtn_Restricted_Package_By_Purchase_Count:
-        case eRtn_Restricted_Package_By_BuyCheckStartDay:  // only for players who have bought nothing yet
+        case eRtn_Restricted_Package_By_BuyCheckStartDay:
             return kSoldOnlyOnce;
         case eRtn_MaxCount_Over_Randombox_RewardGoods:
             return text_id::kNoRoomForBoxRewards;
@@ -263,7 +263,7 @@ bool Shop::StartStorePurchase(const Offer& offer, Handler<int> onSuccess, Handle
 }
 
 void Shop::ApplyBoughtCash(const Offer& offer, int newCash) {
-    const bool isCash = ItemManager::CurrencyWithItemID(offer.ItemID()) == ItemManager::kCash;
+    const bool isCash = ItemManager::CurrencyTypeOf(offer.ItemID()) == ItemManager::kCash;
     if (isCash) ItemManager::Instance().SetBalance(ItemManager::kCash, newCash);
 }
 

@@ -49,17 +49,20 @@ int SecondsLeft(const ItemBase& item) {
     return std::max(item.remainTime - now, 0);
 }
 
+bool IsForSameSlot(int itemID, const QivData::CostumeTable::Info& costume) {
+    const auto* otherCostume = GameData::FindCostume(itemID);
+    return otherCostume && otherCostume->EquipSlot == costume.EquipSlot;
+}
+
 // Returns the names of all other costume parts for the same slot, like "Cap, Helmet", whether or not the
 // player owns them. The popup tells the player that the offered part can't be worn together with them. "" if
 // there are none.
-std::string NamesOfReplacedCostumes(int itemID) {
+std::string NamesOfCostumesForSameSlot(int itemID) {
     const auto* costume = GameData::FindCostume(itemID);
     std::string names;
     if (!costume) return names;
     for (const auto& other : GameData::getItemInfoTable()->Infos.Info) {
-        if (other.ID == itemID) continue;
-        const auto* otherCostume = GameData::FindCostume(other.ID);
-        if (!otherCostume || otherCostume->EquipSlot != costume->EquipSlot) continue;
+        if (other.ID == itemID || !IsForSameSlot(other.ID, *costume)) continue;
         if (!names.empty()) names += ", ";
         names += UILabelEx::GetString(other.NameStringID);
     }
@@ -149,7 +152,7 @@ std::string ShopBuyPopup::Description(const Shop::Offer& offer) {
     if (const auto* package = GameData::getPackageInfoTable()->GetPackageInfoByShopID(offer.ID))
         for (const PackageReward& reward : PackageReward::FromPackage(package->ID))
             description += "\n" + reward.Description();
-    const std::string replacedCostumes = NamesOfReplacedCostumes(offer.ItemID());
+    const std::string replacedCostumes = NamesOfCostumesForSameSlot(offer.ItemID());
     if (!replacedCostumes.empty())
         description += "\n" + Format(UILabelEx::GetString(kReplacesItems), replacedCostumes);
     return description;

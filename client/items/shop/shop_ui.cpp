@@ -137,7 +137,7 @@ std::vector<const Shop::Offer*> ListedOffers() {
     const auto* table = GameData::getShopInfoTabel();
     if (!table) return list;
     for (const Shop::Offer& offer : table->Infos.Info) {
-        if (IsGoldOrCash(ItemManager::CurrencyWithItemID(offer.ItemID())))
+        if (IsGoldOrCash(ItemManager::CurrencyTypeOf(offer.ItemID())))
             list.push_back(&offer);
         else
             AddOrReplaceOffer(list, offer);
@@ -321,13 +321,13 @@ bool ShopUi::IsInSelectedCategories(const Offer& offer) const {
 
 namespace {
 
-bool SellsOrdinaryItem(const Shop::Offer& offer) {
+bool SellsNonPremiumItem(const Shop::Offer& offer) {
     const auto* item = GameData::FindItem(offer.ItemID());
     return item && item->IsPremium != 1;
 }
 
 bool IsPaidWith(const Shop::Offer& offer, eFixedItem currency) {
-    return ItemManager::CurrencyWithItemID(offer.PriceType) == currency;
+    return ItemManager::CurrencyTypeOf(offer.PriceType) == currency;
 }
 
 }  // namespace
@@ -341,12 +341,12 @@ bool ShopUi::TopCategoryAllows(const Offer& offer) const {
         case PremiumItem:
             return true;  // its middle categories select the offers
         case NewItem:
-            return SellsOrdinaryItem(offer) && offer.IsNew == 1;
+            return SellsNonPremiumItem(offer) && offer.IsNew == 1;
         case GoldItem:
-            return SellsOrdinaryItem(offer) && IsPaidWith(offer, kGold);
+            return SellsNonPremiumItem(offer) && IsPaidWith(offer, kGold);
         case CashItem:
         default:
-            return SellsOrdinaryItem(offer) && IsPaidWith(offer, kCash) && !SellsCurrency(offer) &&
+            return SellsNonPremiumItem(offer) && IsPaidWith(offer, kCash) && !SellsCurrency(offer) &&
                    !SellsRandomBoxes(offer);
     }
 }
@@ -384,7 +384,7 @@ void ShopUi::ShowBuyPopUp(int offerID) { buyPopup->ShowItemPopup(offerID, {this,
 // Opens the page for more of a currency if the player has asked for it in the popup. Otherwise the items are
 // drawn anew, because he may have bought one.
 void ShopUi::OnCloseBuyPopup(int currencyItemID) {
-    const eFixedItem currency = ItemManager::CurrencyWithItemID(currencyItemID);
+    const eFixedItem currency = ItemManager::CurrencyTypeOf(currencyItemID);
     if (IsGoldOrCash(currency) || currency == eFixedItem::RandomboxTicket)
         LinkToBillingPage(currencyItemID);
     else
@@ -400,7 +400,7 @@ void ShopUi::RefreshViewer() {
 
 // Opens the page where the player gets more of a currency.
 void ShopUi::LinkToBillingPage(int currencyItemID) {
-    const eFixedItem currency = ItemManager::CurrencyWithItemID(currencyItemID);
+    const eFixedItem currency = ItemManager::CurrencyTypeOf(currencyItemID);
     if (currency == kGold) OnChangeTopCategory(Billing, Gp);
     if (currency == kCash) OnChangeTopCategory(Billing, Cash);
     if (currency == eFixedItem::RandomboxTicket) OnChangeTopCategory(PremiumItem, PremiumTicket);

@@ -70,8 +70,14 @@ void ShowRequestError(int resultCode) {
     MessageManager::ShowError(textId, kErrorSeconds);
 }
 
+template <class Answer>
+void ShowErrorOf(const Answer& answer) {
+    ShowRequestError(answer.RS);  // result code
+}
+
 // Tells the player why his answer to a friend request has failed, for example because a friend list is full.
-void ShowFriendRequestError(int resultCode) {
+void ShowErrorOf(const ANS_PROCESS_BUDDY_REQUEST& answer) {
+    const int resultCode = answer.RS;
     const int fullListText = FindErrorText(kFullListTexts, resultCode);
     if (fullListText != 0)
         MessageManager::ShowError(fullListText, kListFullSeconds);
@@ -141,24 +147,21 @@ void BuddyHub::UpdateRequestIndicator() {
 
 // ---- requests ----
 
-// Sends a request, and shows a waiting sign on the friends page until the answer arrives. `callback` runs if
-// the request succeeds or fails with one of the `expectedErrors`. The array of these errors must exist until
-// the answer arrives.
+// Sends a request, and shows a waiting sign on the friends page until the answer arrives. The player sees all
+// errors. `callback` gets successful answers, and those with one of the `errorsForCallback`, an array that
+// must exist until the answer arrives.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> callback,
-                           std::span<const int> expectedErrors) {
+                           std::span<const int> errorsForCallback) {
     if (!isAlive()) return;
     BuddyMenuUi::SetState(eState::request);
-    const auto onAnswer = [callback = std::move(callback), expectedErrors](const Answer& answer) {
+    const auto onAnswer = [callback = std::move(callback), errorsForCallback](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
         const int resultCode = answer.RS;
         if (resultCode == eRtn_Success) return callback(answer);
-        if constexpr (std::is_same_v<Answer, ANS_PROCESS_BUDDY_REQUEST>)
-            ShowFriendRequestError(resultCode);
-        else
-            ShowRequestError(resultCode);
-        const bool isExpectedError = std::ranges::count(expectedErrors, resultCode) > 0;
-        if (isExpectedError) callback(answer);
+        ShowErrorOf(answer);
+        const bool isForCallback = std::ranges::count(errorsForCallback, resultCode) > 0;
+        if (isForCallback) callback(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }

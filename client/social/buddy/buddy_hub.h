@@ -40,7 +40,7 @@ public:
 private:
     template <class Answer, class Message>
     void SendRequest(Message request, std::function<void(const Answer&)> callback,
-                     std::span<const int> expectedErrors = {});
+                     std::span<const int> errorsForCallback = {});
     template <class Answer, class Message>
     void SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback);
 

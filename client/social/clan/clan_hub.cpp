@@ -338,6 +338,6 @@ void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, c
         else
             onDone();
     };
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onSuccessOrWithdrawn, kNoCallback,
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onSuccessOrWithdrawn, /*callback=*/kNoCallback,
                                       /*expectedError=*/kRequestWithdrawn);
 }

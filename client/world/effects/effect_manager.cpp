@@ -110,7 +110,7 @@ struct EffectManager::Pools {
     void ReturnToPool(Pool& pool, Effect effect);
     Pool* FindPool(EffectName name, bool wantsAttached);
     void ReportMissingOnce(EffectName name, bool wantsAttached);
-    Effect TakeUnused(Pool& pool);
+    Effect TakeUnusedOrOldest(Pool& pool);
     int PlayFromPool(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose, float duration);
 };
 
@@ -146,7 +146,7 @@ void EffectManager::Pools::CreateFromTable() {
 // is attached, or stays where it starts. Rows of other types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
-    const bool hasFixedPosition = row.effectType == "NonTargetEffect";  // isn't attached to a target
+    const bool hasFixedPosition = row.effectType == "NonTargetEffect";
     if (!isAttached && !hasFixedPosition) return;
     const auto name = ParseEnum<EffectName>(row.eventName);
     if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
@@ -225,7 +225,7 @@ void EffectManager::Pools::ReportMissingOnce(EffectName name, bool wantsAttached
 
 // Takes an unused object out of the pool. If all objects are playing, the oldest effect ends and its object
 // is reused. Returns an effect without an object if the pool has none.
-Effect EffectManager::Pools::TakeUnused(Pool& pool) {
+Effect EffectManager::Pools::TakeUnusedOrOldest(Pool& pool) {
     while (!pool.unused.empty() && !pool.unused.front().object) pool.unused.pop_front();
     if (pool.unused.empty() && !pool.playing.empty()) {
         const Effect oldest = pool.playing.front();
@@ -243,7 +243,7 @@ Effect EffectManager::Pools::TakeUnused(Pool& pool) {
 // pool has no objects.
 int EffectManager::Pools::PlayFromPool(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose,
                                        float duration) {
-    Effect effect = TakeUnused(pool);
+    Effect effect = TakeUnusedOrOldest(pool);
     if (!effect.object) return kNoEffect;
     effect.id = ++lastEffectID;
     effect.endTime = EndTimeAfter(duration);

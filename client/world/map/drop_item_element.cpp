@@ -168,7 +168,7 @@ bool DropItemElement::RequestOfferedItem() {
         return false;
     }
     const bool isRequested = requestItem(ItemID(), _dropItem->Uid());
-    if (isRequested) DisableCollider();  // no second request while the server decides
+    if (isRequested) DisableUntilRetrigger();  // no second request while the server decides
     return isRequested;
 }
 

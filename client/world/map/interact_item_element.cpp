@@ -212,7 +212,7 @@ bool InteractItemElement::OnInteraction(PurchaseRequest requestPurchase, int pla
 // Makes the HUD ask the player whether he wants to buy the content of the box.
 void InteractItemElement::OfferContent(PurchaseRequest requestPurchase) {
     StoredRequest() = std::move(requestPurchase);  // kept until the player accepts
-    const auto onAccepted = [self = Ref(this)] { return self && self->RequestContentPurchase(); };
+    const auto onAccepted = [self = Ref(this)] { return self && self->RequestPurchase(); };
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ItemID());
 }
 
@@ -242,17 +242,18 @@ void LogMissingOffer() {
 }  // namespace
 
 // The player has accepted the offer on the screen.
-bool InteractItemElement::OnClickChangeWeapon() { return RequestContentPurchase(); }
+bool InteractItemElement::OnClickChangeWeapon() { return RequestPurchase(); }
 
-// Asks the server for the content that the player has agreed to buy. Returns whether the request was sent.
-bool InteractItemElement::RequestContentPurchase() {
+// Asks the server for the item in the box, which the player has agreed to buy. Returns whether the request
+// was sent.
+bool InteractItemElement::RequestPurchase() {
     const PurchaseRequest& requestPurchase = StoredRequest();
     if (!requestPurchase || !_dropItem) {
         LogMissingOffer();
         return false;
     }
     const bool isRequested = requestPurchase(_dropItem->ItemID(), _dropItem->Uid(), Price());
-    if (isRequested) DisableCollider();  // no second request while the server decides
+    if (isRequested) DisableUntilRetrigger();  // no second request while the server decides
     return isRequested;
 }
 

@@ -56,7 +56,7 @@ private:
     int Price() const { return _getCost; }
     void AddCollider();
     void OfferContent(PurchaseRequest requestPurchase);
-    bool RequestContentPurchase();
+    bool RequestPurchase();
     void SetInteractable(bool isInteractable);
     void DeactivateInteraction();
     void OpenLid();

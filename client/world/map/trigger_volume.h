@@ -35,7 +35,7 @@ public:
     void Retrigger();      // everyone inside is notified as if they had left and entered the zone
 
 protected:
-    void DisableCollider() {  // until Retrigger() is called
+    void DisableUntilRetrigger() {
         if (_collider) _collider->SetEnabled(false);
     }
     void OnTriggerEnter(engine::Collider& other) override;

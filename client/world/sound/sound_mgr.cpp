@@ -78,7 +78,7 @@ Ref<SceneObject> SourcesRoot() {
 }
 
 // Returns the audio source that has been free for the longest time, or a new source if all are playing.
-SoundObject& TakeFreeSource(std::vector<Ref<SoundObject>>& pool) {
+SoundObject& TakeFreeOrNewSource(std::vector<Ref<SoundObject>>& pool) {
     std::erase(pool, nullptr);
     const auto free =
         std::ranges::find_if(pool, [](const auto& sound) { return !sound->_audioSource->IsPlaying(); });
@@ -140,7 +140,7 @@ SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& s
     const auto* row = FindSoundRow(soundName);
     if (!row) return {};
     const bool isMusic = kind == SoundKind::Music;
-    SoundObject& sound = TakeFreeSource(isMusic ? _bmgPool : _sourcePool);
+    SoundObject& sound = TakeFreeOrNewSource(isMusic ? _bmgPool : _sourcePool);
     AudioSource& source = *sound._audioSource;
     source.clip = FindClip(*row, soundName);
     source.minDistance = row->InnerRadius;
