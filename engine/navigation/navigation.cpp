@@ -13,6 +13,7 @@ REGISTER_COMPONENT(NavGround)
 REGISTER_COMPONENT(NavObstacle)
 REGISTER_COMPONENT(NavLink)
 
+// The navigation mesh is built from all active grounds, obstacles and links.
 void NavGround::OnActivated() { NavWorld::Instance().Add(*this); }
 void NavGround::OnDeactivated() { NavWorld::Instance().Remove(*this); }
 
