@@ -561,8 +561,8 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
                                            Milliseconds idleTimeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
-    state.isReusable = false;  // until the response is complete
-    state.hasResponseBegun = false;
+    state.isReusable = false;        // until the response is complete
+    state.hasResponseBegun = false;  // stays false if the server has closed the connection
     co_await state.Send(FormatRequest(method, target, state.server, partialFile), idleTimeout);
 
     ResponseParser parser;
