@@ -61,19 +61,18 @@ public:
         if (hasHitSteepSurface) ClimbStep(start, offset);
     }
 
-    // Slides down walls and steep slopes, and stops on walkable ground.
+    // Slides down walls and steep slopes, and stops on walkable ground. `distance` must be greater than 0.
     void MoveDown(float distance) {
         glm::vec3 remaining = -kUp * distance;
         // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide
         // along two of them.
         std::vector<glm::vec3> hitNormals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
-            const bool isLevelOrUpward = remaining.y >= 0;
-            if (isLevelOrUpward) return;
             const MoveResult move = MoveStraight(remaining);
             if (!move.isBlocked || CanStandOn(move.obstacle)) return;
             hitNormals.push_back(move.obstacle.normal);
             remaining = SlideAlong(move.remainingOffset, hitNormals);
+            if (remaining.y >= 0) return;  // sliding no longer leads down
         }
     }
 
