@@ -159,7 +159,7 @@ void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
     const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path
     const auto originalCorners = path_.corners;
-    // The first and the last corner are the agent and its goal, which stay where they are.
+    // The first and the last corner stay where they are, because the path begins and ends there.
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
         if (path_.IsAtLinkEnd(i)) continue;  // agents have to begin and end a jump or climb exactly here
         const glm::vec3& corner = originalCorners[i];
