@@ -562,7 +562,7 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
     state.isReusable = false;        // until the response is complete
-    state.hasResponseBegun = false;  // stays false if the server has closed the connection
+    state.hasResponseBegun = false;  // stays false if no response arrives
     co_await state.Send(FormatRequest(method, target, state.server, partialFile), idleTimeout);
 
     ResponseParser parser;

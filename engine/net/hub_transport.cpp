@@ -222,7 +222,7 @@ private:
         groupsToken_.clear();
     }
 
-    // Asks the server for the parameters of a new connection, which RequestUrl() adds to all later requests.
+    // Asks the server for the parameters of a new connection. RequestUrl() adds its token to later requests.
     Task<> Negotiate(std::shared_ptr<HttpConnection> http) {
         const std::string url = RequestUrl("/negotiate?", /*parameters=*/"");
         connectionParameters_ = FromJson<NegotiateResponse>(co_await Request(http, url));
