@@ -41,10 +41,8 @@ std::size_t IndexOf(const List& list, std::string_view name, const char* kind) {
 // Returns "Hit_Back" for "GV_Hit.Hit_Back". A name without a dot stays as it is.
 std::string NameAfterLastDot(const std::string& name) { return name.substr(name.rfind('.') + 1); }
 
-// Returns the indices of a layer's states by the hashes of their names. The game can call a state by three
-// names: in the layer "Upper", the state "GV_Hit.Hit_Back" is also found as "Upper.GV_Hit.Hit_Back" and as
-// "Hit_Back". If two states have the same name, emplace() keeps the one that was added first, so full names
-// are added before short ones.
+// Returns the indices of a layer's states by the hashes of their names. In the layer "Upper", the state
+// "GV_Hit.Hit_Back" is also found as "Upper.GV_Hit.Hit_Back" and as "Hit_Back".
 std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine::Layer& layer) {
     std::unordered_map<std::int32_t, std::size_t> indices;
     const auto addName = [&](const std::string& name, std::size_t stateIndex) {
@@ -53,6 +51,7 @@ std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine
     const std::size_t stateCount = layer.states.size();
     for (std::size_t i = 0; i < stateCount; ++i) addName(layer.states[i].name, i);
     for (std::size_t i = 0; i < stateCount; ++i) addName(layer.name + "." + layer.states[i].name, i);
+    // Comes last, because emplace() keeps the first state: a full name wins over another state's short name.
     for (std::size_t i = 0; i < stateCount; ++i) addName(NameAfterLastDot(layer.states[i].name), i);
     return indices;
 }

@@ -427,8 +427,8 @@ Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration),
             updateSecondsLeft);
         const bool isInThisUpdate = secondsUntilExit <= updateSecondsLeft;
-        const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
-        if (isInThisUpdate && isEarliest)
+        if (!isInThisUpdate) continue;
+        if (!earliest.transition || secondsUntilExit < earliest.secondsUntilExit)
             earliest = {.transition = &transition, .secondsUntilExit = secondsUntilExit};
     }
     return earliest;
@@ -463,8 +463,8 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameterIndex] = 0;
 }
 
-// Changes to a state. The bones begin to move to its clip at once, but CurrentState() still returns the old
-// state until the transition has ended.
+// Changes to a state. The transition decides when CurrentState() returns the new state, and the cross-fade
+// how long the bones take to move to its clip.
 void Animator::EnterState(Layer& layer, std::size_t stateIndex, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
@@ -473,7 +473,7 @@ void Animator::EnterState(Layer& layer, std::size_t stateIndex, double normalise
     else
         layer.SetState(stateIndex, normalisedStartTime);
     layer.mustFireEventsAtClipStart = true;
-    AddStateBehaviourCallback(layer, stateIndex, callbacks);
+    AddStateEnteredCallback(layer, stateIndex, callbacks);
 
     const double minCrossFadeSeconds = layer.definition->states[stateIndex].source->ease;
     layer.StartCrossFade(std::max(minCrossFadeSeconds, transitionSeconds));
@@ -493,8 +493,8 @@ void Animator::Layer::StartTransition(std::size_t newState, double normalisedSta
 }
 
 // Adds the layer's state behaviour to `callbacks`, if the layer has one and the state has a kind.
-void Animator::AddStateBehaviourCallback(const Layer& layer, std::size_t state,
-                                         PendingCallbacks& callbacks) const {
+void Animator::AddStateEnteredCallback(const Layer& layer, std::size_t state,
+                                       PendingCallbacks& callbacks) const {
     const int kind = layer.definition->states[state].source->kind;
     if (layer.definition->onStateEntered && kind != StateMachine::State::kNoKind)
         callbacks.push_back({.behaviour = layer.definition->onStateEntered, .kind = kind});
@@ -587,7 +587,8 @@ bool Animator::IsVisible() const {
 // Poses the bones, unless no camera sees the object.
 void Animator::PoseBonesIfVisible(double animationTime) {
     if (!IsVisible()) return;
-    UpdateBones(animationTime);
+    AdvanceFades(animationTime);
+    PoseBones();
     ApplyLookAt();
     hasPosedBones_ = true;
 }
@@ -638,16 +639,21 @@ void Animator::Layer::AdvanceWeightFade(double deltaTime) {
     smoothedLayerWeight += std::clamp(weight - smoothedLayerWeight, -maxChange, maxChange);
 }
 
+void Animator::AdvanceFades(double deltaTime) {
+    for (Layer& layer : layers_) {
+        layer.AdvanceWeightFade(deltaTime);
+        layer.AdvanceCrossFade(deltaTime);
+    }
+}
+
 // Moves the bones as the clips of all layers say. Each layer is blended over the layers below it.
-void Animator::UpdateBones(double deltaTime) {
+void Animator::PoseBones() {
     // The clips of an OverrideController can be replaced at any time.
     if (!skeleton_.IsBoundTo(controller->Clips())) skeleton_.Bind(Owner(), controller->Clips());
     const std::size_t boneCount = skeleton_.Size();
     std::vector<BonePose> blendedPose(boneCount);  // relative to the rest pose
-    LayerPose layerPose(boneCount);
+    LayerPose layerPose(boneCount);                // each layer reuses its memory
     for (Layer& layer : layers_) {
-        layer.AdvanceWeightFade(deltaTime);
-        layer.AdvanceCrossFade(deltaTime);
         SampleClipsInto(layerPose, layer);
         layer.BlendOver(blendedPose, layerPose);
     }

@@ -122,7 +122,7 @@ private:
     const std::shared_ptr<AnimationClip>& MainClip(const Layer& layer) const;
     void EnterState(Layer& layer, std::size_t state, double normalisedStartTime, double transitionSeconds,
                     PendingCallbacks& callbacks);
-    void AddStateBehaviourCallback(const Layer& layer, std::size_t state, PendingCallbacks& callbacks) const;
+    void AddStateEnteredCallback(const Layer& layer, std::size_t state, PendingCallbacks& callbacks) const;
     bool AreConditionsTrue(const StateMachine::ResolvedTransition& transition) const;
     void ResetTriggers(const StateMachine::ResolvedTransition& transition);
     BlendWeights ClipWeights(const Layer& layer, std::size_t stateIndex) const;
@@ -132,7 +132,8 @@ private:
 
     bool IsVisible() const;
     void PoseBonesIfVisible(double animationTime);
-    void UpdateBones(double deltaTime);
+    void AdvanceFades(double deltaTime);
+    void PoseBones();
     void SampleClipsInto(LayerPose& layerPose, const Layer& layer) const;
     void BlendClipIntoPose(std::size_t clipIndex, double normalisedTime, float weight,
                            LayerPose& layerPose) const;

@@ -67,8 +67,8 @@ LoopedKey FindLoopedKey(int index, int keyCount, const AnimationClip& clip) {
                      : ClampIndex(index, keyCount);
 }
 
-// Returns the two keys before a time and the two after it. `nextKeyIndex` is the index of the first key after
-// that time.
+// Returns the two keys before a time and the two after it, through which the curve at that time leads.
+// `nextKeyIndex` is the index of the first key after that time.
 CurveKeys FindCurveKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
                         const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
@@ -92,7 +92,7 @@ float TangentWithoutOvershoot(float slopeBefore, float slopeAfter) {
 }
 
 struct CurveTangents {
-    float atStartKey, atEndKey;
+    float atStartKey = 0, atEndKey = 0;
 };
 
 // Returns how steep the curve is at kStartKey and kEndKey, the middle two of the four keys.
@@ -105,12 +105,12 @@ CurveTangents CalculateTangents(const std::array<float, kCurveKeyCount>& times,
     // At the ends of a clip without a loop, the outer key is only a repetition of its neighbour.
     const bool hasKeyBefore = times[kStartKey] > times[kKeyBeforeStart];
     const bool hasKeyAfter = times[kKeyAfterEnd] > times[kEndKey];
-    constexpr float kFlat = 0;
-    return {.atStartKey = hasKeyBefore
-                              ? TangentWithoutOvershoot(lineSlope(kKeyBeforeStart, kStartKey), middleSlope)
-                              : kFlat,
-            .atEndKey =
-                hasKeyAfter ? TangentWithoutOvershoot(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : kFlat};
+    CurveTangents tangents;
+    if (hasKeyBefore)
+        tangents.atStartKey = TangentWithoutOvershoot(lineSlope(kKeyBeforeStart, kStartKey), middleSlope);
+    if (hasKeyAfter)
+        tangents.atEndKey = TangentWithoutOvershoot(middleSlope, lineSlope(kEndKey, kKeyAfterEnd));
+    return tangents;
 }
 
 // Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1. The two
@@ -182,11 +182,9 @@ BonePose BoneTrack::Sample(double seconds, const AnimationClip& clip) const {
     if (keys.size() == 1) return keys[0].pose;
     const auto time = static_cast<float>(seconds);
     const int nextKeyIndex = FindFirstKeyAfter(keys, time);
-    const bool isBeforeFirstKey = nextKeyIndex == 0;
-    const bool isAfterLastKey = nextKeyIndex == static_cast<int>(keys.size());
     if (!clip.loop) {
-        if (isBeforeFirstKey) return keys.front().pose;
-        if (isAfterLastKey) return keys.back().pose;
+        if (nextKeyIndex == 0) return keys.front().pose;
+        if (nextKeyIndex == static_cast<int>(keys.size())) return keys.back().pose;
     }
 
     const CurveKeys curveKeys = FindCurveKeys(keys, nextKeyIndex, clip);
@@ -335,8 +333,8 @@ struct Keyframe {
     SkeletonPose posesByBone;
 };
 
-// Adds the bones of one or several named poses to the keyframe. Bones that have a pose already keep it.
-void AddNamedPoses(const JsonValue& nameOrNames, Keyframe& keyframe) {
+// Adds the bones of one or several named poses to the keyframe, except those that have a pose already.
+void AddMissingPoses(const JsonValue& nameOrNames, Keyframe& keyframe) {
     for (const JsonValue& name : WrapInList(nameOrNames)) {
         std::string poseName;
         ReadJsonString(name, poseName);
@@ -352,7 +350,7 @@ Keyframe ReadKeyframe(const JsonValue& json) {
         if (fieldName == "at") {
             keyframe.time = static_cast<float>(ReadDouble(value));
         } else if (fieldName == "pose") {
-            AddNamedPoses(value, keyframe);
+            AddMissingPoses(value, keyframe);
         } else {  // all other fields are named after bones
             const std::string boneName(fieldName);
             keyframe.posesByBone.insert_or_assign(boneName, ReadBonePose(value));

@@ -26,7 +26,7 @@ bool ClipPlayer::Play(const std::string& name) {
     if (found == clips.end()) return false;
     currentClip_ = *found;
     time_ = 0;
-    isFirstUpdate_ = true;
+    mustFireEventsAtClipStart_ = true;
     skeleton_.Bind(Owner(), {currentClip_});
     return true;
 }
@@ -43,7 +43,7 @@ void ClipPlayer::Update(double deltaTime) {
     const double previousTime = time_;
     time_ += std::max(deltaTime * speed, 0.0);  // clips never run backwards
     const auto events = FindEventsSince(previousTime);
-    isFirstUpdate_ = false;
+    mustFireEventsAtClipStart_ = false;
     PoseBones(*clip);
     const bool hasEnded = !clip->loop && time_ >= clip->Duration();
     if (hasEnded) currentClip_ = nullptr;
@@ -51,10 +51,10 @@ void ClipPlayer::Update(double deltaTime) {
 }
 
 // Returns the events that the clip has reached in this update. An event exactly at `previousTime` was called
-// by the previous update, unless this is the first one.
+// by the previous update, unless the clip has just started.
 std::vector<const AnimationClip::Event*> ClipPlayer::FindEventsSince(double previousTime) const {
-    return isFirstUpdate_ ? currentClip_->EventsFrom(previousTime, time_)
-                          : currentClip_->EventsAfter(previousTime, time_);
+    return mustFireEventsAtClipStart_ ? currentClip_->EventsFrom(previousTime, time_)
+                                      : currentClip_->EventsAfter(previousTime, time_);
 }
 
 void ClipPlayer::FireEvents(const std::vector<const AnimationClip::Event*>& events) {

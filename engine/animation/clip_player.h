@@ -28,8 +28,8 @@ private:
     void FireEvents(const std::vector<const AnimationClip::Event*>& events);
 
     std::shared_ptr<AnimationClip> currentClip_;  // null if no clip is playing
-    double time_ = 0;             // seconds since the clip has started; a loop goes on beyond its duration
-    bool isFirstUpdate_ = false;  // of the current clip
+    double time_ = 0;  // seconds since the clip has started; a loop goes on beyond its duration
+    bool mustFireEventsAtClipStart_ = false;  // until the first update of the current clip
     Skeleton skeleton_;
 };
 

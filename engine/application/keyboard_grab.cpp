@@ -22,7 +22,7 @@ bool XReportsHeldKey(Display* display) {
 
 // Whether the Super key is held. X reports modifier keys like this one even while the desktop has grabbed the
 // keyboard.
-bool IsSuperKeyHeld(Display* display) {
+bool IsSuperModifierActive(Display* display) {
     XkbStateRec state{};
     XkbGetState(display, XkbUseCoreKbd, &state);
     return (state.base_mods & Mod4Mask) != 0;  // Mod4 is the Super key
@@ -52,7 +52,7 @@ bool IsKeyboardGrabbedByDesktop(SDL_Window* window) {
     if (!display || XReportsHeldKey(display)) return false;
     if (holdsKey) return true;
     // While the player only holds a mouse button, the Super key decides, because it opens the overview.
-    return IsSuperKeyHeld(display);
+    return IsSuperModifierActive(display);
 }
 
 }  // namespace engine

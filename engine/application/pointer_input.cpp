@@ -218,6 +218,7 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     if (!slot) return;  // for example because the finger's touch was cancelled
 
     Controls::Instance().usesTouch = true;
+    const int touchId = TouchId(*slot);
     if (isNewFinger) CancelTouchOfPreviousFinger(*slot);
     // SDL's y points down, and that of a touch points up.
     const glm::vec2 position = glm::vec2(event.x, 1 - event.y) * glm::vec2(window_.Size());
@@ -226,7 +227,7 @@ void PointerInput::HandleFinger(const SDL_TouchFingerEvent& event) {
     else
         RememberFinger(event.fingerId, position, *slot);
     SendOrDeferTouch(
-        {.id = TouchId(*slot), .phase = PhaseOf(event), .position = position, .radius = FingerRadius()});
+        {.id = touchId, .phase = PhaseOf(event), .position = position, .radius = FingerRadius()});
 }
 
 void PointerInput::RememberFinger(SDL_FingerID finger, const glm::vec2& position, FingerSlot& slot) {

@@ -30,10 +30,10 @@ struct AudioDevice::Stream {
     // Runs on its own thread until the AudioDevice is destroyed. Opens a device, and another one whenever
     // there is none or it has been unplugged.
     void ReopenIfClosed() {
-        Open();
+        OpenDefaultDevice();
         firstAttempt.release();
         while (!stopRequest.try_acquire_for(kRetryInterval))
-            if (SDL_GetAudioDeviceStatus(device) == SDL_AUDIO_STOPPED) Open();
+            if (SDL_GetAudioDeviceStatus(device) == SDL_AUDIO_STOPPED) OpenDefaultDevice();
         SDL_AudioQuit();
         SDL_TLSCleanup();  // SDL only does this for threads that it has started itself
         stopped.release();
@@ -41,9 +41,9 @@ struct AudioDevice::Stream {
 
     // Opens the desktop's default device, if there is one. Initialises SDL's audio anew each time, because
     // another kind of sound server may run now. That also closes the previous device.
-    void Open() {
+    void OpenDefaultDevice() {
         device = 0;
-        if (SDL_AudioInit(nullptr) != 0 || SDL_GetNumAudioDevices(false) == 0) return;
+        if (SDL_AudioInit(nullptr) != 0 || SDL_GetNumAudioDevices(/*iscapture=*/false) == 0) return;
         SDL_AudioSpec spec{};
         spec.freq = sampleRate;
         spec.format = AUDIO_S16SYS;
@@ -52,7 +52,7 @@ struct AudioDevice::Stream {
         spec.userdata = this;
         spec.callback = &FillBuffer;
         // If this fails, the result is 0, and ReopenIfClosed() tries again later.
-        device = SDL_OpenAudioDevice(nullptr, false, &spec, nullptr, 0);
+        device = SDL_OpenAudioDevice(nullptr, /*iscapture=*/false, &spec, nullptr, 0);
         SDL_PauseAudioDevice(device, false);  // starts the device; does nothing if it is 0
     }
 

@@ -158,8 +158,8 @@ struct AudioOutput::Impl {
     // Returns the buffer with the sound's samples, and creates it if necessary.
     ALuint GetOrCreateBuffer(const std::shared_ptr<const Sound>& sound) {
         if (HasBuffer(sound)) return buffers[sound.get()].id;
-        // Comes first, because a new sound can have the address of a destroyed one. It would replace that
-        // sound's entry, and the old buffer would never be deleted.
+        // Comes first, because the new sound can have the address of a destroyed one, whose buffer would be
+        // lost.
         DeleteBuffersOfDestroyedSounds();
         ALuint id = 0;
         alGenBuffers(1, &id);

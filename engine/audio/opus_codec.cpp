@@ -24,12 +24,12 @@ int AppendToString(void* text, const unsigned char* bytes, opus_int32 size) {
 int NoOpClose(void*) { return 0; }
 
 using EncoderPointer = std::unique_ptr<OggOpusEnc, void (*)(OggOpusEnc*)>;
+using TagsPointer = std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)>;
 
 // Creates an encoder that appends its output to `encoded`, which has to outlive the encoder.
 EncoderPointer CreateEncoder(std::string* encoded, int channelCount, int sampleRate) {
     const OpusEncCallbacks callbacks{&AppendToString, &NoOpClose};
-    const std::unique_ptr<OggOpusComments, void (*)(OggOpusComments*)> noTags(ope_comments_create(),
-                                                                              &ope_comments_destroy);
+    const TagsPointer noTags(ope_comments_create(), &ope_comments_destroy);
     constexpr int kMappingFamily = 0;  // the codec's order of the channels for mono and stereo
     EncoderPointer encoder(ope_encoder_create_callbacks(&callbacks, encoded, noTags.get(), sampleRate,
                                                         channelCount, kMappingFamily, /*error=*/nullptr),
@@ -61,7 +61,7 @@ std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channelCount,
     const std::unique_ptr<OggOpusFile, void (*)(OggOpusFile*)> file(
         op_open_memory(reinterpret_cast<const unsigned char*>(encoded.data()), encoded.size(), nullptr),
         &op_free);
-    constexpr int kCurrentLink = -1;  // a file can consist of several recordings, its links
+    constexpr int kCurrentLink = -1;  // the recording that was read last; a file can consist of several
     const auto hasExpectedChannels = [&] {
         return op_channel_count(file.get(), kCurrentLink) == channelCount;
     };
@@ -71,7 +71,7 @@ std::vector<std::int16_t> DecodeOpus(std::string_view encoded, int channelCount,
     std::int16_t decodedSamples[2 * 5760];  // enough for the longest packet: 120 ms in stereo
     while (samples.size() < maxSamples) {
         const int samplesPerChannel = op_read(file.get(), decodedSamples, std::size(decodedSamples), nullptr);
-        // The next link can have another number of channels.
+        // The next recording can have another number of channels.
         if (samplesPerChannel <= 0 || !hasExpectedChannels()) break;
         samples.insert(samples.end(), decodedSamples, decodedSamples + samplesPerChannel * channelCount);
     }

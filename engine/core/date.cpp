@@ -63,8 +63,8 @@ std::string WithLeadingZeros(int number, std::size_t minDigitCount) {
     return std::string(minDigitCount - std::min(minDigitCount, digits.size()), '0') + digits;
 }
 
-// Returns the part of a date that a letter stands for in format strings: 'y' is the year. The letter has to
-// be one of the six that FirstToken() recognises as a number.
+// Returns the part of a date that a letter stands for in format strings, to read or set it: 'y' is the year.
+// The letter has to be one of the six that FirstToken() recognises as a number.
 int& DatePartForLetter(char letter, Date::Parts& parts) {
     switch (letter) {
         case 'y':

@@ -65,13 +65,14 @@ std::optional<std::string> ReadFile(const std::filesystem::path& file) {
 }
 
 // Maps a file into memory, so that only the parts that are used are read from the disk. The deleter of the
-// returned pointer ends the mapping. Returns null if the file can't be read, and also if it is empty, because
-// mmap() can't map 0 bytes. A mapped file may be replaced, as WriteFile() does, but not changed or shortened.
+// returned pointer ends the mapping. Returns null if the file is empty or can't be read. A mapped file may be
+// replaced, as WriteFile() does, but not changed or shortened.
 std::shared_ptr<const std::string_view> MemoryMapFile(const std::filesystem::path& file) {
     const int descriptor = open(file.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return nullptr;
     std::error_code error;
     const auto size = std::filesystem::file_size(file, error);
+    // mmap() also fails if the file is empty.
     void* const memory = error ? MAP_FAILED : mmap(nullptr, size, PROT_READ, MAP_PRIVATE, descriptor, 0);
     close(descriptor);  // the file stays mapped
     if (memory == MAP_FAILED) return nullptr;

@@ -149,6 +149,18 @@ static bool HasEventOf(int finger, const std::vector<TouchEvent>& events) {
     return std::ranges::find(events, finger, &TouchEvent::id) != events.end();
 }
 
+static bool IsPressOrRelease(const TouchEvent& event) {
+    return event.phase == TouchEvent::Phase::Down || event.Ends();
+}
+
+// Whether an event has to wait for the next frame, because its finger has already come down or was lifted in
+// this one. The finger's later events wait as well, so that they stay in their order.
+static bool MustWaitForNextFrame(const TouchEvent& event, const std::vector<int>& changedFingers,
+                                 const std::vector<TouchEvent>& waitingEvents) {
+    const bool wouldChangeTwice = IsPressOrRelease(event) && Contains(changedFingers, event.id);
+    return wouldChangeTwice || HasEventOf(event.id, waitingEvents);
+}
+
 // Applies the queued touch events. If a finger comes down and is lifted in the same frame, the second event
 // waits for the next one, so that even the shortest tap is noticed.
 void Controls::UpdateFingers() {
@@ -159,15 +171,11 @@ void Controls::UpdateFingers() {
         // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
         pointerPosition_ = event.position;
         if (event.phase == TouchEvent::Phase::Hovering) continue;
-        const bool isPressOrRelease = event.phase != TouchEvent::Phase::Moved;
-        const bool hasAlreadyChanged = isPressOrRelease && Contains(changedFingers, event.id);
-        // The events of a finger stay in their order, so all wait for the next frame if an earlier one does.
-        const bool mustWait = hasAlreadyChanged || HasEventOf(event.id, waitingEvents);
-        if (mustWait) {
+        if (MustWaitForNextFrame(event, changedFingers, waitingEvents)) {
             waitingEvents.push_back(event);
             continue;
         }
-        if (isPressOrRelease) changedFingers.push_back(event.id);
+        if (IsPressOrRelease(event)) changedFingers.push_back(event.id);
         ApplyTouchEvent(event);
     }
     queuedTouchEvents_ = std::move(waitingEvents);

@@ -159,6 +159,7 @@ void NavAgent::MoveCornersOffWalls() {
     if (cornerClearance <= 0) return;
     const NavMesh& mesh = *NavWorld::Instance().Mesh();  // not null, because UpdatePath() has found a path
     const auto originalCorners = path_.corners;
+    // The first and the last corner stay where they are, because the path begins and ends there.
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
         if (path_.IsAtLinkEnd(i)) continue;  // agents have to begin and end a jump or climb exactly here
         const glm::vec3& corner = originalCorners[i];
@@ -312,7 +313,7 @@ float NavAgent::WalkTowardsNextCorner(const NavMesh& mesh, float maxDistance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
     const float step = std::min(maxDistance, distanceToCorner);
-    const float coveredFraction = TryStep(corner, step, mesh);
+    const float coveredFraction = MoveTowards(corner, step, mesh);
 
     constexpr float kArrivalDistance = 0.01f;
     const bool isCornerWithinStep = distanceToCorner - step <= kArrivalDistance;
@@ -340,7 +341,7 @@ void NavAgent::UpdateObstruction(float coveredFraction) {
 
 // Moves the agent along the ground, by `step` towards the target. Returns which fraction of the step the
 // agent has covered: 1 if nothing is in the way.
-float NavAgent::TryStep(const glm::vec3& target, float step, const NavMesh& mesh) {
+float NavAgent::MoveTowards(const glm::vec3& target, float step, const NavMesh& mesh) {
     const glm::vec3 start = position_;
     const glm::vec3 offset = Horizontal(target - position_);
     const float distanceToTarget = glm::length(offset);

@@ -84,7 +84,7 @@ private:
     float WalkTowardsNextCorner(const NavMesh& mesh, float maxDistance);
     void UpdateObstruction(float coveredFraction);
     float CrossLink(float maxDistance);
-    float TryStep(const glm::vec3& target, float step, const NavMesh& mesh);
+    float MoveTowards(const glm::vec3& target, float step, const NavMesh& mesh);
     void SeparateFromAgents(float deltaTime);
     glm::vec3 SeparationFromAgents(float maxWalkDistance) const;
     float OverlapWith(const NavAgent& other) const;

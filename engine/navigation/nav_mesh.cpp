@@ -140,8 +140,8 @@ struct NavMesh::DetourMesh {
 
     std::span<const dtPolyRef> FindPolygonsTowards(const Position& start, const Position& goal,
                                                    NavAreas areas) const;
-    NavPath FindStraightPath(const glm::vec3& start, const glm::vec3& goal,
-                             std::span<const dtPolyRef> polygons) const;
+    NavPath FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
+                                std::span<const dtPolyRef> polygons) const;
     std::optional<int> FindLinkIndexAtCorner(unsigned char cornerFlags, dtPolyRef cornerPolygon) const;
     glm::vec3 SlideTowards(const glm::vec3& goal, const Position& start) const;
 
@@ -560,30 +560,31 @@ NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polyg
 }
 
 // Builds the tiles and adds them to the mesh. Returns whether any of them has walkable ground.
-bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tiles) {
-    std::vector<TileData> builtTiles = BuildTilesInParallel(tiles);
+bool NavMesh::BuildTiles(const std::vector<glm::ivec2>& tilePositions) {
+    std::vector<TileData> builtTiles = BuildTilesInParallel(tilePositions);
     bool hasGround = false;
     // The order is fixed, so that the same map always gives the same mesh.
-    for (std::size_t i = 0; i < tiles.size(); ++i)
-        hasGround |= ReplaceTile(tiles[i].x, tiles[i].y, std::move(builtTiles[i]));
+    for (std::size_t i = 0; i < tilePositions.size(); ++i)
+        hasGround |= ReplaceTile(tilePositions[i].x, tilePositions[i].y, std::move(builtTiles[i]));
     return hasGround;
 }
 
 // Builds the tiles on several threads. If the mesh's destructor cancels that, some of the results are empty.
-std::vector<NavMesh::TileData> NavMesh::BuildTilesInParallel(const std::vector<glm::ivec2>& tiles) {
-    std::vector<TileData> builtTiles(tiles.size());
+std::vector<NavMesh::TileData> NavMesh::BuildTilesInParallel(const std::vector<glm::ivec2>& tilePositions) {
+    std::vector<TileData> builtTiles(tilePositions.size());
     std::atomic<std::size_t> nextTileIndex = 0;
     const auto buildNextTiles = [&] {
         while (!detour_->isBuildCancelled) {
             const std::size_t i = nextTileIndex++;
-            if (i >= tiles.size()) return;
-            builtTiles[i] = TileBuilder(*this, tiles[i].x, tiles[i].y).Build();
+            if (i >= tilePositions.size()) return;
+            builtTiles[i] = TileBuilder(*this, tilePositions[i].x, tilePositions[i].y).Build();
         }
     };
     std::vector<std::future<void>> threads;
-    for (std::size_t i = 1; i < std::min(kBuildThreadCount, tiles.size()); ++i)
+    // One thread less is started, because the calling thread builds tiles, too.
+    for (std::size_t i = 1; i < std::min(kBuildThreadCount, tilePositions.size()); ++i)
         threads.push_back(std::async(std::launch::async, buildNextTiles));
-    buildNextTiles();  // the calling thread builds tiles, too
+    buildNextTiles();
     for (auto& thread : threads) thread.get();
     return builtTiles;
 }
@@ -698,8 +699,8 @@ std::optional<int> NavMesh::DetourMesh::FindLinkIndexAtCorner(unsigned char corn
 
 // Finds the shortest path through the given polygons: its corners, where agents change their direction, and
 // the links that begin at some of them, where agents jump or climb instead of walking.
-NavPath NavMesh::DetourMesh::FindStraightPath(const glm::vec3& start, const glm::vec3& goal,
-                                              std::span<const dtPolyRef> polygons) const {
+NavPath NavMesh::DetourMesh::FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
+                                                 std::span<const dtPolyRef> polygons) const {
     constexpr int kMaxCorners = kMaxPathPolygons;
     glm::vec3 corners[kMaxCorners];
     dtPolyRef cornerPolygons[kMaxCorners];
@@ -738,7 +739,7 @@ NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas a
 
     const bool isGoalReached = polygons.back() == end.polygon;
     const glm::vec3 goal = isGoalReached ? end.point : mesh.ClosestPointOn(polygons.back(), end.point);
-    NavPath path = mesh.FindStraightPath(start.point, goal, polygons);
+    NavPath path = mesh.FindCornersAndLinks(start.point, goal, polygons);
     path.status = isGoalReached ? NavPath::Complete : NavPath::Partial;
     return path;
 }

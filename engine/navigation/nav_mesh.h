@@ -97,8 +97,8 @@ private:
                                             std::vector<std::uint32_t> vertexIndices,
                                             const AgentSettings& agent);
     void BuildAllTiles();
-    bool BuildTiles(const std::vector<glm::ivec2>& tiles);
-    std::vector<TileData> BuildTilesInParallel(const std::vector<glm::ivec2>& tiles);
+    bool BuildTiles(const std::vector<glm::ivec2>& tilePositions);
+    std::vector<TileData> BuildTilesInParallel(const std::vector<glm::ivec2>& tilePositions);
     void RebuildTilesInside(const std::vector<Aabb>& boxes);
     void RebuildTilesAt(const std::vector<glm::vec3>& points);
     Aabb AreaAffectedBy(const Aabb& obstacle) const;

@@ -13,6 +13,7 @@ REGISTER_COMPONENT(NavGround)
 REGISTER_COMPONENT(NavObstacle)
 REGISTER_COMPONENT(NavLink)
 
+// Agents walk on the mesh of the ground that was activated last. All active obstacles and links change it.
 void NavGround::OnActivated() { NavWorld::Instance().Add(*this); }
 void NavGround::OnDeactivated() { NavWorld::Instance().Remove(*this); }
 

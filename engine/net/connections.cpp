@@ -49,7 +49,7 @@ public:
     Task<> Connect(Url url, NetSettings settings);
     Task<> AcceptTls(std::shared_ptr<asio::ssl::context> tlsContext);
 
-    // All following operations fail if they haven't ended by the deadline.
+    // Operations that start after this call fail if they haven't ended by the deadline.
     void SetDeadline(Milliseconds fromNow) { connection_->tcp.expires_after(fromNow); }
     void RemoveDeadline() { connection_->tcp.expires_never(); }
     // Closes the connection if the other machine can't be reached for this time. A program that merely sends
@@ -561,8 +561,8 @@ Task<HttpResponse> HttpConnection::Request(std::string method, std::string targe
                                            Milliseconds idleTimeout, PartialFile* partialFile,
                                            std::function<void(float)> onProgress) {
     State& state = *state_;
-    state.isReusable = false;  // until the response is complete
-    state.hasResponseBegun = false;
+    state.isReusable = false;        // until the response is complete
+    state.hasResponseBegun = false;  // stays false if no response arrives
     co_await state.Send(FormatRequest(method, target, state.server, partialFile), idleTimeout);
 
     ResponseParser parser;

@@ -218,20 +218,20 @@ private:
                                                     NetSettings settings) {
         DownloadAttempt attempt;
         PartialFile partialFile = TakePartialFile(request.url);
-        const std::size_t sizeBefore = partialFile.bytes.size();
+        const std::size_t previouslyLoadedSize = partialFile.bytes.size();
         ProgressTracker progress(totalProgress_);
         try {
             // If the connection breaks, Request() adds the received bytes to `partialFile` before it throws.
             attempt.response = co_await connection->Request(
                 "GET", Url::Parse(request.url).target, request.maxSize, settings.readTimeout, &partialFile,
                 [&](float loadedFraction) { progress.Set(loadedFraction); });
-            const bool isTimeOfWholeFile = sizeBefore == 0;
-            if (isTimeOfWholeFile)
+            const bool hasLoadedWholeFile = previouslyLoadedSize == 0;
+            if (hasLoadedWholeFile)
                 AdjustParallelDownloads(attempt.response.body.size(), progress.LoadingSeconds(), settings);
             partialFiles_.erase(request.url);  // another download of this file may have stored a part
         } catch (...) {
             attempt.error = std::current_exception();
-            attempt.hasReceivedBytes = partialFile.bytes.size() > sizeBefore;
+            attempt.hasReceivedBytes = partialFile.bytes.size() > previouslyLoadedSize;
             StorePartialFile(request.url, std::move(partialFile));
         }
         co_return attempt;

@@ -53,7 +53,7 @@ std::uint64_t ReadCallId(const element& value) {
 // "A" the list of arguments.
 HubTransport::Event ReadMessage(const element& message) {
     const bool isForHub = message.is_object() && !message["H"].error();
-    if (!isForHub) return {.type = EventType::RawMessage, .text = simdjson::minify(message)};
+    if (!isForHub) return {.type = EventType::NonHubMessage, .text = simdjson::minify(message)};
     return {.type = EventType::Message,
             .hub = ReadString(message["H"]),
             .message = {ReadString(message["M"]), ReadArguments(message["A"])}};

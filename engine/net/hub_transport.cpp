@@ -158,13 +158,13 @@ private:
     }
 
     // Repeats a failing step until it succeeds, and gives the server more time to answer if it seems slow.
-    // Throws if `timeout` has passed, if the server refuses the step with a status like 403, or if the
-    // session is closed.
+    // Throws if the next attempt would begin after `timeout`, if the server refuses the step with a status
+    // like 403, or if the session is closed.
     Task<> Retry(Task<> (HubSession::*step)(), Milliseconds timeout) {
         const auto begin = SteadyClock::now(), deadline = begin + timeout;
         auto delay = kFirstRetryDelay;
         for (;;) {
-            ThrowIfClosedForGood();
+            ThrowIfClosedForGood();  // the game may have closed the session during the pause
             AdaptReadTimeout(/*timeSinceFirstAttempt=*/SteadyClock::now() - begin);
             try {
                 co_await (this->*step)();
@@ -222,7 +222,7 @@ private:
         groupsToken_.clear();
     }
 
-    // Asks the server for the parameters of a new connection.
+    // Asks the server for the parameters of a new connection. RequestUrl() adds its token to later requests.
     Task<> Negotiate(std::shared_ptr<HttpConnection> http) {
         const std::string url = RequestUrl("/negotiate?", /*parameters=*/"");
         connectionParameters_ = FromJson<NegotiateResponse>(co_await Request(http, url));

@@ -20,20 +20,20 @@ struct HubMessage {
 class HubTransport {
 public:
     enum class EventType {
-        Negotiated,   // the server has answered the first request; the connection follows
-        Connected,    // the connection is open, for the first time or again
-        Interrupted,  // the connection has broken, and is being restored
-        Closed,       // the connection has ended; `text` says why, unless the server gave no reason
-        InvalidData,  // the server has sent something that can't be understood
-        Result,       // a call has succeeded
-        Failure,      // a call has failed
-        Message,      // the server calls a method of a hub
-        RawMessage    // the server has sent something else; `text` holds it as JSON
+        Negotiated,    // the server has answered the first request; the connection follows
+        Connected,     // the connection is open, for the first time or again
+        Interrupted,   // the connection has broken, and is being restored
+        Closed,        // the connection has ended; `text` says why, unless the server gave no reason
+        InvalidData,   // the server has sent something that can't be understood
+        Result,        // a call has succeeded
+        Failure,       // a call has failed
+        Message,       // the server calls a method of a hub
+        NonHubMessage  // the server has sent something else; `text` holds it as JSON
     };
     struct Event {
         EventType type;
         std::uint64_t callId = 0;  // only for Result and Failure
-        std::string text = {};     // a call's result, an error, or a RawMessage
+        std::string text = {};     // a call's result, an error, or a NonHubMessage
         std::string hub = {};      // the hub that `message` is for
         HubMessage message = {};
     };

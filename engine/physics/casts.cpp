@@ -183,12 +183,11 @@ Hit FindRayHit(const btVector3& from, const btVector3& to, float length, const C
 
 // Moves a convex shape in a direction and returns the first collider that it hits. The public functions for
 // spheres, boxes and capsules all use it.
-Hit CastShape(const btConvexShape& shape, const glm::vec3& centre, const glm::quat& rotation,
+Hit CastShape(const btConvexShape& shape, const glm::vec3& startCentre, const glm::quat& rotation,
               const glm::vec3& direction, float maxDistance, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);  // objects may have moved since the last cast
-    const CastPath path(centre, direction, maxDistance);
-    const bool hasLength = path.length > 0;  // not without a direction or a distance
-    if (!hasLength) return {};
+    const CastPath path(startCentre, direction, maxDistance);
+    if (path.length <= 0) return {};
     const ColliderPredicate canHit = [&](const BulletCollider& collider) {
         return Matches(filter, collider.component);
     };

@@ -61,20 +61,18 @@ public:
         if (hasHitSteepSurface) ClimbStep(start, offset);
     }
 
-    // Slides down walls and steep slopes, and stops on walkable ground.
+    // Slides down walls and steep slopes, and stops on walkable ground. `distance` must be greater than 0.
     void MoveDown(float distance) {
         glm::vec3 remaining = -kUp * distance;
         // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide
         // along two of them.
         std::vector<glm::vec3> hitNormals;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
-            const bool isLevelOrUpward = remaining.y >= 0;
-            if (isLevelOrUpward) return;
             const MoveResult move = MoveStraight(remaining);
-            if (!move.isBlocked) return;
-            if (CanStandOn(move.obstacle)) return;
+            if (!move.isBlocked || CanStandOn(move.obstacle)) return;
             hitNormals.push_back(move.obstacle.normal);
             remaining = SlideAlong(move.remainingOffset, hitNormals);
+            if (remaining.y >= 0) return;  // sliding no longer leads down
         }
     }
 
@@ -236,14 +234,14 @@ private:
     }
 
     // Moves the capsule from `start` up, forward by the horizontal `offset`, which mustn't be 0, and down
-    // onto a step. Returns false if there is no step, or if the capsule gets no farther than by sliding;
-    // ClimbStep() then moves the capsule back.
+    // onto a step. Returns false if there is no room above or no step, or if the capsule gets no farther than
+    // by sliding; ClimbStep() then moves the capsule back.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
                          const glm::vec3& positionAfterSliding) {
         centre_ = start;
-        const float climbedHeight = MoveStraight(kUp * controller_.stepHeight).distance;
-        const bool hasClimbed = climbedHeight > kMinMove;
-        if (!hasClimbed) return false;
+        const float liftedHeight = MoveStraight(kUp * controller_.stepHeight).distance;
+        const bool hasRoomAbove = liftedHeight > kMinMove;
+        if (!hasRoomAbove) return false;
 
         MoveOverStepEdge(offset);
         const glm::vec3 direction = offset / glm::length(offset);
@@ -251,7 +249,7 @@ private:
             glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
         if (!isFartherThanWithoutClimbing) return false;
 
-        const bool standsOnFloor = LowerOntoFloor(climbedHeight);
+        const bool standsOnFloor = LowerOntoFloor(liftedHeight);
         const bool isHigherThanBefore = centre_.y > start.y;
         return standsOnFloor && isHigherThanBefore;
     }

@@ -71,8 +71,8 @@ void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     BulletRigidBody* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
     const bool connectsSameBodies = bulletJoint.simulatedBody == simulatedBody &&
                                     bulletJoint.simulatedConnectedBody == simulatedConnectedBody;
-    const bool isUpToDate = bulletJoint.constraint && connectsSameBodies;
-    if (!isUpToDate) return ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
+    if (!bulletJoint.constraint || !connectsSameBodies)
+        return ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
     if (IsAttachedToKinematicBody(joint, simulatedConnectedBody))
         MoveAnchorWithKinematicBody(bulletJoint, *joint.connectedBody);
 }
@@ -106,14 +106,14 @@ std::unique_ptr<btConeTwistConstraint> MakeConstraint(BulletRigidBody& body, Bul
 
 // Replaces the joint's constraint by a new one between its two bodies. `simulatedConnectedBody` is null if
 // the connected body is missing or not simulated.
-void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& body,
+void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& simulatedBody,
                                      BulletRigidBody* simulatedConnectedBody) {
     BulletJoint& bulletJoint = *joint.bulletJoint_;
     RemoveConstraint(bulletJoint);
     const Pose anchor = AnchorInWorld(joint);
-    bulletJoint.simulatedBody = &body;
+    bulletJoint.simulatedBody = &simulatedBody;
     bulletJoint.simulatedConnectedBody = simulatedConnectedBody;
-    bulletJoint.constraint = MakeConstraint(body, simulatedConnectedBody, anchor);
+    bulletJoint.constraint = MakeConstraint(simulatedBody, simulatedConnectedBody, anchor);
     const float swingLimit = glm::radians(joint.swing), twistLimit = glm::radians(joint.twist);
     bulletJoint.constraint->setLimit(swingLimit, swingLimit, twistLimit);
     bulletWorld_.addConstraint(bulletJoint.constraint.get(), !joint.enableCollision);

@@ -470,9 +470,9 @@ void PhysicsWorld::UpdateCollider(BulletCollider& collider) {
     const SceneObject& object = collider.component.Owner();
     const ColliderShape shape = collider.component.Shape();
     const bool hasNewShape = shape != collider.shape;
-    const unsigned transformVersion =
-        object.TransformVersion();  // also counts rotations and changes of scale
-    if (transformVersion == collider.lastTransformVersion && !hasNewShape) return;
+    const unsigned transformVersion = object.TransformVersion();
+    const bool hasNewTransform = transformVersion != collider.lastTransformVersion;
+    if (!hasNewTransform && !hasNewShape) return;
     const Pose& pose = object.WorldPose();
     if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.dimensions)) return;
 
@@ -748,14 +748,14 @@ void PhysicsWorld::PreventTunnelling(BulletRigidBody& body) {
     // `latestPose` is still the pose before this step, because MoveObjectToBody() updates it later.
     const btTransform transformBeforeStep = BulletTransformAt(body.latestPose, body);
     const btVector3& start = transformBeforeStep.getOrigin();
-    btTransform& transform = body.bulletBody.getWorldTransform();
-    const glm::vec3 movement = FromBullet(transform.getOrigin() - start);
+    btTransform& transformAfterStep = body.bulletBody.getWorldTransform();
+    const glm::vec3 movement = FromBullet(transformAfterStep.getOrigin() - start);
     // A slower body still overlaps the wall after the step, so Bullet finds the collision itself.
     const bool isFast = glm::length(movement) > body.inscribedSphereRadius;
     if (!isFast) return;
 
     const Hit wall = SweepInscribedSphere(body, transformBeforeStep, movement);
-    if (wall) transform.setOrigin(start + ToBullet(Normalised(movement) * wall.distance));
+    if (wall) transformAfterStep.setOrigin(start + ToBullet(Normalised(movement) * wall.distance));
 }
 
 namespace {

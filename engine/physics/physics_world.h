@@ -172,7 +172,7 @@ private:
 
     static BulletRigidBody* SimulatedBody(const Ref<RigidBody>& body);
     void UpdateJoint(CharacterJoint& joint);
-    void ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& body,
+    void ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& simulatedBody,
                            BulletRigidBody* simulatedConnectedBody);
     void RemoveConstraint(BulletJoint& joint);
     void RemoveConstraints(const BulletRigidBody& body);
