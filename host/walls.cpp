@@ -59,9 +59,11 @@ float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) 
     float entryFraction = 0, exitFraction = 1;
     for (int axis = 0; axis < 3; ++axis) {
         const bool isParallelToSides = ray[axis] == 0;
-        const bool startsOutsideWall = std::abs(start[axis]) >= halfSize[axis];
-        if (isParallelToSides && startsOutsideWall) return 1;
-        if (isParallelToSides) continue;
+        if (isParallelToSides) {
+            const bool startsOutsideSides = std::abs(start[axis]) >= halfSize[axis];
+            if (startsOutsideSides) return 1;
+            continue;
+        }
         const float lowPlaneFraction = (-halfSize[axis] - start[axis]) / ray[axis];
         const float highPlaneFraction = (halfSize[axis] - start[axis]) / ray[axis];
         entryFraction = std::max(entryFraction, std::min(lowPlaneFraction, highPlaneFraction));
@@ -127,7 +129,7 @@ Walls::Occluders Walls::FindOccluders(int map, std::span<const glm::vec3> eyes,
             boxMax = glm::max(boxMax, position);
         }
     }
-    boxMax.y += kBodyHeight;  // IsNearBox() allows for the width of a body
+    boxMax.y += kBodyHeight;  // from the feet to the head
 
     Occluders occluders;
     for (const WallShape& wall : WallsOf(map))

@@ -165,7 +165,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         AddToStatistics(*player, fighter, outcome);
     });
     ReportToMissions(*player, fighter, outcome);  // the progress of missions is saved separately
-    // The player may have signed in again.
+    // Does nothing unless the player has signed in again.
     ShowRewardInLobby(*player, ResultRowFor(*player, fighter, earnings, previousLevel));
 }
 
@@ -276,10 +276,11 @@ std::vector<MissionEvent> MatchResults::OutcomeEvents(const Fighter& fighter, Ou
     };
 
     addEventsForMode(match_.mode);
-    if (!IsRaid())
+    if (IsRaid()) {
+        if (hasWon) events.push_back({eAIRaidProceed, eNormalGame});  // missions that ask to win raids
+    } else {
         addEventsForMode(static_cast<int>(eAllGame));  // any mode in which players fight each other
-    else if (hasWon)
-        events.push_back({eAIRaidProceed, eNormalGame});  // missions that ask to win raids
+    }
     return events;
 }
 
