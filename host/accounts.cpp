@@ -761,7 +761,7 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
     const std::int64_t uidLimit = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
     const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier mails have expired
     std::vector<MailMessage> mails;
-    // Clients show only the first page, so that mails with an untaken item are chosen for it before all others.
+    // Clients show only the first page. So mails with an untaken item are chosen for it before all others.
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"

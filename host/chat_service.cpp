@@ -125,7 +125,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 
 // Returns a text that identifies a message's receivers for the rate limit: the type of the chat, and the
 // number of a room or player. The receivers matter because new players behind one IP address share a limit
-// for messages to the same ones: see ServerContext::TryConsumeRateLimit().
+// for messages to the same ones: see ServerContext::TryCountMessageTo().
 std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
                                                   const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;

@@ -197,8 +197,8 @@ int FriendService::SendOrAcceptFriendRequest(const Player& player, std::int64_t 
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    server_.friends.SetState(ownId, otherId,
-                             kNoRelation);  // unblocks him, or drops a request that his full list prevents
+    // Unblocks the other player, or drops his request, which can't be accepted while his list is full.
+    server_.friends.SetState(ownId, otherId, kNoRelation);
     return DeliverFriendRequest(player, otherId);
 }
 

@@ -689,7 +689,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     room.info.RO = request.RO;       // goal, time and other options
     room.info.RO.TB = false;         // never a training match: those have no room on the server
     UpdateObserverPermission(room);  // the new mode may not support observers
-    room.Broadcast(room.RoomSettingsMessage(), &player);
+    room.BroadcastToOthers(player, room.RoomSettingsMessage());
     if (changesTeamCount) DistributeTeams(room);
     return {};
 }
@@ -715,7 +715,7 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
         throw RequestError{eRtn_Room_Password_Len_Error};
     if (newPassword == room.Password()) throw RequestError{eRtn_Room_Password_Not_Changes};
     room.SetPassword(newPassword);
-    room.Broadcast(PasswordMessage<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(newPassword), &player);
+    room.BroadcastToOthers(player, PasswordMessage<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(newPassword));
     return PasswordMessage<ANS_CHANGE_WAITING_ROOM_PASSWORD>(newPassword);
 }
 
@@ -752,7 +752,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
         default:
             throw RequestError{eRtn_Req_Invalid_Message};
     }
-    room.Broadcast(PermissionMessage<SYNC_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed), &player);
+    room.BroadcastToOthers(player, PermissionMessage<SYNC_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed));
     return PermissionMessage<ANS_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed);
 }
 

@@ -277,8 +277,8 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
                               .text = text_id::kItemExpired});
 }
 
-// Starts the time of an item anew if the server's clock was behind when it started. Such an item seems to have
-// expired before the player's last visit, which would have removed it.
+// Starts the time of an item anew if the server's clock was behind when it started. Such an item seems to
+// have expired before the player's last visit, which would have removed it.
 void LobbyService::RestartWronglyExpiredItems(std::vector<Item>& items, std::int64_t lastVisit,
                                               std::int64_t now) {
     for (Item& item : items) {
@@ -343,7 +343,7 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
 }
 
 namespace {
-// Whether an empty weapon slot needs a new item. Players may leave slots empty, except the one for melee weapons.
+// Whether an empty weapon slot needs a new item. Players may leave all slots empty but that for melee weapons.
 bool MustRefillSlot(int slot, std::int64_t itemBeforeExpiry) {
     const bool hasItemExpired = itemBeforeExpiry != 0;
     return hasItemExpired || eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
@@ -519,6 +519,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
     if (!ownsCharacter) throw RequestError{eRtn_User_Inven_Dont_Exist_UID};
     server_.ChangeAccount(player, [&] {
         player.account.activeCharacterUid = characterUid;
+        // Also changes this copy of the item, which the answer contains.
         server_.accounts.StartExpiryIfNotStarted(*character, server_.UnixTime());
     });
     UpdateVipFromEquippedItems(player);  // a premium character makes the player a VIP

@@ -114,8 +114,8 @@ bool Missions::AddProgressIfCountsMissions(Mission& mission, int completedCount)
     return true;
 }
 
-// Counts the missions that were completed, but have expired before their reward was claimed, for missions like
-// "complete three missions". All others are counted when their reward is claimed.
+// Counts the missions that were completed, but have expired before their reward was claimed, for missions
+// like "complete three missions". All others are counted when their reward is claimed.
 void Missions::AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
     const auto completedCount = static_cast<int>(std::ranges::count_if(missions, [&](const Mission& mission) {

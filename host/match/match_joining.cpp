@@ -470,7 +470,7 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw RequestError{error};
     if (FindFighter(player)) throw RequestError{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // Shows the joiner as not spawned yet, because his client gets the message about his spawn after the answer.
+    // Shows the joiner as not spawned yet, because his client gets the message about that after the answer.
     const ANS_INTRUSION_LOADING_END answer = JoinAnswerFor(player);
     AnnounceJoiner(joiner);
     const bool canSpawnNow = phase_ == Phase::Ready && !joiner.IsObserver();

@@ -202,8 +202,8 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
     return static_cast<int>(data.HP * setup.monsterHealthFactor * bossFactor);
 }
 
-// Lets the monster leave a box with supplies behind if it is every third one of the stage. The box is empty and has no position until the
-// monster dies: see PlaceDroppedBox().
+// Lets the monster leave a box with supplies behind if it is every third one of the stage. The box is empty
+// and has no position until the monster dies: see PlaceDroppedBox().
 void RaidMatch::GiveBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
@@ -1025,7 +1025,7 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     if (reportedHitCount > pelletsPerShot) return;  // a manipulated client
     if (!TrySpendAmmo(attacker, weaponId)) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
-    if (!attackTime) return;
+    if (!attackTime) return;  // too many attacks have arrived at once
     const std::map<int, MonsterHit> hitsByMonster = SumValidHitsByMonster(attacker, *weapon, report);
     RunAtAttackTime(*attackTime, attacker, [this, hitsByMonster, weaponId](Fighter& currentAttacker) {
         for (const auto& [monsterId, hit] : hitsByMonster)
@@ -1068,8 +1068,8 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
     return hitsByMonster;
 }
 
-// Checks reported damage again when the thrower's next projectile explodes. A monster waits only once for each
-// projectile, so that this comes to an end.
+// Checks reported damage again when the thrower's next projectile explodes. A monster waits only once for
+// each projectile, so that this comes to an end.
 void RaidMatch::RetryDamageAtNextExplosion(Fighter& thrower, int monsterId) {
     RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
         DamageMonsterByExplosion(currentThrower, monsterId);
