@@ -343,7 +343,7 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
 }
 
 namespace {
-// Whether an empty weapon slot needs a new item. Players may leave all slots empty but that for melee weapons.
+// Whether an empty weapon slot needs a new item. Players may leave all slots empty, except the melee slot.
 bool MustRefillSlot(int slot, std::int64_t itemBeforeExpiry) {
     const bool hasItemExpired = itemBeforeExpiry != 0;
     return hasItemExpired || eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;

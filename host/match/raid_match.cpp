@@ -394,7 +394,7 @@ void RaidMatch::CheckTimeConditions() {
         const double timeLeft = duration - ElapsedStageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp) return mustSurvive ? EndSurvivalStage() : EndMatch(kMonstersWin);
-        // Checks again instead of ending the stage, because its clock may be paused meanwhile.
+        // Only checks again, because the stage's clock may be paused meanwhile. So surplus timers do no harm.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
