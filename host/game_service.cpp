@@ -790,7 +790,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     const int roomNumber = request.RN;
     Room& room = RoomOf(player, roomNumber);
     if (room.phase == Room::Phase::Countdown) return;  // the button was pressed twice
-    // Clients know no other reason, for example for a player who isn't the owner.
+    // Also sent if the player isn't the owner, because clients know no reason for that.
     if (!CanStartMatch(player, room))
         return player.Send(Hub::Game, CountdownCancelledMessage(kTooFewPlayers));
     room.phase = Room::Phase::Countdown;

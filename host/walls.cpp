@@ -118,8 +118,8 @@ bool Walls::WallShape::IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMa
            glm::all(glm::lessThan(centre - radius, boxMax));
 }
 
-// Returns the walls that can hide players from a viewer. These are the walls near the box around his eyes,
-// standing and crouching, and the players' bodies. `eyes` must not be empty.
+// Returns the walls that can hide players from a viewer. These are the walls near the box around his eyes and
+// the players' bodies. `eyes` are the positions of his eyes when standing and crouching, or one point.
 Walls::Occluders Walls::FindOccluders(int map, std::span<const glm::vec3> eyes,
                                       std::span<const glm::vec3> targetFeet) const {
     glm::vec3 boxMin = eyes[0], boxMax = eyes[0];  // corners of the bounding box
