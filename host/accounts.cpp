@@ -38,7 +38,7 @@ const RecordType& AttendanceProgress::Fields() {
     return record;
 }
 
-// The fields that are stored as one JSON text. The others have columns of their own.
+// The fields that are stored as one JSON text. The quoted names are in saved accounts and must never change.
 const RecordType& Account::Fields() {
     static constexpr std::array fields{
         STORED_FIELD(Account, "counts", balances),
@@ -63,7 +63,7 @@ const RecordType& Account::Fields() {
         STORED_FIELD(Account, "latest", lastVisit),
         STORED_FIELD(Account, "newestMail", newestMailUid),
     };
-    constexpr std::size_t kFieldsWithColumns = 3;
+    constexpr std::size_t kFieldsWithColumns = 3;  // id, secretKey and name
     static_assert(!HasMoreMembersThan<Account, fields.size() + kFieldsWithColumns>(),
                   "a field isn't listed here: it wouldn't be stored");
     static const RecordType record{"Account", nullptr, 0, fields};
@@ -159,10 +159,10 @@ std::vector<std::string> PlayerKeysIn(const fs::path& file) {
     return keys;
 }
 
-enum class FileState { Good, NoPlayers, Damaged };  // a missing file has no players
+enum class FileState { Good, MissingOrWithoutPlayers, Damaged };
 FileState CheckFile(const fs::path& file) {
     try {
-        return PlayerKeysIn(file).empty() ? FileState::NoPlayers : FileState::Good;
+        return PlayerKeysIn(file).empty() ? FileState::MissingOrWithoutPlayers : FileState::Good;
     } catch (const DamagedData&) {
         return FileState::Damaged;
     }
@@ -198,7 +198,7 @@ void RestoreDatabaseIfNeeded(const fs::path& file, const Log& log) {
     if (state == FileState::Good) return;
     const fs::path backup = BackupPathFor(file);
     const bool hasBackup = CheckFile(backup) == FileState::Good;
-    const bool isNewServer = state == FileState::NoPlayers && !hasBackup;
+    const bool isNewServer = state == FileState::MissingOrWithoutPlayers && !hasBackup;
     if (isNewServer) return;
 
     const std::string movedTo = UnusedFileName(file.string() + ".damaged").string();
@@ -213,7 +213,7 @@ Database OpenOrRestoreDatabase(const fs::path& file, const Log& log) {
 }
 
 // Reads the columns `uid`, `item`, `count`, `hours` and `ends`.
-Item ReadItem(const Database::Row& row) {
+Item ItemFromRow(const Database::Row& row) {
     return {.uid = row.Number(0),
             .id = static_cast<int>(row.Number(1)),
             .count = static_cast<int>(row.Number(2)),
@@ -234,7 +234,7 @@ void AddValuesMissingInOldAccounts(Account& account) {
 }
 
 // Describes a mail for a client.
-MailMessage ReadMail(const Database::Row& row, std::int64_t now) {
+MailMessage MailMessageFromRow(const Database::Row& row, std::int64_t now) {
     // In the order in which ListMails() and FindMail() select them.
     enum MailColumn : int { Uid, Sender, Title, Text, SentAt, ItemId, ItemCount, ItemHours, IsTaken };
     const auto intIn = [&](MailColumn column) { return static_cast<int>(row.Number(column)); };
@@ -374,7 +374,7 @@ void Accounts::BackUpIfDue() {
 
 // Renames the old backup if it has players whom the present database doesn't have, so that the next backup
 // doesn't overwrite the only copy of their accounts.
-void Accounts::PreserveBackupOfOtherDatabase(const fs::path& backup) {
+void Accounts::RenameBackupIfItHasOtherPlayers(const fs::path& backup) {
     std::vector<std::string> ownKeys;
     database_.Run("SELECT key FROM account ORDER BY key", {},
                   [&](const Database::Row& row) { ownKeys.push_back(row.Text(0)); });
@@ -396,7 +396,7 @@ void Accounts::BackUp() {
         database_.Run("VACUUM INTO ?", {std::string_view(temporaryFile.native())});
         // Other users of this machine must not read the secret keys of the players.
         fs::permissions(temporaryFile, fs::perms::owner_read | fs::perms::owner_write);
-        PreserveBackupOfOtherDatabase(backup);
+        RenameBackupIfItHasOtherPlayers(backup);
         fs::rename(temporaryFile, backup);
     } catch (const std::exception& error) {  // the disk may be full: the old backup stays
         fs::remove(temporaryFile, ignored);
@@ -483,7 +483,7 @@ Account Accounts::Create(const Credentials& credentials) {
                    NullIfEmpty(credentials.passwordHash)});
     account.id = database_.LastInsertId();
     account.balances = StarterBalances();  // gold and the like
-    account.lastTrainingEnd = now;         // training matches are paid for the time since this date
+    account.lastTrainingEnd = now;         // limits the duration of the first training match
     AddStarterItems(account);
     Save(account);
     SendWelcomeMails(account.id, now);
@@ -548,6 +548,11 @@ void Accounts::ReserveFormerName(const Account& account) {
         {account.id, kMaxFormerNames});
 }
 
+// Ends the reservation of a name that a player had earlier, because the name is in use again.
+void Accounts::DeleteFormerName(const std::string& lowerName) {
+    database_.Run("DELETE FROM former_name WHERE plain_name = ?", {lowerName});
+}
+
 // Renames a player, unless the name is taken. The old name stays reserved for a while, so that friends still
 // find the player, and nobody can pose as him.
 bool Accounts::TryRename(Account& account, const std::string& name) {
@@ -555,9 +560,7 @@ bool Accounts::TryRename(Account& account, const std::string& name) {
     const std::string lowerNewName = ToLower(name);
     const bool hadName = !account.name.empty(), changesOnlyCase = ToLower(account.name) == lowerNewName;
     database_.RunInTransaction([&] {
-        // The new name can be stored as a former name: of this player, or of another one whose reservation
-        // has expired. That entry is deleted, because the name is in use again.
-        database_.Run("DELETE FROM former_name WHERE plain_name = ?", {lowerNewName});
+        DeleteFormerName(lowerNewName);
         if (hadName && !changesOnlyCase) ReserveFormerName(account);
         database_.Run("UPDATE account SET name = ?, plain_name = ? WHERE id = ?",
                       {name, lowerNewName, account.id});
@@ -580,7 +583,7 @@ std::vector<Item> Accounts::LoadItems(std::int64_t accountId) {
     std::vector<Item> items;
     database_.Run(
         "SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND ends >= 0 ORDER BY uid",
-        {accountId}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
+        {accountId}, [&](const Database::Row& row) { items.push_back(ItemFromRow(row)); });
     return items;
 }
 
@@ -590,7 +593,7 @@ std::optional<Item> Accounts::FindItem(std::int64_t accountId, std::int64_t uid)
     std::optional<Item> item;
     database_.Run(
         "SELECT uid, item, count, hours, ends FROM item WHERE uid = ? AND account = ? AND ends >= 0",
-        {uid, accountId}, [&](const Database::Row& row) { item = ReadItem(row); });
+        {uid, accountId}, [&](const Database::Row& row) { item = ItemFromRow(row); });
     return item;
 }
 
@@ -615,7 +618,7 @@ Item Accounts::AddItem(std::int64_t accountId, const Gift& gift, bool isNew) {
 Item Accounts::AddToStack(std::int64_t accountId, const Gift& gift) {
     std::optional<Item> stack;
     database_.Run("SELECT uid, item, count, hours, ends FROM item WHERE account = ? AND item = ? LIMIT 1",
-                  {accountId, gift.item}, [&](const Database::Row& row) { stack = ReadItem(row); });
+                  {accountId, gift.item}, [&](const Database::Row& row) { stack = ItemFromRow(row); });
     if (!stack) return AddItem(accountId, gift);
     stack->count += gift.count;
     SetItemCount(stack->uid, stack->count);
@@ -667,7 +670,7 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t accountId, std::int64_t no
     database_.Run(
         "DELETE FROM item WHERE account = ?1 AND -ends > ?2 AND -ends - 3600 * hours <= ?2"
         " RETURNING uid, item, count, hours, -ends",
-        {accountId, now}, [&](const Database::Row& row) { items.push_back(ReadItem(row)); });
+        {accountId, now}, [&](const Database::Row& row) { items.push_back(ItemFromRow(row)); });
     return items;
 }
 
@@ -751,20 +754,20 @@ void Accounts::SendMail(std::int64_t accountId, const Mail& mail, std::int64_t n
 }
 
 // Returns one page of a mail box, the newest mail first: the mails that came before the one with `beforeUid`,
-// or the first page if that is 0. Mails with an untaken item get onto the first page before all others,
-// because clients show only that page.
+// or the first page if that is 0.
 std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, std::int64_t now,
                                              std::int64_t beforeUid) {
     const bool isFirstPage = beforeUid <= 0;
     const std::int64_t uidLimit = isFirstPage ? std::numeric_limits<std::int64_t>::max() : beforeUid;
     const std::int64_t earliestUnexpiredDate = now - kMailLifetime;  // earlier mails have expired
     std::vector<MailMessage> mails;
+    // Clients show only the first page. So mails with an untaken item are chosen for it before all others.
     database_.Run(
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ?1 AND box = ?2 AND uid < ?3 AND sent >= ?4"
         " ORDER BY (?5 AND item != 0 AND taken = 0) DESC, uid DESC LIMIT ?6",
         {accountId, box, uidLimit, earliestUnexpiredDate, std::int64_t{isFirstPage}, kMailsPerPage},
-        [&](const Database::Row& row) { mails.push_back(ReadMail(row, now)); });
+        [&](const Database::Row& row) { mails.push_back(MailMessageFromRow(row, now)); });
     DropLastMailsUntilTextFits(mails);
     // Only now, so that mails with an untaken item are the last ones to be dropped.
     std::ranges::sort(mails, std::greater(), &MailMessage::UID);
@@ -779,7 +782,7 @@ std::optional<MailMessage> Accounts::FindMail(std::int64_t accountId, int box, s
         "SELECT uid, sender, title, text, sent, item, count, hours, taken FROM mail"
         " WHERE account = ? AND box = ? AND uid = ? AND sent >= ?",
         {accountId, box, uid, now - kMailLifetime},
-        [&](const Database::Row& row) { mail = ReadMail(row, now); });
+        [&](const Database::Row& row) { mail = MailMessageFromRow(row, now); });
     return mail;
 }
 

@@ -222,7 +222,7 @@ private:
     std::int64_t CountPlayers();
     bool IsDailyBackupDue() const;
     void BackUp();
-    void PreserveBackupOfOtherDatabase(const std::filesystem::path& backup);
+    void RenameBackupIfItHasOtherPlayers(const std::filesystem::path& backup);
     void ReplaceFormerItems();
     std::optional<Account> LoadAccount(std::string_view sql, const Database::Value& sqlParameter);
     // A guest signs in with his device, any other player with an email address and a password.
@@ -233,6 +233,7 @@ private:
     void AddStarterItems(Account& account);
     void SendWelcomeMails(std::int64_t accountId, std::int64_t now);
     void ReserveFormerName(const Account& account);
+    void DeleteFormerName(const std::string& lowerName);
     void DeleteClanMailWithSameTitle(std::int64_t accountId, const std::string& title);
     void DeleteOldMailsIfBoxFull(std::int64_t accountId, int box);
     bool CanReceiveNote(const Account& receiver, const std::string& sender, std::int64_t now);

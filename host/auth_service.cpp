@@ -299,8 +299,8 @@ void AuthService::RememberDevice(Player& player, const std::string& device) {
 }
 
 // Throws if a new account can't have this email address, password or nickname.
-void AuthService::CheckNewAccount(const std::string& email, const std::string& password,
-                                  const std::string& name) {
+void AuthService::RequireValidNewAccount(const std::string& email, const std::string& password,
+                                         const std::string& name) {
     const std::size_t atSign = email.find('@');
     const bool isEmail = atSign > 0 && atSign < email.size() - 1;
     if (!isEmail || email.size() > kMaxInputLength) throw RequestError{eRtn_Req_Not_Exist_Email};
@@ -314,10 +314,11 @@ void AuthService::CheckNewAccount(const std::string& email, const std::string& p
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
     const std::string &email = request.Email, &password = request.PW, &name = request.NN;
     const std::string rateLimitKey = "new accounts from " + connection.address;
-    CheckNewAccount(email, password, name);
+    RequireValidNewAccount(email, password, name);
     if (!server_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
         throw RequestError{eRtn_DB_Too_Many_Request};
-    // Restarts the call when the hash is ready. Therefore nothing above this line may change anything.
+    // Throws at first. When the hash is ready, Register() runs again from the top, and this returns the hash.
+    // So nothing may be changed above this line.
     const std::string passwordHash =
         RunInBackgroundAndRestartCall(connection, [password] { return HashPassword(password); });
     server_.rateLimiter.Consume(kNewAccountLimit, rateLimitKey);

@@ -50,7 +50,8 @@ private:
     std::string RunInBackgroundAndRestartCall(Connection& connection, std::function<std::string()> work);
     bool IsPasswordCorrect(Connection& connection, const std::string& email, const std::string& password);
     bool CheckPassword(Connection& connection, const Account& account, const auth::REQ_XJ_AUTH& request);
-    void CheckNewAccount(const std::string& email, const std::string& password, const std::string& name);
+    void RequireValidNewAccount(const std::string& email, const std::string& password,
+                                const std::string& name);
     void RememberDevice(Player& player, const std::string& device);
     void SetFirstName(Account& account, const std::string& name);
     void ChangeName(Account& account, const std::string& name);

@@ -12,8 +12,9 @@ namespace host {
 
 namespace {
 
-// UPDATE_USER_CHAT::CT. Only the server sends system messages.
+// UPDATE_USER_CHAT::CT
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
+// Players can send all types but the last one.
 bool CanPlayersSend(int chatType) { return chatType >= kLobbyChat && chatType < kSystemMessage; }
 
 constexpr std::size_t kMaxMessageLength = 50;  // UTF-16 units
@@ -124,7 +125,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 
 // Returns a text that identifies a message's receivers for the rate limit: the type of the chat, and the
 // number of a room or player. The receivers matter because new players behind one IP address share a limit
-// for messages to the same ones: see ServerContext::TryConsumeRateLimit().
+// for messages to the same ones: see ServerContext::TryCountMessageTo().
 std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
                                                   const UPDATE_USER_CHAT& message) const {
     const int chatType = message.CT;
@@ -164,8 +165,8 @@ void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& messag
     const int chatType = message.CT;
     const bool isValid = CanPlayersSend(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
-    const bool isWithinRateLimit = server_.TryConsumeRateLimit(sender, kChatRateLimit, "chat messages",
-                                                               RateLimitKeyForReceivers(sender, message));
+    const bool isWithinRateLimit = server_.TryCountMessageTo(RateLimitKeyForReceivers(sender, message),
+                                                             sender, kChatRateLimit, "chat messages");
     if (!isWithinRateLimit) return SendSystemMessage(sender, kTooManyMessagesTextId, kShownWaitingTime);
     const std::vector<PlayerPtr> receivers = ReceiversOf(sender, message);
     if (chatType == kWhisper && receivers.empty()) return ReportMissingReceiver(sender, receiverName);

@@ -115,7 +115,7 @@ void ClanService::CheckIsInNoClan(const Player& player) {
     if (membership && membership->IsMember()) throw RequestError{eRtn_Clan_Another_Join};
 }
 
-// Throws if a new clan can't have this name, description, emblem or type. Only the name is checked for
+// Throws if a new clan can't have this name, description, emblem or join policy. Only the name is checked for
 // forbidden words.
 void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
     const std::string &name = request.CN, &description = request.DSC;
@@ -128,7 +128,7 @@ void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
         descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
     const bool hasEmblem = symbol && background && frame;
     if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsValidJoinPolicy(joinPolicy))
-        throw RequestError{eRtn_NameInvalid};  // the description and emblem have no result code of their own
+        throw RequestError{eRtn_NameInvalid};  // the other parts have no result code of their own
     if (server_.clans.IsNameTaken(name)) throw RequestError{eRtn_Clan_Name_Already_Use};
 }
 
@@ -163,7 +163,7 @@ ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
     const std::string &clanKey = clan.CU, &clanName = clan.CN;
     const auto joinPolicy = clan.JT;  // whether the clan is open, or approves new members
     const bool isWithinRateLimit =
-        server_.TryConsumeRateLimit(player, kApplicationLimit, "clan applications", clanKey);
+        server_.TryCountMessageTo(clanKey, player, kApplicationLimit, "clan applications");
     if (!isWithinRateLimit) throw RequestError{eRtn_DB_Too_Many_Request};
 
     server_.clans.RemoveApplicant(playerId);  // withdraws his application to another clan

@@ -109,7 +109,7 @@ ANS_BUDDY_PROFILE_INFO FriendService::Profile(Player& player, const REQ_BUDDY_PR
 }
 
 // Returns all players who are online, beginning with a random one. To be called while at least one is online.
-std::vector<PlayerPtr> FriendService::OnlinePlayersFromRandomStart() {
+std::vector<PlayerPtr> FriendService::OnlinePlayersStartingAtRandomOne() {
     std::vector<PlayerPtr> online = server_.players.All();
     std::ranges::rotate(online, online.begin() + random_.NextInt(0, static_cast<int>(online.size())));
     return online;
@@ -119,7 +119,7 @@ std::vector<PlayerPtr> FriendService::OnlinePlayersFromRandomStart() {
 // because they can answer a friend request at once. If there are too few of them, others are added.
 std::vector<std::int64_t> FriendService::ChooseRecommendations(std::int64_t accountId) {
     std::vector<std::int64_t> chosen;
-    for (const PlayerPtr& other : OnlinePlayersFromRandomStart()) {
+    for (const PlayerPtr& other : OnlinePlayersStartingAtRandomOne()) {
         if (chosen.size() >= kMaxRecommendations) break;
         if (!other->hasEnteredLobby) continue;  // still signing in
         const std::int64_t otherId = other->account.id;
@@ -197,7 +197,8 @@ int FriendService::SendOrAcceptFriendRequest(const Player& player, std::int64_t 
         BecomeFriends(ownId, otherId);
         return eRtn_Success;
     }
-    server_.friends.SetState(ownId, otherId, kNoRelation);  // unblocks him, or drops his request
+    // Unblocks the other player, or drops his request, which can't be accepted while his list is full.
+    server_.friends.SetState(ownId, otherId, kNoRelation);
     return DeliverFriendRequest(player, otherId);
 }
 
@@ -209,10 +210,10 @@ int FriendService::DeliverFriendRequest(const Player& sender, std::int64_t recei
     // A blocked sender gets the code for a full list, because he mustn't learn that he is blocked.
     const bool isBlocked = stateInReceiversList == kBlocked;
     if (isBlocked || IsFriendListFull(receiverId)) return kOtherFriendListFull;
-    const bool isWithinRateLimit = server_.TryConsumeRateLimit(sender, kFriendRequestRateLimit,
-                                                               "friend requests", std::to_string(receiverId));
+    const bool isWithinRateLimit = server_.TryCountMessageTo(std::to_string(receiverId), sender,
+                                                             kFriendRequestRateLimit, "friend requests");
     if (!isWithinRateLimit) return eRtn_DB_Too_Many_Request;
-    DropOneRequestIfTooMany(receiverId);
+    MakeSpaceForRequest(receiverId);
     SetStateAndNotify(receiverId, senderId, kRequestReceived);
     return eRtn_Success;
 }
@@ -220,7 +221,7 @@ int FriendService::DeliverFriendRequest(const Player& sender, std::int64_t recei
 // Deletes one of the friend requests that a player has received if he has too many, so that there is space
 // for a new one. Chooses the oldest request of a sender who has never finished a match against others, or the
 // oldest of all if there is none.
-void FriendService::DropOneRequestIfTooMany(std::int64_t accountId) {
+void FriendService::MakeSpaceForRequest(std::int64_t accountId) {
     auto requests = server_.friends.RelationsFrom(accountId);
     std::erase_if(requests,
                   [](const Friends::Relation& relation) { return relation.state != kRequestReceived; });

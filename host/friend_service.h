@@ -34,13 +34,13 @@ private:
     buddy::ANS_REGISTER_BLOCKLIST Block(Player& player, const buddy::REQ_REGISTER_BLOCKLIST& request);
 
     std::int64_t FindOtherPlayer(const Player& player, const std::string& name);
-    std::vector<PlayerPtr> OnlinePlayersFromRandomStart();
+    std::vector<PlayerPtr> OnlinePlayersStartingAtRandomOne();
     std::vector<std::int64_t> ChooseRecommendations(std::int64_t accountId);
     std::vector<buddy::QivBuddyInfo> RecommendPlayers(Player& player);
     bool IsFriendListFull(std::int64_t accountId);
     int SendOrAcceptFriendRequest(const Player& player, std::int64_t otherId);
     int DeliverFriendRequest(const Player& sender, std::int64_t receiverId);
-    void DropOneRequestIfTooMany(std::int64_t accountId);
+    void MakeSpaceForRequest(std::int64_t accountId);
     void AddFriendToMissions(std::int64_t accountId);
     void BecomeFriends(std::int64_t accountId, std::int64_t otherId);
 

@@ -215,8 +215,9 @@ GameService::GameService(ServerContext& server, Methods& methods) : server_(serv
 
 // ---- the list of rooms ----
 
-// Lets a player who trains against bots wait longer for others.
-void GameService::ExtendTrainingWaitDeadline(Player& player) {
+// Gives a player more time to return to his match, or to wait for others while he trains against bots.
+void GameService::ExtendDeadlines(Player& player, Room* roomToRejoin) {
+    if (roomToRejoin) roomToRejoin->match->ExtendRejoinDeadline(player);
     const auto trainingWait = trainingWaitDeadlines_.find(&player);
     if (trainingWait != trainingWaitDeadlines_.end())
         trainingWait->second = server_.timers.Now() + kTrainingPresenceTimeout;
@@ -238,8 +239,7 @@ RoomSimpleInfo GameService::MakeRoomListEntry(const Player& player, Room& room, 
     return listed;
 }
 
-// Lists the rooms, and how this player can join each of them. The request also shows that the player is still
-// there, which gives him more time to return to a match, or to wait for others.
+// Lists the rooms, and how this player can join each of them.
 ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
     std::vector<RoomSimpleInfo> listedRooms;
     Room* const roomToRejoin = RoomToRejoin(player);
@@ -250,8 +250,7 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
         if (isHidden) continue;
         listedRooms.push_back(MakeRoomListEntry(player, room, hasReservedSeat));
     }
-    if (roomToRejoin) roomToRejoin->match->ExtendRejoinDeadline(player);
-    ExtendTrainingWaitDeadline(player);
+    ExtendDeadlines(player, roomToRejoin);  // the request shows that the player is still there
     return RoomListAnswer(std::move(listedRooms));
 }
 
@@ -581,16 +580,12 @@ void GameService::RemoveFromRoom(Player& player, bool hasLostConnection) {
     if (wasOwner) room.ReplaceOwner();
     if (!hasLostConnection) CountUnsuccessfulWait(player, room, timeInRoom);
     if (room.seats.empty()) return RemoveRoomUnlessPlayersCanReturn(room);
-    if (room.phase == Room::Phase::Countdown) CancelCountdownAndLockOut(player, room);
+    if (room.phase == Room::Phase::Countdown) {
+        LockOutForLeaving(player, room);
+        StopCountdown(room, kPlayerLeft);
+    }
     BroadcastDeparture(room, player);
     if (wasOwner) room.Broadcast(room.RoomSettingsMessage());  // the room's title is the new owner's name
-}
-
-// Ends the countdown without a match, because a player has left the room. He is locked out for a while, even
-// if he has only lost his connection, so that he can't come back and stop the next countdown, too.
-void GameService::CancelCountdownAndLockOut(const Player& leaver, Room& room) {
-    LockOutForLeaving(leaver, room);
-    StopCountdown(room, kPlayerLeft);
 }
 
 // Counts how often a player has left a room after waiting in vain for the owner to start the match: see
@@ -610,8 +605,9 @@ void GameService::RemoveRoomUnlessPlayersCanReturn(Room& room) {
     rooms_.erase(room.Number());
 }
 
-// Locks out a player who has left during a countdown, because he has stopped the start for all others. If
-// many new players of the same computer do that, all of them are locked out.
+// Locks a player who has left during a countdown out of the room for a while, even if he has only lost his
+// connection, so that he can't stop the next countdown, too. If many new players of the same computer do
+// that, all of them are locked out.
 void GameService::LockOutForLeaving(const Player& player, Room& room) {
     const double until = server_.timers.Now() + kLockoutTime;
     room.lockedOutUntil[player.account.secretKey] = until;
@@ -693,7 +689,7 @@ ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
     room.info.RO = request.RO;       // goal, time and other options
     room.info.RO.TB = false;         // never a training match: those have no room on the server
     UpdateObserverPermission(room);  // the new mode may not support observers
-    room.Broadcast(room.RoomSettingsMessage(), &player);
+    room.BroadcastToOthers(player, room.RoomSettingsMessage());
     if (changesTeamCount) DistributeTeams(room);
     return {};
 }
@@ -719,7 +715,7 @@ ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
         throw RequestError{eRtn_Room_Password_Len_Error};
     if (newPassword == room.Password()) throw RequestError{eRtn_Room_Password_Not_Changes};
     room.SetPassword(newPassword);
-    room.Broadcast(PasswordMessage<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(newPassword), &player);
+    room.BroadcastToOthers(player, PasswordMessage<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(newPassword));
     return PasswordMessage<ANS_CHANGE_WAITING_ROOM_PASSWORD>(newPassword);
 }
 
@@ -756,7 +752,7 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
         default:
             throw RequestError{eRtn_Req_Invalid_Message};
     }
-    room.Broadcast(PermissionMessage<SYNC_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed), &player);
+    room.BroadcastToOthers(player, PermissionMessage<SYNC_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed));
     return PermissionMessage<ANS_CHANGE_ROOM_ALLOW_TYPE>(permissionType, isAllowed);
 }
 
@@ -794,7 +790,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
     const int roomNumber = request.RN;
     Room& room = RoomOf(player, roomNumber);
     if (room.phase == Room::Phase::Countdown) return;  // the button was pressed twice
-    // The cases other than too few players have no reason of their own.
+    // Also sent if the player isn't the owner, because clients know no reason for that.
     if (!CanStartMatch(player, room))
         return player.Send(Hub::Game, CountdownCancelledMessage(kTooFewPlayers));
     room.phase = Room::Phase::Countdown;
@@ -952,11 +948,14 @@ game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
     const int effect = request.T, targetIndex = request.CI;
     const int balanceIndex = request.GI, countOnClient = request.C;
     const bool isValidIndex = balanceIndex >= 0 && balanceIndex < kBalanceCount;
-    const bool isUsed = isValidIndex && TryUseSupply(player, balanceIndex, effect, targetIndex);
-
+    if (!isValidIndex) {
+        game::ANS_USE_SUPPLY_ITEM refusal = SupplyAnswer(/*isUsed=*/false, effect, targetIndex);
+        SetNewBalance(refusal, balanceIndex, countOnClient);
+        return refusal;
+    }
+    const bool isUsed = TryUseSupply(player, balanceIndex, effect, targetIndex);
     game::ANS_USE_SUPPLY_ITEM answer = SupplyAnswer(isUsed, effect, targetIndex);
-    const int remainingCount = isValidIndex ? player.account.balances[balanceIndex] : countOnClient;
-    SetNewBalance(answer, balanceIndex, remainingCount);
+    SetNewBalance(answer, balanceIndex, player.account.balances[balanceIndex]);
     if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
     return answer;
 }
@@ -1059,8 +1058,8 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     const std::int64_t duration = LimitTrainingTime(player, request.PlayTime);
     const int kills = std::clamp(request.Kill, 0, MaxTrainingKills(duration));
     const int deaths = std::max(request.Death, 0);
-    // The client's next message asks to count the match: see Missions::OnTrainingReported().
-    player.hasUncountedTraining = duration >= kMinDurationForMissions;
+    // The client's next message asks to count this match for missions. Short ones don't count.
+    player.canCountTrainingForMissions = duration >= kMinDurationForMissions;
 
     const Bonus todaysEventBonus(server_.LocalTime());
     const TrainingReward reward = RewardForTraining(duration, kills, todaysEventBonus);

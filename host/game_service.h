@@ -70,7 +70,6 @@ private:
     Room& EnterRoom(Player& player, Room& room);
     void RemoveFromRoom(Player& player, bool hasLostConnection = false);
     void LeaveOtherRoomsAndMatches(Player& player, const Room* newRoom = nullptr);
-    void CancelCountdownAndLockOut(const Player& leaver, Room& room);
     static void CountUnsuccessfulWait(const Player& player, Room& room, double timeInRoom);
     void RemoveRoomUnlessPlayersCanReturn(Room& room);
     int FreeRoomNumber() const;  // throws if there are too many rooms
@@ -94,7 +93,7 @@ private:
     void SetRulesOfLastMatch(const Player& player, lobby::QivRoomInfo& info) const;
 
     // ---- quick join ----
-    void ExtendTrainingWaitDeadline(Player& player);
+    void ExtendDeadlines(Player& player, Room* roomToRejoin);
     lobby::RoomSimpleInfo MakeRoomListEntry(const Player& player, Room& room, bool hasReservedSeat) const;
     bool IsOpenForQuickJoin(const Player& player, const Room& room) const;
     // Whether the player has never left the room, whether its owner is online, whether friends or members of

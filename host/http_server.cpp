@@ -305,7 +305,7 @@ unsigned short HttpServer::Port() const { return impl_->httpListener.Port(); }
 // Returns the IP address and port at which clients reach the server, for example "127.0.0.1:8400".
 std::string HttpServer::Address() const { return impl_->httpListener.Address(); }
 
-// For tests: shifts the date that the servers and their players see.
+// For tests: shifts the date that this server and its players see. Can be called while the server runs.
 void HttpServer::SetTestDateOffset(double seconds) { impl_->testDateOffset = seconds; }
 
 // Starts the thread that accepts connections, answers requests and runs the timers. `files`, `handler` and

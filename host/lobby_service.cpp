@@ -277,18 +277,16 @@ void LobbyService::ArchiveItemAndSendMail(Player& player, const Item& item) {
                               .text = text_id::kItemExpired});
 }
 
-// Returns the player's items, and starts the time of an item anew if the server's clock was behind when it
-// started. Such an item seems to have expired before the player's last visit, which would have removed it.
-std::vector<Item> LobbyService::LoadItemsAndFixExpiry(const Account& account, std::int64_t now) {
-    const std::int64_t lastVisit = account.lastVisit;
-    std::vector<Item> items = server_.accounts.LoadItems(account.id);
+// Starts the time of an item anew if the server's clock was behind when it started. Such an item seems to
+// have expired before the player's last visit, which would have removed it.
+void LobbyService::RestartWronglyExpiredItems(std::vector<Item>& items, std::int64_t lastVisit,
+                                              std::int64_t now) {
     for (Item& item : items) {
         const bool hasWrongDate = item.HasExpired(now) && item.expiresAt < lastVisit && lastVisit <= now;
         if (!hasWrongDate) continue;
         item.expiresAt = 0;
         server_.accounts.StartExpiryIfNotStarted(item, now);
     }
-    return items;
 }
 
 // If the player's active character has expired, the first one that he still has becomes the active one.
@@ -311,7 +309,9 @@ std::vector<std::int64_t> LobbyService::RemoveExpiredItems(Player& player) {
     const std::int64_t now = server_.UnixTime();
     // Read first, because archived items are removed from the loadouts.
     const Loadouts loadoutsBeforeExpiry = server_.accounts.FindLoadouts(account.id);
-    for (const Item& item : LoadItemsAndFixExpiry(account, now)) {
+    std::vector<Item> items = server_.accounts.LoadItems(account.id);
+    RestartWronglyExpiredItems(items, account.lastVisit, now);
+    for (const Item& item : items) {
         if (!item.HasExpired(now)) continue;
         ArchiveItemAndSendMail(player, item);
         removedUids.push_back(item.uid);
@@ -342,6 +342,14 @@ std::optional<Item> LobbyService::TakeFittingItem(std::vector<Item>& spareItems,
     return item;
 }
 
+namespace {
+// Whether an empty weapon slot needs a new item. Players may leave all slots empty, except the melee slot.
+bool MustRefillSlot(int slot, std::int64_t itemBeforeExpiry) {
+    const bool hasItemExpired = itemBeforeExpiry != 0;
+    return hasItemExpired || eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;
+}
+}  // namespace
+
 // Puts spare starter items into the weapon slots whose items have expired, so that the player isn't without a
 // weapon in the next match.
 void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry) {
@@ -351,10 +359,8 @@ void LobbyService::FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts
         const std::vector<std::int64_t>& itemsNow = loadouts[loadoutIndex].ItemUidsBySlot();
         const std::vector<std::int64_t>& itemsBefore = loadoutsBeforeExpiry[loadoutIndex].ItemUidsBySlot();
         for (int slot = 0; slot < kWeaponSlotCount; ++slot) {
-            if (itemsNow[slot] != 0) continue;
-            const bool hasItemExpired = itemsBefore[slot] != 0;  // otherwise the player has emptied the slot
-            const bool isMeleeSlot = eEquipSlot{slot} == eEquipSlot::WEAPONSLOT_MELEE;  // is never left empty
-            if (!hasItemExpired && !isMeleeSlot) continue;
+            const bool isEmpty = itemsNow[slot] == 0;
+            if (!isEmpty || !MustRefillSlot(slot, itemsBefore[slot])) continue;
             const auto replacement = TakeFittingItem(spareItems, slot);
             if (replacement) server_.accounts.Equip(accountId, loadoutIndex, slot, replacement->uid);
         }
@@ -513,6 +519,7 @@ ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHA
     if (!ownsCharacter) throw RequestError{eRtn_User_Inven_Dont_Exist_UID};
     server_.ChangeAccount(player, [&] {
         player.account.activeCharacterUid = characterUid;
+        // Also changes this copy of the item, which the answer contains.
         server_.accounts.StartExpiryIfNotStarted(*character, server_.UnixTime());
     });
     UpdateVipFromEquippedItems(player);  // a premium character makes the player a VIP
@@ -553,8 +560,11 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
     // Before the mails count as read, so that the client still shows the box as unread.
     const std::vector<int> unreadBoxes = server_.accounts.BoxesWithUnreadMail(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) MarkBoxAsRead(player, box, mails);
-    RememberListedPage(player, box, mails, isFirstPage);
+    if (isFirstPage) {
+        MarkBoxAsRead(player, box, mails);
+        player.listedMails[box].clear();  // the client begins a new list
+    }
+    RememberListedPage(player, box, mails);
     for (MailMessage& mail : mails) {
         ReplaceItemWithGoldIfOwnedForever(player, mail);
         TranslateMail(mail, player.language);
@@ -570,8 +580,11 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
     // Before the notes count as read, so that the client still shows their box as unread.
     const std::vector<int> unreadBoxes = server_.accounts.BoxesWithUnreadMail(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) MarkBoxAsRead(player, kNotes, notes);
-    RememberListedPage(player, kNotes, notes, isFirstPage);
+    if (isFirstPage) {
+        MarkBoxAsRead(player, kNotes, notes);
+        player.listedMails[kNotes].clear();  // the client begins a new list
+    }
+    RememberListedPage(player, kNotes, notes);
     return PageAnswer<ANS_NOTEBOX_LIST>(std::move(notes), unreadBoxes);
 }
 
@@ -590,11 +603,8 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vec
 // Remembers which mails or notes the client shows, because DeleteMails() must not delete others, which the
 // player hasn't seen yet.
 template <class Mail>
-void LobbyService::RememberListedPage(Player& player, int box, const std::vector<Mail>& page,
-                                      bool isFirstPage) {
-    std::set<int>& listedUids = player.listedMails[box];
-    if (isFirstPage) listedUids.clear();  // the client begins a new list
-    for (const Mail& mail : page) listedUids.insert(mail.UID);
+void LobbyService::RememberListedPage(Player& player, int box, const std::vector<Mail>& page) {
+    for (const Mail& mail : page) player.listedMails[box].insert(mail.UID);
 }
 
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
@@ -650,8 +660,7 @@ ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& reques
     const Account receiver = RequireNoteReceiver(player, receiverName);
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw RequestError{eRtn_NoteBox_Msg_OverFlow};
     if (server_.friends.HasBlocked(receiver.id, player.account.id)) return {};
-    const bool isWithinRateLimit =
-        server_.TryConsumeRateLimit(player, kNoteLimit, "notes", receiver.secretKey);
+    const bool isWithinRateLimit = server_.TryCountMessageTo(receiver.secretKey, player, kNoteLimit, "notes");
     if (!isWithinRateLimit) throw RequestError{eRtn_DB_Too_Many_Request};
     const bool isSent = server_.accounts.SendNote(receiver, player.account.name, text, server_.UnixTime());
     if (!isSent) throw RequestError{eRtn_DB_Too_Many_Request};  // the receiver has too many unread notes

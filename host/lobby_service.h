@@ -60,7 +60,7 @@ private:
     void ReplaceCharacterIfExpired(Account& account);
     std::vector<std::int64_t> RemoveExpiredItems(Player& player);
     void ArchiveItemAndSendMail(Player& player, const Item& item);
-    std::vector<Item> LoadItemsAndFixExpiry(const Account& account, std::int64_t now);
+    void RestartWronglyExpiredItems(std::vector<Item>& items, std::int64_t lastVisit, std::int64_t now);
     std::vector<Item> SpareStarterItems(std::int64_t accountId, const Loadouts& loadouts);
     std::optional<Item> TakeFittingItem(std::vector<Item>& spareItems, int slot) const;
     void FillEmptiedWeaponSlots(std::int64_t accountId, const Loadouts& loadoutsBeforeExpiry);
@@ -75,7 +75,7 @@ private:
     template <class Mail>
     void MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage);
     template <class Mail>
-    void RememberListedPage(Player& player, int box, const std::vector<Mail>& page, bool isFirstPage);
+    void RememberListedPage(Player& player, int box, const std::vector<Mail>& page);
     Account RequireNoteReceiver(const Player& sender, const std::string& receiverName);
 
     ServerContext& server_;

@@ -106,9 +106,6 @@ void BackUpDatabase(Database& database, const std::filesystem::path& backupFile)
                                  std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
 }
 
-// Databases before version 3 can contain this view. Now it is created anew at each start: see Clans.
-void DropOldClanView(Database& database) { database.Run("DROP VIEW IF EXISTS shown_clan"); }
-
 // Throws if a newer version of the game has written the database, because its structure is unknown here.
 void RefuseNewerDatabase(std::int64_t databaseVersion, const std::filesystem::path& file) {
     if (databaseVersion <= kNewestVersion) return;
@@ -130,7 +127,7 @@ void MigrateDatabase(Database& database, const std::filesystem::path& file) {
     const std::filesystem::path backupFile = file.string() + ".old";
     BackUpDatabase(database, backupFile);
     database.RunInTransaction([&] {
-        DropOldClanView(database);
+        database.Run("DROP VIEW IF EXISTS shown_clan");  // Clans creates it anew at each start
         const auto missingMigrations =
             std::span(kMigrations).subspan(static_cast<std::size_t>(databaseVersion));
         for (const Migration& migration : missingMigrations)  // each one also sets the new user_version

@@ -58,7 +58,7 @@ bool Missions::HasExpired(const Mission& mission, std::int64_t lastMissionReset)
 }
 
 // Whether the player has completed a mission, but hasn't claimed its reward before it expired.
-bool Missions::HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const {
+bool Missions::HasExpiredWithUnclaimedReward(const Mission& mission, std::int64_t lastMissionReset) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool isClaimed = mission.IsRewardClaimed();
     const int progress = mission.Progress();
@@ -101,7 +101,7 @@ std::vector<MissionData> Missions::ReplaceExpiredMissions(Player& player) {
 
 // Adds to the progress of a mission like "complete three missions". Returns whether the mission has made
 // progress.
-bool Missions::AddProgressIfMetaMission(Mission& mission, int completedCount) const {
+bool Missions::AddProgressIfCountsMissions(Mission& mission, int completedCount) const {
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool countsCompletedMissions =
         definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
@@ -114,18 +114,19 @@ bool Missions::AddProgressIfMetaMission(Mission& mission, int completedCount) co
     return true;
 }
 
-// A mission like "complete three missions" counts each of them when its reward is claimed. This function
-// counts those that have expired before that.
+// Counts the missions that were completed, but have expired before their reward was claimed, for missions
+// like "complete three missions". All others are counted when their reward is claimed.
 void Missions::AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset) {
     auto& missions = player.account.missions;
-    const auto expiredUnclaimedCount = static_cast<int>(std::ranges::count_if(
-        missions, [&](const Mission& mission) { return HasExpiredUnclaimed(mission, lastMissionReset); }));
-    if (expiredUnclaimedCount == 0) return;
+    const auto completedCount = static_cast<int>(std::ranges::count_if(missions, [&](const Mission& mission) {
+        return HasExpiredWithUnclaimedReward(mission, lastMissionReset);
+    }));
+    if (completedCount == 0) return;
 
     SYNC_MISSION_DATA update;
     for (Mission& mission : missions) {
         // Also for expired missions, because their rewards are mailed if this completes them.
-        const bool hasProgress = AddProgressIfMetaMission(mission, expiredUnclaimedCount);
+        const bool hasProgress = AddProgressIfCountsMissions(mission, completedCount);
         const bool isShownByClient = !HasExpired(mission, lastMissionReset);
         if (hasProgress && isShownByClient) update.MD.push_back(mission);
     }
@@ -135,7 +136,7 @@ void Missions::AddProgressForExpiredUnclaimedMissions(Player& player, std::int64
 // Sends the player by mail the rewards that he hasn't claimed before their missions expired.
 void Missions::MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset) {
     for (const Mission& mission : player.account.missions) {
-        if (!HasExpiredUnclaimed(mission, lastMissionReset)) continue;
+        if (!HasExpiredWithUnclaimedReward(mission, lastMissionReset)) continue;
         const MissionDefinition& definition = *DefinitionOf(mission);
         server_.SendMail(player, {.title = text_id::IdOf(definition.TitleID),
                                   .text = text_id::kMissionDoneInTime,
@@ -233,10 +234,10 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
 
 // Counts a match against bots for the player's missions. The server ignores the number of matches that the
 // client reports, and counts one each time after such a match has ended: see
-// Player::hasUncountedTraining.
+// Player::canCountTrainingForMissions.
 void Missions::OnTrainingReported(Player& player, const UPDATE_MISSION_DATA&) {
-    if (!player.hasUncountedTraining) return;
-    player.hasUncountedTraining = false;
+    if (!player.canCountTrainingForMissions) return;
+    player.canCountTrainingForMissions = false;
     AddProgress(player, {{eMissionConditionType::eMatchGame, eMissionConditionDetailType::eTraining}});
 }
 
@@ -270,7 +271,7 @@ ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const Missio
         SetNewBalance(answer, granted.currency, granted.newBalance);
         if (next) player.account.missions.push_back({.ID = next->ID});
     });
-    // Completing this mission can be progress of others.
+    // For missions like "complete three missions", a mission is completed when its reward is claimed.
     const MissionEvent missionCompleted{eMissionConditionType::eMission,
                                         eMissionConditionDetailType::eCompleteMissionCount};
     AddProgress(player, {missionCompleted});

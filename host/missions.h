@@ -50,7 +50,7 @@ private:
     std::vector<Mission> ReplaceExpiredMissions(Player& player);
     void AddProgressForExpiredUnclaimedMissions(Player& player, std::int64_t lastMissionReset);
     bool AdvanceMission(Mission& mission, const std::vector<MissionEvent>& events) const;
-    bool AddProgressIfMetaMission(Mission& mission, int completedCount) const;
+    bool AddProgressIfCountsMissions(Mission& mission, int completedCount) const;
     void MailUnclaimedRewards(Player& player, std::int64_t lastMissionReset);
     std::vector<Mission> AddNewMissions(std::vector<Mission>& missions) const;
     void CheckForNewDay();
@@ -59,7 +59,7 @@ private:
     static Mission& MissionOf(Player& player, int missionId);
     const MissionDefinition* DefinitionOf(const Mission& mission) const;
     bool HasExpired(const Mission& mission, std::int64_t lastMissionReset) const;
-    bool HasExpiredUnclaimed(const Mission& mission, std::int64_t lastMissionReset) const;
+    bool HasExpiredWithUnclaimedReward(const Mission& mission, std::int64_t lastMissionReset) const;
     QivServerCommon::LobbyProtocol::ANS_MISSION_REWARD GiveRewardAndStartNext(
         Player& player, const MissionDefinition& definition);
     int ReasonToRefuseReward(const Mission& mission, const MissionDefinition& definition) const;

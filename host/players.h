@@ -69,7 +69,7 @@ public:
     bool isVip = false;                        // wears a premium item
     std::map<int, std::set<int>> listedMails;  // uids of the mails that the client has got, by mailbox
     // A match against bots has ended. Missions count it when the client reports it to them.
-    bool hasUncountedTraining = false;
+    bool canCountTrainingForMissions = false;
     std::string lastSaveError;  // empty if the last change of the account was saved
 
     // ---- rooms ----

@@ -102,12 +102,14 @@ public:
     QivServerCommon::LobbyProtocol::RoomUserInfo UserInfoFor(const Player& viewer, const Seat& seat) const;
     std::vector<QivServerCommon::LobbyProtocol::RoomUserInfo> UserInfosFor(const Player& viewer) const;
 
-    // Sends a message to all players of the room but `excluded`.
+    // Sends a message to all players of the room.
     template <engine::HasFields Push>
-    void Broadcast(const Push& push, const Player* excluded = nullptr) {
-        const std::string json = engine::ToJson(push);
-        for (const Seat& seat : seats)
-            if (seat.player.get() != excluded) seat.player->Send(Hub::Game, Push::Fields().name, json);
+    void Broadcast(const Push& push) {
+        SendToAllExcept(nullptr, push);
+    }
+    template <engine::HasFields Push>
+    void BroadcastToOthers(const Player& player, const Push& push) {
+        SendToAllExcept(&player, push);
     }
     // Sends a message that contains a player's key, which is different for himself and for others.
     // `createPush(viewer)` returns the message for one player.
@@ -120,6 +122,12 @@ public:
     void BroadcastUserInfo(const Player& player, const Player* excluded = nullptr);
 
 private:
+    template <engine::HasFields Push>
+    void SendToAllExcept(const Player* excluded, const Push& push) {
+        const std::string json = engine::ToJson(push);
+        for (const Seat& seat : seats)
+            if (seat.player.get() != excluded) seat.player->Send(Hub::Game, Push::Fields().name, json);
+    }
     void UpdatePlayerCounts();
 };
 

@@ -175,13 +175,13 @@ void ServerContext::SendMail(Player& player, const Accounts::Mail& mail) {
 
 // ---- limits for messages and requests between players ----
 
-// Counts a message or request to another player, and returns false if the player has sent too many. All new
+// Counts a message or request to another player, and returns false if the sender has sent too many. All new
 // players behind one IP address also share further limits: see TryConsumeNewPlayerLimits().
-bool ServerContext::TryConsumeRateLimit(const Player& player, const RateLimit& limit,
-                                        const std::string& action, const std::string& recipient) {
-    const bool isWithinOwnLimit = rateLimiter.TryConsume(limit, action + " by " + player.account.secretKey);
+bool ServerContext::TryCountMessageTo(const std::string& recipient, const Player& sender,
+                                      const RateLimit& limit, const std::string& action) {
+    const bool isWithinOwnLimit = rateLimiter.TryConsume(limit, action + " by " + sender.account.secretKey);
     if (!isWithinOwnLimit) return false;
-    return player.account.HasPlayed() || TryConsumeNewPlayerLimits(player.address, limit, action, recipient);
+    return sender.account.HasPlayed() || TryConsumeNewPlayerLimits(sender.address, limit, action, recipient);
 }
 
 // Counts a message for all new players behind one IP address together, because otherwise players could get

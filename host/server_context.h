@@ -81,10 +81,10 @@ struct ServerContext {
 
     // ---- limits for messages and requests between players ----
 
-    // Returns whether the player may send something to `recipient` now, and counts what he sends. `recipient`
+    // Returns whether the sender may send something to `recipient` now, and counts what he sends. `recipient`
     // can be a player, a clan or a chat room. `action` names what is sent: each action has its own limit.
-    bool TryConsumeRateLimit(const Player& player, const RateLimit& limit, const std::string& action,
-                             const std::string& recipient);
+    bool TryCountMessageTo(const std::string& recipient, const Player& sender, const RateLimit& limit,
+                           const std::string& action);
 
     // Chooses which request has to go when a list of friend requests or clan applications is full, and
     // returns the account that made it. `requests` are sorted, the oldest first.

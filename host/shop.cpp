@@ -72,14 +72,13 @@ void SetPurchasedCurrency(ANS_BUY_ITEM& answer, const ServerContext::Granted& gr
     answer.PC = granted.newBalance;
 }
 
-// Marks the reward for a level or day as claimed. Returns whether it was the last one of the package.
-bool MarkRewardAsClaimed(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount,
+// Marks the reward for a level or day as claimed.
+void MarkRewardAsClaimed(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount,
                          std::int64_t now) {
     std::vector<int>& claimedSteps = package.LSL;
     claimedSteps.push_back(levelOrDay);
     package.LD = UnixTimeToTicks(now);                     // date of the last reward
     package.IC = claimedSteps.size() >= totalRewardCount;  // whether all rewards were claimed
-    return package.IC;
 }
 
 // Describes a package that a player has just bought. `claimedSteps` are the levels or days whose reward he
@@ -225,6 +224,17 @@ void Shop::OpenBoughtContainer(Player& player, int container, eItemCode containe
     GivePackage(player, *package);  // always a single one
 }
 
+// Answers a purchase. `delivered` is an item, or gold and the like, and empty for boxes and packages.
+ANS_BUY_ITEM Shop::PurchaseAnswer(const Payment& payment, const ServerContext::Granted& delivered,
+                                  std::int64_t now) {
+    ANS_BUY_ITEM answer;
+    // The balance after paying: the client itself adds gold from a bought box.
+    SetNewBalance(answer, payment.currency, payment.newBalance);
+    SetPurchasedCurrency(answer, delivered);
+    if (delivered.item) answer.ii = delivered.item->ToMessage(now);
+    return answer;
+}
+
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
 // of the account, so that an error costs the player nothing.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
@@ -235,21 +245,14 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
     if (server_.OwnsForever(player, itemId)) throw RequestError{eRtn_user_Inven_Item_Is_Unlimited};
 
     Payment payment;
-    ServerContext::Granted granted;  // an item, or gold and the like; empty for boxes and packages
+    ServerContext::Granted delivered;
     server_.ChangeAccount(player, [&] {
         payment = Pay(player, offer.PriceType, offer.Price);
-        granted = DeliverPurchase(player, offer, *itemType);
+        delivered = DeliverPurchase(player, offer, *itemType);
     });
-    ANS_BUY_ITEM answer;
-    // The balance after paying: the client itself adds gold from a bought box.
-    SetNewBalance(answer, payment.currency, payment.newBalance);
-    SetPurchasedCurrency(answer, granted);
     ReportSpendingToMissions(player, payment, offer.Price);
-    if (granted.item) {
-        answer.ii = granted.item->ToMessage(server_.UnixTime());
-        ReportPurchaseToMissions(player, itemId);  // missions don't count boxes, packages and gold
-    }
-    return answer;
+    if (delivered.item) ReportPurchaseToMissions(player, itemId);  // not for boxes, packages and gold
+    return PurchaseAnswer(payment, delivered, server_.UnixTime());
 }
 
 // Sells more time for an item that the player has for a limited time. Throws if the offer is for another
@@ -448,12 +451,12 @@ ANS_PACKAGE_REWARD Shop::GivePackageReward(Player& player, PackageInfo& package,
     ANS_PACKAGE_REWARD answer;
     server_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
-        const bool isLastReward =
-            MarkRewardAsClaimed(package, claimedLevelOrDay, totalRewardCount, server_.UnixTime());
+        MarkRewardAsClaimed(package, claimedLevelOrDay, totalRewardCount, server_.UnixTime());
         answer.PI = package;
         answer.PI.LSL = {claimedLevelOrDay};  // only the new claim: the client knows the earlier ones
 
-        if (isLastReward) RemovePackage(player.account, package.GID);  // destroys `package`
+        const bool areAllRewardsClaimed = package.IC;
+        if (areAllRewardsClaimed) RemovePackage(player.account, package.GID);  // destroys `package`
     });
     return answer;
 }
@@ -589,8 +592,9 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
         const AttendanceReward& reward = RequireClaimableReward(progress, *event, day, claimsToday);
         if (claimsToday) {
             progress.lastClaimedOn = server_.LocalDayNumber();
-        } else {  // the table calls the reward of a missed day an extra attendance
-            const Payment payment = Pay(player, reward.exteraattendaceItemID, reward.exteraattendacePrice);
+        } else {
+            const int currency = reward.exteraattendaceItemID, price = reward.exteraattendacePrice;
+            const Payment payment = Pay(player, currency, price);
             SetNewBalance(answer, payment.currency, payment.newBalance);
         }
         progress.claimedDays.push_back(day);

@@ -49,6 +49,8 @@ private:
         int newBalance = 0;
     };
     Payment Pay(Player& player, int currencyItem, int price);
+    static lobby::ANS_BUY_ITEM PurchaseAnswer(const Payment& payment, const ServerContext::Granted& delivered,
+                                              std::int64_t now);
     void ReportSpendingToMissions(Player& player, const Payment& payment, int price);
     void ReportPurchaseToMissions(Player& player, int item);
 

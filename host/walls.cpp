@@ -59,9 +59,11 @@ float Walls::WallShape::HitFraction(const glm::vec3& from, const glm::vec3& to) 
     float entryFraction = 0, exitFraction = 1;
     for (int axis = 0; axis < 3; ++axis) {
         const bool isParallelToSides = ray[axis] == 0;
-        const bool startsOutsideWall = std::abs(start[axis]) >= halfSize[axis];
-        if (isParallelToSides && startsOutsideWall) return 1;
-        if (isParallelToSides) continue;
+        if (isParallelToSides) {
+            const bool startsOutsideSides = std::abs(start[axis]) >= halfSize[axis];
+            if (startsOutsideSides) return 1;
+            continue;
+        }
         const float lowPlaneFraction = (-halfSize[axis] - start[axis]) / ray[axis];
         const float highPlaneFraction = (halfSize[axis] - start[axis]) / ray[axis];
         entryFraction = std::max(entryFraction, std::min(lowPlaneFraction, highPlaneFraction));
@@ -117,7 +119,7 @@ bool Walls::WallShape::IsNearBox(const glm::vec3& boxMin, const glm::vec3& boxMa
 }
 
 // Returns the walls that can hide players from a viewer. These are the walls near the box around his eyes and
-// the players' bodies. `eyes` must not be empty.
+// the players' bodies. `eyes` are the positions of his eyes when standing and crouching, or one point.
 Walls::Occluders Walls::FindOccluders(int map, std::span<const glm::vec3> eyes,
                                       std::span<const glm::vec3> targetFeet) const {
     glm::vec3 boxMin = eyes[0], boxMax = eyes[0];  // corners of the bounding box
@@ -127,7 +129,7 @@ Walls::Occluders Walls::FindOccluders(int map, std::span<const glm::vec3> eyes,
             boxMax = glm::max(boxMax, position);
         }
     }
-    boxMax.y += kBodyHeight;  // IsNearBox() allows for the width of a body
+    boxMax.y += kBodyHeight;  // from the feet to the head
 
     Occluders occluders;
     for (const WallShape& wall : WallsOf(map))

@@ -237,10 +237,10 @@ void BombMatch::CancelDefusing(Fighter& defuser, const UPDATE_CANCEL_DEFUSE_C4&)
 // Handles the report that a defender has defused the bomb. The bomb is only defused if he has worked on it
 // for long enough.
 void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
-    if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive) return;
+    if (phase_ != Phase::Playing || !isPlanted_ || !defuser.isAlive || IsAttacker(defuser)) return;
     if (glm::distance(*bombPosition_, defuser.position) > kMaxDistanceToBomb) return;
     const std::optional<double> secondsLeft = SecondsLeftToPlantOrDefuse(defuser, kDefuseTime);
-    if (!secondsLeft) return;  // the player hasn't started to defuse, or is no defender
+    if (!secondsLeft) return;  // the player hasn't started to defuse
     // If the network has delayed the message that he has started, this report seems to come too early. Then
     // it is handled again when the time is over.
     if (*secondsLeft > 0)

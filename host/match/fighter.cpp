@@ -124,14 +124,14 @@ void Fighter::DelayAttackIfWeaponChanged(WeaponState& state, int weaponId) {
 }
 
 // Reserves the next time at which the weapon can attack, and returns the seconds until then. After a network
-// delay, many attacks arrive together, and each gets a time of its own. Returns null if that is too late. The
-// player can't attack before his enemies see him at his present position.
+// delay, many attacks arrive together, and each gets a time of its own. Returns null if that is too late.
 std::optional<double> Fighter::ReserveAttackTime(int weaponId, const WeaponData& weapon, int magazineSize,
                                                  double visibleToEnemiesAt, double now) {
     constexpr double kMaxDelay = 5;  // seconds; otherwise a client could queue attacks without end
     WeaponState& weaponState = weaponStates[weaponId];
     ReloadIfDue(weaponState, weapon, magazineSize, now);
     DelayAttackIfWeaponChanged(weaponState, weaponId);
+    // The player can't attack before his enemies see him at his present position.
     const double delay = std::max({weaponState.nextAttackAt - now, visibleToEnemiesAt - now, 0.0});
     if (delay > kMaxDelay) return std::nullopt;
 
@@ -228,21 +228,18 @@ bool Projectile::HasExplodedAt(const glm::vec3& position) const {
 }
 
 // Returns the projectile whose explosion at that position can damage the victim, or null. One explosion can
-// have several victims, each with a report of its own. So a projectile whose explosion was reported at this
-// position before is preferred to one that hasn't exploded yet.
+// have several victims, each with a report of its own.
 Projectile* Fighter::FindProjectileForHit(int weaponId, const glm::vec3& explosionPosition, int victimIndex,
                                           double now) {
-    Projectile* firstUnexploded = nullptr;
-    for (Projectile& projectile : projectiles) {
-        const bool canDamageVictim = projectile.weaponId == weaponId &&
-                                     !projectile.damagedVictims.contains(victimIndex) &&
-                                     projectile.CanExplodeAt(explosionPosition, now);
-        if (!canDamageVictim) continue;
-        if (projectile.HasExplodedAt(explosionPosition)) return &projectile;
-        const bool hasExplodedElsewhere = projectile.reportedExplosion.has_value();
-        if (!hasExplodedElsewhere && !firstUnexploded) firstUnexploded = &projectile;
-    }
-    return firstUnexploded;
+    const auto canDamageVictim = [&](const Projectile& projectile) {
+        return projectile.weaponId == weaponId && !projectile.damagedVictims.contains(victimIndex) &&
+               projectile.CanExplodeAt(explosionPosition, now);
+    };
+    for (Projectile& projectile : projectiles)
+        if (projectile.HasExplodedAt(explosionPosition) && canDamageVictim(projectile)) return &projectile;
+    for (Projectile& projectile : projectiles)
+        if (!projectile.reportedExplosion && canDamageVictim(projectile)) return &projectile;
+    return nullptr;
 }
 
 // Finds the projectile whose explosion at that position can damage the victim, and records him as damaged by

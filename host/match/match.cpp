@@ -248,12 +248,12 @@ const SpawnPoint& Match::ChooseSpawnPoint(const Fighter& fighter, int spawnPoint
     float greatestEnemyDistance = -1;
     for (std::size_t i = 0; i < points.size(); ++i) {
         const std::size_t candidate = (first + i) % points.size();
-        const float enemyDistance =
-            std::min(DistanceToNearestEnemy(fighter, points[candidate]), kSafeDistance);
+        const float enemyDistance = DistanceToNearestEnemy(fighter, points[candidate]);
         if (enemyDistance > greatestEnemyDistance) {
             best = candidate;
             greatestEnemyDistance = enemyDistance;
         }
+        if (enemyDistance >= kSafeDistance) break;
     }
     nextSpawnPointByKind_[spawnPointKind] = (best + 1) % points.size();
     return points[best];
@@ -353,7 +353,7 @@ MatchResults Match::CreateResults() {
              .scorePerExperiencePoint = ScorePerExperiencePoint(),
              .victoryStatisticIndices = VictoryStatisticIndices(),
              .prizesFor = [this](const Fighter& fighter, bool hasWon) { return PrizesFor(fighter, hasWon); },
-             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};
+             .accountsWithRecordedOutcome = &accountsWithRecordedOutcome_}};  // the results add to it
 }
 
 // Sends the list of results to all clients, also to those of observers. This message ends the match on the
@@ -448,6 +448,7 @@ void Match::RetryMove(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) 
 
 // Handles the position that a fighter's client reports. If the fighter can have reached it since his last
 // report, he is moved, and the other clients are told. Otherwise the same position is tried again later.
+// Invalid positions are ignored.
 void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     if (!IsValidPosition(report.vPos)) return;
     ++fighter.lastMoveNumber;  // cancels the retry of an older position
@@ -455,11 +456,11 @@ void Match::Move(Fighter& fighter, const UPDATE_VELOCITY_ROTATION& report) {
     const auto move = MoveIfReachable(fighter, report.vPos);
     if (!move.isAccepted) return RetryMove(fighter, report);
 
-    const bool wasMoving = fighter.isMoving || fighter.position != oldPosition;
+    const bool wasMoving = fighter.isMoving, hasMoved = fighter.position != oldPosition;
     fighter.isMoving = glm::vec3(report.vVel) != glm::vec3(0);
     fighter.rotation = report.rot;
     // The position where a player stops has to arrive, because no newer one follows soon.
-    const bool hasStopped = wasMoving && !fighter.isMoving;
+    const bool hasStopped = (wasMoving || hasMoved) && !fighter.isMoving;
     const auto delivery = hasStopped ? Connection::Delivery::Reliable : Connection::Delivery::Unreliable;
     // After a shot, the others see him go on a little later, so that he can be hit where he has fired.
     BroadcastMovement(fighter, report, move.secondsUntilVisible, delivery);

@@ -385,8 +385,8 @@ private:
                                                      const game::UPDATE_DROP_ITEM& report, int dropId,
                                                      int droppedWeaponId);
     void AddDroppedWeapon(int dropId, DroppedWeapon weapon);
-    static DroppedAmmo AmmoOfDroppedWeapon(const game::UPDATE_DROP_ITEM& report,
-                                           const EquipWeaponInfo& weapon, int remainingAmmo);
+    static DroppedAmmo LimitDroppedAmmo(const game::UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
+                                        int remainingAmmo);
     bool CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int slot) const;
     EquipWeaponInfo ReplaceWeapon(Fighter& fighter, int slot, const DroppedWeapon& dropped) const;
 

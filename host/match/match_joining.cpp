@@ -41,8 +41,8 @@ std::unique_ptr<Fighter> Match::TakeDisconnectedFighter(const Player& player, in
 Fighter& Match::AddFighter(Player& player, int team) {
     std::unique_ptr<Fighter> returning = TakeDisconnectedFighter(player, team);
     const int index = ChooseIndex(team, returning.get());
-    if (!returning) returning = std::make_unique<Fighter>();
-    Fighter& fighter = *fighters_.emplace_back(std::move(returning));
+    Fighter& fighter =
+        *fighters_.emplace_back(returning ? std::move(returning) : std::make_unique<Fighter>());
     fighter.index = index;
     fighter.player = &player;
     fighter.team = team;
@@ -470,11 +470,11 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
     if (const int error = JoinError(player)) throw RequestError{error};
     if (FindFighter(player)) throw RequestError{eRtn_JoinRoom_Already_Join_User};
     Fighter& joiner = AddFighter(player, team);
-    // Created before the joiner spawns, because his client gets the message about that after the answer.
+    // Shows the joiner as not spawned yet, because his client gets the message about that after the answer.
     const ANS_INTRUSION_LOADING_END answer = JoinAnswerFor(player);
     AnnounceJoiner(joiner);
     const bool canSpawnNow = phase_ == Phase::Ready && !joiner.IsObserver();
-    if (canSpawnNow) Spawn(joiner);  // otherwise later: see OnLateJoin() and RespawnAll()
+    if (canSpawnNow) Spawn(joiner);  // otherwise in the next round, or after the respawn time
     OnLateJoin(joiner);
     SendTimeLeft(player);
     const bool isPaused = phase_ == Phase::Waiting;  // until the match has opponents again

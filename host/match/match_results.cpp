@@ -28,6 +28,12 @@ void CountOutcome(std::vector<int>& statistics, int victoryIndex, Outcome outcom
     if (outcome == Outcome::Won) ++statistics[victoryIndex];
     if (outcome == Outcome::Lost) ++statistics[defeatIndex];
 }
+
+// Takes back a defeat that CountOutcome() has counted.
+void RemoveDefeat(std::vector<int>& statistics, int victoryIndex) {
+    const int defeatIndex = victoryIndex + 1;
+    --statistics[defeatIndex];
+}
 }  // namespace
 
 bool MatchResults::CountsForStatistics() const {
@@ -165,7 +171,7 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
         AddToStatistics(*player, fighter, outcome);
     });
     ReportToMissions(*player, fighter, outcome);  // the progress of missions is saved separately
-    // The player may have signed in again.
+    // Does nothing unless the player has signed in again.
     ShowRewardInLobby(*player, ResultRowFor(*player, fighter, earnings, previousLevel));
 }
 
@@ -225,9 +231,8 @@ void MatchResults::AddToStatistics(Player& player, const Fighter& fighter, Outco
     const bool hasEarlierDefeat = match_.accountsWithRecordedOutcome->contains(player.account.id);
     match_.accountsWithRecordedOutcome->insert(player.account.id);
     for (const int victoryIndex : match_.victoryStatisticIndices) {
-        const int defeatIndex = victoryIndex + 1;
         CountOutcome(matchStats, victoryIndex, outcome);
-        if (hasEarlierDefeat) --matchStats[defeatIndex];  // only the outcome at the end counts
+        if (hasEarlierDefeat) RemoveDefeat(matchStats, victoryIndex);  // only the outcome at the end counts
     }
     AddElementwise(player.account.statistics, matchStats);
     AddElementwise(player.account.weaponStatistics, fighter.attackStats);
@@ -276,10 +281,11 @@ std::vector<MissionEvent> MatchResults::OutcomeEvents(const Fighter& fighter, Ou
     };
 
     addEventsForMode(match_.mode);
-    if (!IsRaid())
+    if (IsRaid()) {
+        if (hasWon) events.push_back({eAIRaidProceed, eNormalGame});  // missions that ask to win raids
+    } else {
         addEventsForMode(static_cast<int>(eAllGame));  // any mode in which players fight each other
-    else if (hasWon)
-        events.push_back({eAIRaidProceed, eNormalGame});  // missions that ask to win raids
+    }
     return events;
 }
 

@@ -791,8 +791,8 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
 
 // Returns the ammunition that is dropped together with a weapon: what the client reports, but no more than
 // the fighter has left for it.
-Match::DroppedAmmo Match::AmmoOfDroppedWeapon(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
-                                              int remainingAmmo) {
+Match::DroppedAmmo Match::LimitDroppedAmmo(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
+                                           int remainingAmmo) {
     const int reportedMagazine = report.CA, reportedReserve = report.MA;
     const int magazineSize = weapon.MagazineSize(), maxReserve = weapon.ReserveAmmo();
     const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, remainingAmmo));
@@ -807,7 +807,8 @@ SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_
                                            int droppedWeaponId) {
     const int droppedSlot = report.SI, newSlot = report.NEWSI;
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
-    const bool isWithinReach = glm::distance(glm::vec3(report.pos.vP), fighter.position) <= kItemReach;
+    const glm::vec3 reportedStart = report.pos.vP;
+    const bool isWithinReach = glm::distance(reportedStart, fighter.position) <= kItemReach;
     const InGamePos dropPath = isWithinReach ? report.pos : FallPathFrom(fighter.position);
     SYNC_DROP_ITEM message;
     message.charIndex = static_cast<std::int16_t>(fighter.index);
@@ -827,7 +828,7 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     if (weapon == fighter.weapons.end()) return;
     const int weaponId = weapon->WeaponId();
     int& remainingAmmo = fighter.ammo[weaponId];  // shared with the same weapon in another slot
-    const auto [magazineAmmo, reserveAmmo] = AmmoOfDroppedWeapon(report, *weapon, remainingAmmo);
+    const auto [magazineAmmo, reserveAmmo] = LimitDroppedAmmo(report, *weapon, remainingAmmo);
     remainingAmmo -= magazineAmmo + reserveAmmo;
     const int dropId = nextDropId_++;
     Broadcast(WeaponDroppedMessage(fighter, report, dropId, weaponId));

@@ -53,8 +53,7 @@ bool PlayerMovement::TryMoveTo(const glm::vec3& target, double now) {
     const double travelTime = MinTravelTime(position, target);
     const bool canHaveRun = travelTime <= travelTimeBudget_;
     const bool canHaveTeleported = CanTeleportTo(target, now);  // after a spawn, or to a raid's next stage
-    const bool isReachable = canHaveRun || canHaveTeleported;
-    if (!isReachable) {
+    if (!canHaveRun && !canHaveTeleported) {
         if (!rejectedSince_) rejectedSince_ = now;
         return false;
     }

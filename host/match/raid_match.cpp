@@ -202,9 +202,9 @@ int RaidMatch::FullHealthOf(const MonsterData& data, const StageSetup& setup) {
     return static_cast<int>(data.HP * setup.monsterHealthFactor * bossFactor);
 }
 
-// Lets every third monster leave a box with supplies behind. The box is empty and has no position until the
-// monster dies: see PlaceDroppedBox().
-void RaidMatch::GiveBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
+// Lets the monster leave a box with supplies behind if it is every third one of the stage. The box is empty
+// and has no position until the monster dies: see PlaceDroppedBox().
+void RaidMatch::GiveBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup) {
     constexpr std::size_t kMonstersPerBox = 3;
     constexpr glm::vec3 kUnknownPosition{};
     const bool leavesBox = stage.monsters.size() % kMonstersPerBox == 0 && !setup.supplies.empty();
@@ -225,7 +225,7 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .walkEnd = SpawnPosition(point)};
     stage.info.mil.push_back(MonsterDescription(monsterId, data.ID, point._index, health));  // all monsters
     stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins; none come later
-    GiveBoxToEveryThirdMonster(monster, stage, setup);
+    GiveBoxIfThirdMonster(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
 
@@ -394,7 +394,7 @@ void RaidMatch::CheckTimeConditions() {
         const double timeLeft = duration - ElapsedStageTime();
         const bool isTimeUp = timeLeft < kRoundingError;
         if (isTimeUp) return mustSurvive ? EndSurvivalStage() : EndMatch(kMonstersWin);
-        // Checks again instead of ending the stage, because its clock may be paused meanwhile.
+        // Only checks again, because the stage's clock may be paused meanwhile. So surplus timers do no harm.
         AddRoundTimer(timeLeft, [this] { CheckTimeConditions(); });
     }
 }
@@ -887,7 +887,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
     Fighter& fighter = AddReturningFighter(player, team);
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
-    if (!hasMonsterController) SetMonsterController(fighter);
+    if (!hasMonsterController) SetMonsterController(fighter);  // his client moves the monsters
     ReviveOrOfferRevival(fighter);
     SendOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
@@ -1025,7 +1025,7 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     if (reportedHitCount > pelletsPerShot) return;  // a manipulated client
     if (!TrySpendAmmo(attacker, weaponId)) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
-    if (!attackTime) return;
+    if (!attackTime) return;  // too many attacks have arrived at once
     const std::map<int, MonsterHit> hitsByMonster = SumValidHitsByMonster(attacker, *weapon, report);
     RunAtAttackTime(*attackTime, attacker, [this, hitsByMonster, weaponId](Fighter& currentAttacker) {
         for (const auto& [monsterId, hit] : hitsByMonster)
@@ -1068,17 +1068,22 @@ std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
     return hitsByMonster;
 }
 
-// Damages a monster that an explosion has hit on the thrower's client. If the report arrives before the
-// projectile explodes on the server, it is checked again at the explosion, once for each projectile.
+// Checks reported damage again when the thrower's next projectile explodes. A monster waits only once for
+// each projectile, so that this comes to an end.
+void RaidMatch::RetryDamageAtNextExplosion(Fighter& thrower, int monsterId) {
+    RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
+        DamageMonsterByExplosion(currentThrower, monsterId);
+    });
+}
+
+// Damages a monster that an explosion has hit on the thrower's client. The report can arrive before the
+// projectile explodes on the server. Then it is checked again at the explosion.
 void RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
     const Monster* monster = FindLivingMonster(monsterId);
     if (!monster) return;
     Projectile* const projectile =
         thrower.FindProjectileThatCanDamage(PositionOf(*monster), monsterId, Now());
-    if (!projectile)
-        return RunAtNextExplosionOf(thrower, monsterId, [this, monsterId](Fighter& currentThrower) {
-            DamageMonsterByExplosion(currentThrower, monsterId);
-        });
+    if (!projectile) return RetryDamageAtNextExplosion(thrower, monsterId);
     projectile->damagedVictims.insert(monsterId);  // the same explosion can't damage it twice
     const int damage = FindWeaponData(projectile->weaponId)->AmmoDamage;  // damage of the explosion
     DamageMonster(thrower, monsterId, projectile->weaponId,

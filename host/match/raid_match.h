@@ -93,7 +93,7 @@ private:
     int AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     int AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage, const StageSetup& setup);
     const MonsterData* MonsterAt(const MapTool::SpawnPointData& point) const;
-    void GiveBoxToEveryThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup);
+    void GiveBoxIfThirdMonster(Monster& monster, Stage& stage, const StageSetup& setup);
     void AddMonster(const MonsterData& data, const MapTool::SpawnPointData& point, Stage& stage,
                     const StageSetup& setup);
     static int FullHealthOf(const MonsterData& data, const StageSetup& setup);
@@ -167,6 +167,7 @@ private:
     void DamageMonstersByWeapon(Fighter& attacker, const game::UPDATE_PLAYER_ATTACK_MONSTER& report);
     void DamageMonstersByExplosion(Fighter& thrower, const std::vector<std::int16_t>& hitMonsters);
     void DamageMonsterByExplosion(Fighter& thrower, int monsterId);
+    void RetryDamageAtNextExplosion(Fighter& thrower, int monsterId);
     void BroadcastMonsterDamage(const Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit,
                                 int remainingHealth);
     void DamageMonster(Fighter& attacker, int monsterId, int weaponId, const MonsterHit& hit);
