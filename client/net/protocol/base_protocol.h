@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <glm/fwd.hpp>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/core/fields.h"
@@ -136,9 +137,15 @@ struct MissionData {
     int ID = 0;       // mission id
     int V = 0;        // progress towards the mission's goal
     bool IC = false;  // the reward has been collected
+    HAS_FIELDS(MissionData)
+
+    int Id() const { return ID; }
     int Progress() const { return V; }
     bool IsRewardClaimed() const { return IC; }
-    HAS_FIELDS(MissionData)
+
+    void SetId(int id) { ID = id; }
+    void SetProgress(int progress) { V = progress; }
+    void SetRewardClaimed(bool isClaimed) { IC = isClaimed; }
 };
 
 // The contents of one bag.
@@ -243,12 +250,17 @@ struct float4 {
 struct SYNC_MISSION_DATA : SYNC_BASE {
     std::vector<MissionData> MD;  // missions whose progress has changed
     HAS_FIELDS(SYNC_MISSION_DATA)
+
+    const std::vector<MissionData>& Missions() const { return MD; }
+    void AddMission(const MissionData& mission) { MD.push_back(mission); }
 };
 
 // The client reports progress in missions that it has counted itself.
 struct UPDATE_MISSION_DATA : UPDATE_BASE {
     std::vector<MissionData> MD;  // missions whose progress has changed
     HAS_FIELDS(UPDATE_MISSION_DATA)
+
+    void SetMissions(std::vector<MissionData> missions) { MD = std::move(missions); }
 };
 
 // This message is unused, and only kept because the protocol has it.

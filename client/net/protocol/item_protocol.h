@@ -21,23 +21,35 @@ struct BagPackEvent {
 struct REQ_BAGPACK_EVENT : REQ_BASE {
     std::vector<BagPackEvent> EL;  // the changes
     HAS_FIELDS(REQ_BAGPACK_EVENT)
+
+    const std::vector<BagPackEvent>& Changes() const { return EL; }
+    void SetChanges(const std::vector<BagPackEvent>& changes) { EL = changes; }
 };
 
 struct ANS_BAGPACK_EVENT : ANS_BASE {
     std::vector<InventoryItem> II;  // items whose time runs from now on
     HAS_FIELDS(ANS_BAGPACK_EVENT)
+
+    const std::vector<InventoryItem>& StartedItems() const { return II; }
+    void SetStartedItems(std::vector<InventoryItem> items) { II = std::move(items); }
 };
 
 // The player selects another bag.
 struct UPDATE_CHANGE_BAGPACK : UPDATE_BASE {
     int Idx = 0;  // index of the bag
     HAS_FIELDS(UPDATE_CHANGE_BAGPACK)
+
+    int BagIndex() const { return Idx; }
+    void SetBagIndex(int bagIndex) { Idx = bagIndex; }
 };
 
 // The player selects another character.
 struct REQ_CHANGE_CHARACTER : REQ_BASE {
     std::int64_t UID = 0;  // UID of the character in the inventory
     HAS_FIELDS(REQ_CHANGE_CHARACTER)
+
+    std::int64_t CharacterUid() const { return UID; }
+    void SetCharacterUid(std::int64_t uid) { UID = uid; }
 };
 
 struct ANS_CHANGE_CHARACTER : ANS_BASE {
@@ -55,6 +67,9 @@ struct ANS_DELETE_EXPIRE_ITEM : ANS_BASE {
     std::vector<BagPackItem> BPL;         // contents of the bags now
     std::int64_t defaultCharcterUID = 0;  // UID of the character that the player has now
     HAS_FIELDS(ANS_DELETE_EXPIRE_ITEM)
+
+    const std::vector<BagPackItem>& Bags() const { return BPL; }
+    void SetBags(std::vector<BagPackItem> bags) { BPL = std::move(bags); }
 };
 
 // The client asks for the items that every player gets at the start.
@@ -67,6 +82,12 @@ struct ANS_PLAYER_DEFAULT_ITEM : ANS_BASE {
     // Counts of gold, coins and the like, by eFixedItem.
     std::vector<int> GD = std::vector<int>(7);
     HAS_FIELDS(ANS_PLAYER_DEFAULT_ITEM)
+
+    const std::vector<InventoryItem>& Items() const { return IL; }
+    const std::vector<int>& CurrencyAmounts() const { return GD; }
+
+    void SetItems(std::vector<InventoryItem> items) { IL = std::move(items); }
+    void SetCurrencyAmounts(const std::vector<int>& amounts) { GD = amounts; }
 };
 
 // The client asks which items the player hasn't looked at yet.

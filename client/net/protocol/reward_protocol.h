@@ -11,12 +11,18 @@ using namespace BaseProtocol;
 struct SYNC_NEW_MISSION_DATA : SYNC_BASE {
     std::vector<MissionData> MD;  // the missions
     HAS_FIELDS(SYNC_NEW_MISSION_DATA)
+
+    const std::vector<MissionData>& Missions() const { return MD; }
+    void SetMissions(std::vector<MissionData> missions) { MD = std::move(missions); }
 };
 
 // The player collects the reward of a completed mission.
 struct REQ_MISSION_REWARD : REQ_BASE {
     int MI = 0;  // mission id
     HAS_FIELDS(REQ_MISSION_REWARD)
+
+    int MissionId() const { return MI; }
+    void SetMissionId(int missionId) { MI = missionId; }
 };
 
 struct ANS_MISSION_REWARD : ANS_BASE {
@@ -25,6 +31,16 @@ struct ANS_MISSION_REWARD : ANS_BASE {
     int C = 0;       // how much of GI the player has now
     MissionData MI;  // the mission that follows, or the completed one if none follows
     HAS_FIELDS(ANS_MISSION_REWARD)
+
+    int Currency() const { return GI; }
+    int Balance() const { return C; }
+    const MissionData& Mission() const { return MI; }
+
+    void SetBalance(int currency, int newBalance) {
+        GI = currency;
+        C = newBalance;
+    }
+    void SetMission(const MissionData& mission) { MI = mission; }
 };
 
 // How far the player is in an attendance event.
@@ -50,6 +66,12 @@ struct ANS_ATTENDANCE_EVENT_LIST : ANS_BASE {
     std::vector<AttendanceData> al;        // the events
     std::vector<CheckAttendanceData> cal;  // the days whose rewards were collected
     HAS_FIELDS(ANS_ATTENDANCE_EVENT_LIST)
+
+    const std::vector<AttendanceData>& RunningEvents() const { return al; }
+    const std::vector<CheckAttendanceData>& ClaimedDays() const { return cal; }
+
+    void AddRunningEvent(const AttendanceData& event) { al.push_back(event); }
+    void AddClaimedDay(const CheckAttendanceData& day) { cal.push_back(day); }
 };
 
 // The player collects the reward for a day of an attendance event.
@@ -64,6 +86,14 @@ struct ANS_CHECK_ATTENDANCE_EVENT : ANS_BASE {
     int GI = 0;  // eFixedItem whose count has changed
     int C = 0;   // how much of GI the player has now
     HAS_FIELDS(ANS_CHECK_ATTENDANCE_EVENT)
+
+    int Currency() const { return GI; }
+    int Balance() const { return C; }
+
+    void SetBalance(int currency, int newBalance) {
+        GI = currency;
+        C = newBalance;
+    }
 };
 
 // The reward for reaching a level.
@@ -86,6 +116,9 @@ struct ANS_REFERRAL_REWARD : ANS_BASE {
     std::uint8_t RewardType = 0;      // unused
     std::vector<LevelUp_Reward> LUR;  // rewards of the reached levels
     HAS_FIELDS(ANS_REFERRAL_REWARD)
+
+    const std::vector<LevelUp_Reward>& LevelRewards() const { return LUR; }
+    void AddLevelReward(LevelUp_Reward reward) { LUR.push_back(std::move(reward)); }
 };
 
 // The player redeems a coupon.
