@@ -160,29 +160,27 @@ void MissionUI::ClaimReward(int missionID) {
     _req_mission_reward_sendinig = true;
     requestMissionNum = missionID;  // the answer can contain the next mission instead of the claimed one
     REQ_MISSION_REWARD request;
-    request.MI = missionID;
+    request.SetMissionId(missionID);
     Manager::Request<ANS_MISSION_REWARD>(eHubType::lobby, request, {this, &MissionUI::ans_mission_reward},
                                          Manager::kBlockInput);
 }
 
 // Handles the server's answer to the claim of a reward.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
-    const int resultCode = answer.RS, newBalance = answer.C;
-    const auto rewardCurrency = static_cast<eFixedItem>(answer.GI);
-    const MissionData& mission = answer.MI;
+    const int resultCode = answer.RS;
     _waitingPage->SetActive(false);
     _req_mission_reward_sendinig = false;  // no claim runs any more
     if (resultCode == eRtn_Success)
-        OnClaimAccepted(mission, rewardCurrency, newBalance);
+        OnClaimAccepted(answer.Mission(), static_cast<eFixedItem>(answer.Currency()), answer.Balance());
     else
-        OnClaimRefused(mission);
+        OnClaimRefused(answer.Mission());
 }
 
 // Completes the claimed mission and gives the player the reward, which is an amount of a currency.
 // `nextMission` is the mission that follows the completed one; its id is 0 if there is none.
 void MissionUI::OnClaimAccepted(const MissionData& nextMission, eFixedItem currency, int newBalance) {
     CompleteClaimedMission();
-    const bool hasNextMission = nextMission.ID != 0;
+    const bool hasNextMission = nextMission.Id() != 0;
     if (hasNextMission) StartNextMission(nextMission);
     SortAndRedraw();
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
@@ -199,7 +197,7 @@ void MissionUI::StartNextMission(const MissionData& mission) {
 // Shows the mission's real progress, which the server sends when it refuses a claim. An id of 0 means that
 // the server has sent no mission.
 void MissionUI::OnClaimRefused(const MissionData& mission) {
-    const bool hasMission = mission.ID != 0;
+    const bool hasMission = mission.Id() != 0;
     if (hasMission) UpdateMissionData(mission);
     SortAndRedraw();
 }

@@ -92,13 +92,13 @@ void MoveCompletedToEnd(MissionUI::MissionList& missions) {
 // its progress is shown as full.
 void MissionInfo::SetState() {
     const int goal = _tableInfo.Value;
-    const bool isRewardClaimed = _data.IC || _state == Completed;
+    const bool isRewardClaimed = _data.IsRewardClaimed() || _state == Completed;
     if (isRewardClaimed) {
-        _data.IC = true;  // reward claimed
-        _data.V = goal;   // progress
+        _data.SetRewardClaimed(true);
+        _data.SetProgress(goal);
         _state = Completed;
     } else {
-        _state = _data.V >= goal ? RewardAvailable : InProgress;
+        _state = _data.Progress() >= goal ? RewardAvailable : InProgress;
     }
 }
 
@@ -109,8 +109,7 @@ void MissionInfo::SetProgress(const MissionData& progress) {
 
 void MissionInfo::AddProgress(int count) {
     const int goal = _tableInfo.Value;
-    int& progress = _data.V;
-    progress = std::min(progress + count, goal);
+    _data.SetProgress(std::min(_data.Progress() + count, goal));
     SetState();
 }
 
@@ -119,7 +118,11 @@ void MissionInfo::AddProgress(int count) {
 // Takes the progress that the server sends when the player enters the lobby. Of completed missions, the
 // server only sends the ids.
 void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission) {
-    for (const int id : completeMission) missionData.push_back({.ID = id, .IC = true});  // reward claimed
+    for (const int id : completeMission) {
+        MissionData& completed = missionData.emplace_back();
+        completed.SetId(id);
+        completed.SetRewardClaimed(true);
+    }
     InitDatas(missionData);  // replaces all progress
     UpdateRewardIndicator();
 }
@@ -142,11 +145,10 @@ void MissionUI::CreateMissionsFromTable() {
 void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
     CreateMissionsFromTable();
     for (const MissionData& progress : missions) {
-        const MissionRef mission = FindMissionInfoByID(progress.ID);
+        const MissionRef mission = FindMissionInfoByID(progress.Id());
         if (!mission) continue;  // the server has another version of the table
         mission->SetProgress(progress);
-        const bool isRewardClaimed = progress.IC;
-        if (!isRewardClaimed) StartCounting(mission);
+        if (!progress.IsRewardClaimed()) StartCounting(mission);
         ListOnPage(mission);
     }
     SortMissions();
@@ -157,8 +159,7 @@ REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, l
 
 // Handles the server's message that the player has made progress.
 void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    const std::vector<MissionData> missions = ReadPush<SYNC_MISSION_DATA>(push).MD;
-    UpdateMissionData(missions);
+    UpdateMissionData(ReadPush<SYNC_MISSION_DATA>(push).Missions());
     SortAndRedraw();
     UpdateRewardIndicator();
 }
@@ -171,14 +172,14 @@ REGISTER_PUSH_HANDLER("SYNC_NEW_MISSION_DATA", &MissionUI::FUNC_SYNC_NEW_MISSION
 
 // Handles the server's message that a new day or week has begun.
 void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    StartNewMissions(ReadPush<SYNC_NEW_MISSION_DATA>(push).MD);
+    StartNewMissions(ReadPush<SYNC_NEW_MISSION_DATA>(push).Missions());
 }
 
 // Begins the missions that the server has chosen. Returns those that this version of the game knows.
 static MissionUI::MissionList RestartMissions(const std::vector<MissionData>& newMissions) {
     MissionUI::MissionList restarted;
     for (const MissionData& newMission : newMissions) {
-        const MissionUI::MissionRef mission = MissionUI::FindMissionInfoByID(newMission.ID);
+        const MissionUI::MissionRef mission = MissionUI::FindMissionInfoByID(newMission.Id());
         if (!mission) continue;
         RestartMission(*mission, newMission);
         restarted.push_back(mission);
@@ -227,7 +228,7 @@ void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
 
 // Sets the progress of one mission.
 void MissionUI::UpdateMissionData(const MissionData& data) {
-    if (const MissionRef mission = FindMissionInfoByID(data.ID)) mission->SetProgress(data);
+    if (const MissionRef mission = FindMissionInfoByID(data.Id())) mission->SetProgress(data);
 }
 
 void MissionUI::UpdateCompleteMission(int id) {
@@ -237,11 +238,11 @@ void MissionUI::UpdateCompleteMission(int id) {
 // ---- lists of missions ----
 
 void MissionUI::AddDisplayData(const MissionData& data) {
-    if (const MissionRef mission = FindMissionInfoByID(data.ID)) ListOnPage(mission);
+    if (const MissionRef mission = FindMissionInfoByID(data.Id())) ListOnPage(mission);
 }
 
 void MissionUI::AddSyncData(const MissionData& data) {
-    if (const MissionRef mission = FindMissionInfoByID(data.ID)) AddSyncInfo(mission);
+    if (const MissionRef mission = FindMissionInfoByID(data.Id())) AddSyncInfo(mission);
 }
 
 void MissionUI::ListOnPage(const MissionRef& mission) {
@@ -352,9 +353,14 @@ void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int c
 // Reports to the server the progress that the client has counted.
 void MissionUI::SendMissionData(eMissionConditionType conditionType, int count, int detailType1,
                                 int detailType2) {
+    std::vector<MissionData> missions;
+    for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2)) {
+        MissionData& counted = missions.emplace_back();
+        counted.SetId(mission->_id);
+        counted.SetProgress(count);
+    }
+    if (missions.empty()) return;
     UPDATE_MISSION_DATA update;
-    std::vector<MissionData>& missions = update.MD;
-    for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2))
-        missions.push_back({.ID = mission->_id, .V = count});  // V: progress
-    if (!missions.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
+    update.SetMissions(std::move(missions));
+    QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
 }
