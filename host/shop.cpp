@@ -32,27 +32,33 @@ int ItemHoursFromTable(int tableHours) { return tableHours > 0 ? tableHours : kU
 // Returns the counter of how often the player has bought a package of that group. Adds it if he has none yet.
 int& FindOrAddPurchaseCount(Account& account, int packageGroup) {
     auto& purchases = account.purchasedPackages;
-    auto purchase = std::ranges::find(purchases, packageGroup, &PurchasedPackageInfo::GID);
-    if (purchase == purchases.end()) purchase = purchases.insert(purchase, {.GID = packageGroup});
-    return purchase->CT;  // count
+    auto purchase = std::ranges::find(purchases, packageGroup, &PurchasedPackageInfo::PackageGroup);
+    if (purchase == purchases.end()) {
+        purchase = purchases.emplace(purchase);
+        purchase->SetPackageGroup(packageGroup);
+    }
+    return purchase->PurchaseCount();
 }
 
 // Returns the number of boxes of this kind that the player has opened since the last one with a rare item.
 int& FindOrAddDrawsSinceRare(Account& account, int box) {
     auto& history = account.randomBoxes;
-    auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BID);
-    if (entry == history.end()) entry = history.insert(entry, {.BID = box});  // the first box of this kind
-    return entry->SPC;  // boxes since the last rare item
+    auto entry = std::ranges::find(history, box, &RandomboxStackInfo::BoxId);
+    if (entry == history.end()) {  // the first box of this kind
+        entry = history.emplace(entry);
+        entry->SetBoxId(box);
+    }
+    return entry->BoxesSinceRare();
 }
 
 // What the client shows when a box is opened.
 SelectedItem ShownContent(const QivData::RandomBoxInfoTable::Info& drawn, const Gift& gift) {
     SelectedItem shown;
-    shown.GR = drawn.Grade;  // grade: how valuable the item is
-    shown.RA = drawn.Rare;   // above 0 for a rare item
-    shown.RIID = gift.item;  // item id
-    shown.RIH = gift.hours;  // hours for which the item lasts
-    shown.RIC = gift.count;  // number of items
+    shown.SetGrade(drawn.Grade);
+    shown.SetRarity(drawn.Rare);
+    shown.SetItemId(gift.item);
+    shown.SetLifetimeHours(gift.hours);
+    shown.SetCount(gift.count);
     return shown;
 }
 
@@ -60,34 +66,27 @@ SelectedItem ShownContent(const QivData::RandomBoxInfoTable::Info& drawn, const 
 void AddContent(SYNC_OPEN_RANDOMBOX& message, const QivData::RandomBoxInfoTable::Info& drawn,
                 const ServerContext::Granted& granted, std::int64_t now) {
     if (granted.item)
-        message.IL.push_back(granted.item->ToMessage(now));  // the item in the inventory
+        message.AddInventoryItem(granted.item->ToMessage(now));
     else
-        message.GD[granted.currency] += granted.received.count;    // sums of gold and the like
-    message.SIL.push_back(ShownContent(drawn, granted.received));  // what the client shows of each box
-}
-
-// Tells the client what it has bought, if that is gold or the like.
-void SetPurchasedCurrency(ANS_BUY_ITEM& answer, const ServerContext::Granted& granted) {
-    answer.PGI = granted.currency;
-    answer.PC = granted.newBalance;
+        message.AddCurrency(granted.currency, granted.received.count);
+    message.AddReward(ShownContent(drawn, granted.received));
 }
 
 // Marks the reward for a level or day as claimed.
 void MarkRewardAsClaimed(PackageInfo& package, int levelOrDay, std::size_t totalRewardCount,
                          std::int64_t now) {
-    std::vector<int>& claimedSteps = package.LSL;
-    claimedSteps.push_back(levelOrDay);
-    package.LD = UnixTimeToTicks(now);                     // date of the last reward
-    package.IC = claimedSteps.size() >= totalRewardCount;  // whether all rewards were claimed
+    package.ClaimedLevels().push_back(levelOrDay);
+    package.SetLastClaimTicks(UnixTimeToTicks(now));
+    package.SetAllRewardsClaimed(package.ClaimedLevels().size() >= totalRewardCount);
 }
 
 // Describes a package that a player has just bought. `claimedSteps` are the levels or days whose reward he
 // has, and `lastRewardTime` is in seconds since 1970.
 PackageInfo NewPackage(int group, const std::vector<int>& claimedSteps, std::int64_t lastRewardTime) {
     PackageInfo package;
-    package.GID = group;
-    package.LSL = claimedSteps;
-    package.LD = UnixTimeToTicks(lastRewardTime);
+    package.SetPackageGroup(group);
+    package.ClaimedLevels() = claimedSteps;
+    package.SetLastClaimTicks(UnixTimeToTicks(lastRewardTime));
     return package;
 }
 
@@ -106,7 +105,8 @@ bool IsMonthlyPackage(const std::vector<const QivData::PackageInfoTable::Info*>&
 
 // Removes the package of that group, of which a player has only one at a time.
 void RemovePackage(Account& account, int group) {
-    std::erase_if(account.packages, [group](const PackageInfo& owned) { return owned.GID == group; });
+    std::erase_if(account.packages,
+                  [group](const PackageInfo& owned) { return owned.PackageGroup() == group; });
 }
 
 // Creates the answer for a reward of a package that the player doesn't have. The client takes the package for
@@ -114,8 +114,8 @@ void RemovePackage(Account& account, int group) {
 ANS_PACKAGE_REWARD AnswerForMissingPackage(int group) {
     ANS_PACKAGE_REWARD answer;
     answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
-    answer.PI.GID = group;
-    answer.PI.IC = true;  // whether all rewards were claimed
+    answer.Package().SetPackageGroup(group);
+    answer.Package().SetAllRewardsClaimed(true);
     return answer;
 }
 
@@ -124,8 +124,8 @@ ANS_PACKAGE_REWARD AnswerForMissingPackage(int group) {
 ANS_PACKAGE_REWARD RefusedClaim(const PackageInfo& package, int error) {
     ANS_PACKAGE_REWARD answer;
     answer.RS = error;  // result code
-    answer.PI = package;
-    answer.PI.LSL.clear();  // the client knows the earlier claims
+    answer.Package() = package;
+    answer.Package().ClaimedLevels().clear();  // the client knows the earlier claims
     return answer;
 }
 
@@ -149,7 +149,7 @@ Shop::Shop(ServerContext& server, Methods& methods) : server_(server) {
 
 ANS_USER_SHOP_INFO Shop::Info(Player& player, const REQ_USER_SHOP_INFO&) {
     ANS_USER_SHOP_INFO answer;
-    answer.RBS = player.account.randomBoxes;  // boxes that the player has opened
+    answer.SetOpenedBoxes(player.account.randomBoxes);
     return answer;
 }
 
@@ -229,16 +229,16 @@ ANS_BUY_ITEM Shop::PurchaseAnswer(const Payment& payment, const ServerContext::G
                                   std::int64_t now) {
     ANS_BUY_ITEM answer;
     // The balance after paying: the client itself adds gold from a bought box.
-    SetNewBalance(answer, payment.currency, payment.newBalance);
-    SetPurchasedCurrency(answer, delivered);
-    if (delivered.item) answer.ii = delivered.item->ToMessage(now);
+    answer.SetPaidCurrency(payment.currency, payment.newBalance);
+    answer.SetBoughtCurrency(delivered.currency, delivered.newBalance);
+    if (delivered.item) answer.SetBoughtItem(delivered.item->ToMessage(now));
     return answer;
 }
 
 // Sells an item, a box or a package of the shop. The price is taken and the purchase delivered in one change
 // of the account, so that an error costs the player nothing.
 ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
-    const Offer& offer = FindOffer(request.ID);
+    const Offer& offer = FindOffer(request.OfferId());
     const int itemId = offer.GetItemCode;
     const auto itemType = server_.tables.ItemType(itemId);
     if (!itemType) throw RequestError{eRtn_ShopItem_ItemInfo_Is_Null};
@@ -258,11 +258,9 @@ ANS_BUY_ITEM Shop::Buy(Player& player, const REQ_BUY_ITEM& request) {
 // Sells more time for an item that the player has for a limited time. Throws if the offer is for another
 // item.
 ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERIOD_EXTENTION& request) {
-    const int offerId = request.SIID;
-    const std::int64_t rentedItemUid = request.IUID;
-    const Offer& offer = FindOffer(offerId);
+    const Offer& offer = FindOffer(request.OfferId());
     const int offeredItemId = offer.GetItemCode;
-    auto rentedItem = server_.accounts.FindItem(player.account.id, rentedItemUid);
+    auto rentedItem = server_.accounts.FindItem(player.account.id, request.ItemUid());
     if (!rentedItem || rentedItem->id != offeredItemId) throw RequestError{eRtn_User_Inven_Dont_Exist_UID};
     const bool isUnlimited = rentedItem->hours < 0;
     if (isUnlimited) throw RequestError{eRtn_user_Inven_Item_Is_Unlimited};
@@ -274,8 +272,8 @@ ANS_ITEM_PERIOD_EXTENTION Shop::ExtendRental(Player& player, const REQ_ITEM_PERI
         server_.accounts.ExtendItem(*rentedItem, addedHours, server_.UnixTime());
     });
     ANS_ITEM_PERIOD_EXTENTION answer;
-    SetNewBalance(answer, payment.currency, payment.newBalance);
-    answer.ii = rentedItem->ToMessage(server_.UnixTime());
+    answer.SetPaidCurrency(payment.currency, payment.newBalance);
+    answer.SetExtendedItem(rentedItem->ToMessage(server_.UnixTime()));
     ReportSpendingToMissions(player, payment, offer.Price);
     return answer;
 }
@@ -336,10 +334,11 @@ void Shop::OpenLootBoxes(Player& player, int boxId, int count) {
     if (possibleContents.empty()) throw RequestError{eRtn_Not_Found_Randombox_Table_Info};
     int& drawsSinceRare = FindOrAddDrawsSinceRare(player.account, boxId);
     SYNC_OPEN_RANDOMBOX push;
-    push.BID = boxId;                  // row of the table of boxes
-    push.GD.assign(kBalanceCount, 0);  // how much of gold and the other counters was in the boxes
+    push.SetBoxId(boxId);
+    push.SetCurrencyAmounts(std::vector<int>(kBalanceCount));
     for (int i = 0; i < count; ++i) OpenLootBox(player, possibleContents, drawsSinceRare, push);
-    push.SPC = drawsSinceRare;  // the client shows how many draws are left until the guaranteed rare item
+    // The client shows how many draws are left until the guaranteed rare item.
+    push.SetBoxesSinceRare(drawsSinceRare);
     server_.SendAfterCommit(player, push);
 }
 
@@ -347,9 +346,9 @@ void Shop::OpenLootBoxes(Player& player, int boxId, int count) {
 
 ANS_PACKAGE_INFO Shop::Packages(Player& player, const REQ_PACKAGE_INFO&) {
     ANS_PACKAGE_INFO answer;
-    answer.PC = player.account.purchasedPackages;  // all packages that were bought
-    answer.ICP = player.account.packages;          // packages with rewards to claim
-    answer.LPT = UnixTimeToTicks(0);               // the date of the last payment: never
+    answer.SetPurchasedPackages(player.account.purchasedPackages);
+    answer.SetUnfinishedPackages(player.account.packages);
+    answer.SetLastPaymentTicks(UnixTimeToTicks(0));  // never
     return answer;
 }
 
@@ -396,7 +395,7 @@ void Shop::GivePackage(Player& player, const PackageRow& package) {
 
 // Throws if the player still has rewards to claim from an earlier package of the same group.
 void Shop::CheckHasNoOpenPackage(const Account& account, int group) {
-    if (std::ranges::count(account.packages, group, &PackageInfo::GID) > 0)
+    if (std::ranges::count(account.packages, group, &PackageInfo::PackageGroup) > 0)
         throw RequestError{eRtn_Restricted_Package_By_IncompleteReward};
 }
 
@@ -419,14 +418,14 @@ void Shop::AddMonthlyPackage(Player& player, const PackageRow& package) {
 void Shop::AddOpenPackage(Player& player, const PackageInfo& newPackage) {
     player.account.packages.push_back(newPackage);
     SYNC_PACKAGE_REWARD push;
-    push.PI = newPackage;
+    push.SetPackage(newPackage);
     server_.SendAfterCommit(player, push);
 }
 
 // Returns a result code that says why the player can't claim today's reward of a monthly package, or 0 if he
 // can. `reward` is null if the package has none.
 int Shop::DailyClaimError(const PackageInfo& package, const PackageRow* reward) const {
-    const Date lastClaim{package.LD};  // date of the last reward
+    const Date lastClaim{package.LastClaimTicks()};
     const bool isClaimed = lastClaim.ToLocal().StartOfDay() == server_.LocalTime().StartOfDay();
     if (isClaimed) return eRtn_Already_Reward_Package_Level;
     return reward ? 0 : eRtn_Not_Found_Package_Table_Info;
@@ -436,8 +435,7 @@ int Shop::DailyClaimError(const PackageInfo& package, const PackageRow* reward) 
 // `reward` is null if the package has none for the level.
 int Shop::LevelClaimError(const Player& player, const PackageInfo& package, const PackageRow* reward,
                           int level) const {
-    const std::vector<int>& claimedLevels = package.LSL;
-    const bool isClaimed = std::ranges::count(claimedLevels, level) > 0;
+    const bool isClaimed = std::ranges::count(package.ClaimedLevels(), level) > 0;
     if (isClaimed) return eRtn_Already_Reward_Package_Level;
     if (!reward) return eRtn_Not_Found_Package_Table_Info;
     const bool hasReachedLevel = level <= server_.tables.LevelForExperience(player.Experience());
@@ -452,18 +450,18 @@ ANS_PACKAGE_REWARD Shop::GivePackageReward(Player& player, PackageInfo& package,
     server_.ChangeAccount(player, [&] {
         MailPackageItems(player, reward.ID);
         MarkRewardAsClaimed(package, claimedLevelOrDay, totalRewardCount, server_.UnixTime());
-        answer.PI = package;
-        answer.PI.LSL = {claimedLevelOrDay};  // only the new claim: the client knows the earlier ones
-
-        const bool areAllRewardsClaimed = package.IC;
-        if (areAllRewardsClaimed) RemovePackage(player.account, package.GID);  // destroys `package`
+        answer.Package() = package;
+        // The answer has only the new claim, because the client knows the earlier ones.
+        answer.Package().ClaimedLevels() = {claimedLevelOrDay};
+        if (package.AreAllRewardsClaimed())
+            RemovePackage(player.account, package.PackageGroup());  // destroys `package`
     });
     return answer;
 }
 
 ANS_PACKAGE_REWARD Shop::ClaimDailyReward(Player& player, PackageInfo& package, const PackageRow* reward) {
     if (const int error = DailyClaimError(package, reward)) return RefusedClaim(package, error);
-    const int day = static_cast<int>(package.LSL.size()) + 1;  // missed days don't count
+    const int day = static_cast<int>(package.ClaimedLevels().size()) + 1;  // missed days don't count
     return GivePackageReward(player, package, *reward, day, kMonthlyRewards);
 }
 
@@ -477,10 +475,10 @@ ANS_PACKAGE_REWARD Shop::ClaimLevelReward(Player& player, PackageInfo& package, 
 // Gives the player the reward of a package that he claims: the one for a level that he has reached, or
 // today's of a monthly package.
 ANS_PACKAGE_REWARD Shop::ClaimPackageReward(Player& player, const REQ_PACKAGE_REWARD& request) {
-    const int group = request.GID;
-    const int level = request.LV;  // -1 for a monthly package, which has a reward for each day
+    const int group = request.PackageGroup();
+    const int level = request.Level();  // -1 for a monthly package, which has a reward for each day
     auto& ownedPackages = player.account.packages;
-    const auto package = std::ranges::find(ownedPackages, group, &PackageInfo::GID);
+    const auto package = std::ranges::find(ownedPackages, group, &PackageInfo::PackageGroup);
     if (package == ownedPackages.end()) return AnswerForMissingPackage(group);
 
     const auto rewards = server_.tables.packages.GetPackagesByPackageGroup(group);
@@ -545,10 +543,10 @@ ANS_ATTENDANCE_EVENT_LIST Shop::BeginAndListEvents(Player& player, const REQ_ATT
         for (const AttendanceEvent& event : server_.tables.events.Infos.Info) {
             if (!IsOpen(event)) continue;
             const AttendanceProgress& progress = FindOrBeginProgress(player, event);
-            // `al` has the open events, and `cal` the days whose reward the player has.
-            answer.al.push_back({.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
+            answer.AddRunningEvent(
+                {.EventID = event.EventID, .CurAttendanceTurn = CurrentDay(progress, event)});
             for (const int claimedDay : progress.claimedDays)
-                answer.cal.push_back({.EventID = event.EventID, .AttendanceTurn = claimedDay});
+                answer.AddClaimedDay({.EventID = event.EventID, .AttendanceTurn = claimedDay});
         }
     });
     return answer;
@@ -595,7 +593,7 @@ ANS_CHECK_ATTENDANCE_EVENT Shop::ClaimAttendanceReward(Player& player,
         } else {
             const int currency = reward.exteraattendaceItemID, price = reward.exteraattendacePrice;
             const Payment payment = Pay(player, currency, price);
-            SetNewBalance(answer, payment.currency, payment.newBalance);
+            answer.SetBalance(payment.currency, payment.newBalance);
         }
         progress.claimedDays.push_back(day);
         MailAttendanceReward(player, day, reward);
@@ -617,8 +615,8 @@ LevelUp_Reward Shop::MailLevelUpReward(Player& player, int level) {
     LevelUp_Reward reward;
     reward.Level = level;
     InventoryItem& item = reward.rewardList.emplace_back();
-    item.ID = gold.item;  // item id
-    item.C = gold.count;  // how many
+    item.SetItemId(gold.item);
+    item.SetCount(gold.count);
     return reward;
 }
 
@@ -631,7 +629,7 @@ ANS_REFERRAL_REWARD Shop::MailLevelUpRewards(Player& player, const REQ_REFERRAL_
     server_.ChangeAccount(player, [&] {
         const int reachedLevel = server_.tables.LevelForExperience(player.Experience());
         for (int level = player.account.lastRewardedLevel + 1; level <= reachedLevel; ++level) {
-            answer.LUR.push_back(MailLevelUpReward(player, level));  // rewards of the reached levels
+            answer.AddLevelReward(MailLevelUpReward(player, level));
             player.account.lastRewardedLevel = level;
         }
     });

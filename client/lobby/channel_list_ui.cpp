@@ -137,9 +137,9 @@ void ApplyNewMail(const ANS_XJ_LOBBY_ENTER& answer) {
 void RequestPackages() {
     MyInfo& my = MyInfo::Instance();
     const auto onAnswer = [&my](const ANS_PACKAGE_INFO& info) {
-        my.SetCurrentPackages(info.PC);         // all bought packages
-        my.SetIncompletePackageInfo(info.ICP);  // packages with rewards to collect
-        my.SetLastPayDate(info.LPT);            // when the player has paid last
+        my.SetCurrentPackages(info.PurchasedPackages());
+        my.SetIncompletePackageInfo(info.UnfinishedPackages());
+        my.SetLastPayDate(info.LastPaymentTicks());
     };
     Manager::Request<ANS_PACKAGE_INFO>(eHubType::lobby, REQ_PACKAGE_INFO(), {&my, onAnswer},
                                        Manager::kBlockInput);

@@ -97,7 +97,7 @@ void MyInfo::SetLastPayDate(std::int64_t tick) { LastPayDate = Date{tick}.ToLoca
 
 void MyInfo::SetCurrentPackages(const std::vector<PurchasedPackageInfo>& packages) {
     CurrentPackageList.clear();
-    for (const auto& package : packages) CurrentPackageList.push_back(package.GID);  // package group
+    for (const auto& package : packages) CurrentPackageList.push_back(package.PackageGroup());
 }
 
 void MyInfo::SetIncompletePackageInfo(std::vector<PackageInfo> infos) {
@@ -108,9 +108,9 @@ namespace {
 
 // Adds the rewards that the player has collected just now to the stored package. `update` lists only these.
 void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
-    std::vector<int>& collectedLevels = package.LSL;
-    const std::vector<int>& newLevels = update.LSL;
-    package.LD = update.LD;  // when a reward was collected last
+    std::vector<int>& collectedLevels = package.ClaimedLevels();
+    const std::vector<int>& newLevels = update.ClaimedLevels();
+    package.SetLastClaimTicks(update.LastClaimTicks());
     collectedLevels.insert(collectedLevels.end(), newLevels.begin(), newLevels.end());
 }
 
@@ -119,9 +119,9 @@ void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
 // Updates the list of the packages that still have rewards to collect, after the player has bought a package
 // or collected a reward.
 void MyInfo::UpdatePackage(const PackageInfo& update) {
-    const int packageID = update.GID;
-    const bool areAllRewardsCollected = update.IC;
-    const auto listed = std::ranges::find(incompletePackageList, packageID, &PackageInfo::GID);
+    const int packageID = update.PackageGroup();
+    const bool areAllRewardsCollected = update.AreAllRewardsClaimed();
+    const auto listed = std::ranges::find(incompletePackageList, packageID, &PackageInfo::PackageGroup);
     const bool isListed = listed != incompletePackageList.end();
     const bool isEmptyAnswer = packageID == 0;  // the server's answer contains no package
     if (isListed && areAllRewardsCollected)
@@ -138,11 +138,10 @@ void MyInfo::SetOpenedBoxes(const std::vector<RandomboxStackInfo>& openedBoxes) 
     auto& opened = OpenedBoxes::Instance();
     opened.countByBox.clear();
     for (const auto& box : openedBoxes) {
-        const int boxId = box.BID, openedCount = box.SPC;
-        const bool isNew = opened.countByBox.try_emplace(boxId, openedCount).second;
+        const bool isNew = opened.countByBox.try_emplace(box.BoxId(), box.BoxesSinceRare()).second;
         if (!isNew)  // the server should send each kind only once
             QivLog::LogError(" *** [MyInfo.OnReciveUserRandomBoxStackInfo] multi key Error Check Multi : " +
-                             std::to_string(boxId));
+                             std::to_string(box.BoxId()));
     }
     opened.isReceived = true;
 }

@@ -97,7 +97,7 @@ bool IsMonthlyPackage(int packageGroup) {
 // Tells the player that today's reward of the monthly package is in the mail. The server has sent the days
 // whose rewards are claimed. The last day in that list is today.
 void ShowClaimedDailyReward(const PackageInfo& package) {
-    const std::vector<int>& claimedDays = package.LSL;
+    const std::vector<int>& claimedDays = package.ClaimedLevels();
     if (claimedDays.empty()) return;
     const int today = claimedDays.back();
     PopupManager::ShowReward(text_id::kRewardTitle, Format(UILabelEx::GetString(kRewardInMail), today));
@@ -367,7 +367,7 @@ void EventPackageShop::ShowNotifyOwnedItemPopup(bool canBuy, const Handler<>& bu
 void EventPackageShop::Request_MonthlyPackageReward() {
     const std::vector<PackageInfo>& packagesWithRewardsLeft = MyInfo::Instance().incompletePackageList;
     for (const PackageInfo& package : packagesWithRewardsLeft) {
-        const int packageGroup = package.GID;
+        const int packageGroup = package.PackageGroup();
         if (IsMonthlyPackage(packageGroup))
             Shop::req_package_reward(packageGroup, Shop::kTodaysReward,
                                      {&MyInfo::Instance(), &ShowClaimedDailyReward});
@@ -380,7 +380,7 @@ REGISTER_PUSH_HANDLER("SYNC_PACKAGE_REWARD", &EventPackageShop::FUNC_SYNC_PACKAG
 // claimed, so that the page doesn't offer them again.
 void EventPackageShop::FUNC_SYNC_PACKAGE_REWARD(HubProxy&, const HubMessage& push) {
     const auto reward = QivSignalR::ReadPush<QivServerCommon::LobbyProtocol::SYNC_PACKAGE_REWARD>(push);
-    MyInfo::Instance().UpdatePackage(reward.PI);
+    MyInfo::Instance().UpdatePackage(reward.Package());
     // Refreshes the page again, because this message can arrive after the answer to the purchase.
     Shop::CurrentPage().onRefreshViewer();
 }

@@ -43,11 +43,10 @@ void ShowContents(int boxID, const std::vector<SelectedItem>& contents) {
 // The server has opened a random box that the player has bought. Gives the contents to the player, and shows
 // them.
 void OnBoxOpened(const SYNC_OPEN_RANDOMBOX& message) {
-    const int boxID = message.BID, boxesSinceRareItem = message.SPC;
-    MyInfo::Instance().SetRandomBoxStack(boxID, boxesSinceRareItem);
-    AddCurrencies(/*amounts=*/message.GD);
-    AddItems(/*items=*/message.IL);
-    ShowContents(boxID, /*contents=*/message.SIL);
+    MyInfo::Instance().SetRandomBoxStack(message.BoxId(), message.BoxesSinceRare());
+    AddCurrencies(message.CurrencyAmounts());
+    AddItems(message.InventoryItems());
+    ShowContents(message.BoxId(), message.Rewards());
 }
 
 }  // namespace

@@ -32,8 +32,7 @@ void GachaEffectSlot::ResetSlotEffect() {
 // Reveals the item: the cover shakes, disappears and is hidden. Does nothing more if the item is already
 // visible.
 void GachaEffectSlot::Open(const Gacha::SelectedItem& resultItem) {
-    const bool isRare = resultItem.RA > 0;  // rarity
-    _rareItemFrameEffect->SetActive(isRare);
+    _rareItemFrameEffect->SetActive(resultItem.IsRare());
     const auto& cover = _effectRoot;
     const bool isCovered = cover->IsLocallyActive();
     if (!isCovered) return;
@@ -60,10 +59,8 @@ void GachaItemSlot::Show(int itemID, int hours, int count, int grade, bool isRar
 }
 
 void GachaItemSlot::SetInfomation(const Gacha::SelectedItem& resultItem) {
-    const int itemID = resultItem.RIID, hours = resultItem.RIH, count = resultItem.RIC;
-    const int grade = resultItem.GR;
-    const bool isRare = resultItem.RA > 0;  // rarity
-    Show(itemID, hours, count, grade, isRare);
+    Show(resultItem.ItemId(), resultItem.LifetimeHours(), resultItem.Count(), resultItem.Grade(),
+         resultItem.IsRare());
 }
 
 // Shows an item that a box can contain, with the probability. Hides the cell if the table has no such reward.

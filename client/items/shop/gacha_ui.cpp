@@ -33,8 +33,7 @@ constexpr const char* kSceneAsset = "gachabackground";  // the bundle and the as
 // Starts to reveal the items, the best grade first. With `isOnePage`, there are up to three items, which are
 // all on one page.
 void GachaResultViewer::Show(Items items, bool isOnePage, Handler<> onClose) {
-    const auto gradeOf = [](const Gacha::SelectedItem& item) { return item.GR; };
-    std::ranges::sort(items, std::ranges::greater(), gradeOf);
+    std::ranges::sort(items, std::ranges::greater(), &Gacha::SelectedItem::Grade);
     Owner().SetActive(true);
     _slots = _resultSlotRoot->FindAllInDescendants<GachaItemSlot>();
     _items = std::move(items);
@@ -202,8 +201,7 @@ void GachaUi::PlayOpeningAnimation() {
         lobby->SetLobbyBackGroundActive(false);
         lobby->SetLobbyTopBarActive(false);
     }
-    const auto isRare = [](const Gacha::SelectedItem& item) { return item.RA > 0; };  // rarity
-    const bool isRareIncluded = std::ranges::any_of(_resultItem, isRare);
+    const bool isRareIncluded = std::ranges::any_of(_resultItem, &Gacha::SelectedItem::IsRare);
     _gachaSceneModel->DoOpenAnimation(Gacha::OpenedBoxID(), isRareIncluded,
                                       {this, &GachaUi::OnOpenEventDone});
 }

@@ -97,8 +97,7 @@ bool GrowUpItemList::CanClaim(int packageGroup, int level) {
     const auto* levelTable = GameData::getExpInfoTable();
     const auto* playerLevel = levelTable ? levelTable->FindLevelByExp(MyInfo::Instance().CurExp) : nullptr;
     if (!package || !playerLevel) return false;
-    const std::vector<int>& claimedLevels = package->LSL;
-    return playerLevel->Level >= level && !Contains(claimedLevels, level);
+    return playerLevel->Level >= level && !Contains(package->ClaimedLevels(), level);
 }
 
 bool GrowUpItemList::HasUnclaimedReward() {
@@ -153,7 +152,7 @@ void GrowUpItemList::SetLevelItemInfo(int level) {
 // claimed.
 bool GrowUpItemList::IsClaimed(int level) const {
     if (const PackageInfo* package = FindUnfinishedPackage(currentPackageGroup))
-        return Contains(package->LSL, level);  // claimed levels
+        return Contains(package->ClaimedLevels(), level);
     return Contains(MyInfo::Instance().CurrentPackageList, currentPackageGroup);
 }
 

@@ -53,7 +53,7 @@ struct PendingRequests : engine::Object {
 void SendAnalytics(const std::string& event, const InventoryItem& item, const char* valueName, int value) {
     if (auto* analytics = PlatformDependency::Elements::analytics())
         analytics->SendEventMessage(event, {{"NickName", MyInfo::Instance().NickName},
-                                            {"ID", std::to_string(item.ID)},
+                                            {"ID", std::to_string(item.ItemId())},
                                             {valueName, std::to_string(value)}});
 }
 
@@ -291,32 +291,28 @@ void ReceiveBoughtItem(const InventoryItem& item) {
 // Reports a purchase to the analytics service. If the player has only bought a currency, `boughtItem` is
 // empty, and the item id 0 is reported.
 void ReportPurchase(const InventoryItem& boughtItem) {
-    const int itemCount = boughtItem.C;
-    SendAnalytics("ItemBuySuccess", boughtItem, "Count", itemCount);
+    SendAnalytics("ItemBuySuccess", boughtItem, "Count", boughtItem.Count());
 }
 
 // Updates the player's items and balances after a purchase, which can bring an item, a currency such as gold,
 // or both.
 void ApplyPurchase(int offerID, const ANS_BUY_ITEM& answer) {
     constexpr int kNoCurrency = -1;
-    const InventoryItem& boughtItem = answer.ii;
-    const int paidCurrency = answer.GI, paidCurrencyBalance = answer.C;
-    const int boughtCurrency = answer.PGI, boughtCurrencyBalance = answer.PC;
-
+    const InventoryItem& boughtItem = answer.BoughtItem();
     Shop::RecordPurchase(offerID);
-    if (boughtItem.UID != 0) ReceiveBoughtItem(boughtItem);
-    SetBalance(paidCurrency, paidCurrencyBalance);
-    if (boughtCurrency != kNoCurrency) SetBalance(boughtCurrency, boughtCurrencyBalance);
+    if (boughtItem.Uid() != 0) ReceiveBoughtItem(boughtItem);
+    SetBalance(answer.PaidCurrency(), answer.PaidCurrencyBalance());
+    if (answer.BoughtCurrency() != kNoCurrency)
+        SetBalance(answer.BoughtCurrency(), answer.BoughtCurrencyBalance());
     ReportPurchase(boughtItem);
 }
 
 // After the player has bought more time for an item, updates the item and the player's balance. Returns the
 // item.
 ItemManager::Item ApplyExtension(const ANS_ITEM_PERIOD_EXTENTION& answer) {
-    const InventoryItem& extendedItem = answer.ii;
-    const int paidCurrency = answer.GI, newBalance = answer.C;
+    const InventoryItem& extendedItem = answer.ExtendedItem();
     const auto item = ItemManager::CreateItem(extendedItem);  // updates the item if the player has it already
-    SetBalance(paidCurrency, newBalance);
+    SetBalance(answer.PaidCurrency(), answer.PaidCurrencyBalance());
     SendAnalytics("ItemPeriodSuccess", extendedItem, "RemainTime", extendedItem.RemainTime);
     return item;
 }
@@ -330,7 +326,7 @@ int UsableSeconds(const ItemBase& item, int remainingSeconds) {
 // The server has answered Shop::ExtendUsableTime(): updates the item, and passes the result on to the caller.
 // After a double click there are two answers. Only the first one finds the caller's callback.
 void OnExtensionAnswer(const ANS_ITEM_PERIOD_EXTENTION& answer, int secondsBefore) {
-    const int resultCode = answer.RS, remainingSeconds = answer.ii.RemainTime;
+    const int resultCode = answer.RS, remainingSeconds = answer.ExtendedItem().RemainTime;
     const auto item = resultCode == 0 ? ApplyExtension(answer) : nullptr;
     const int secondsAfter = item ? UsableSeconds(*item, remainingSeconds) : 0;
     const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
@@ -343,7 +339,7 @@ void OnExtensionAnswer(const ANS_ITEM_PERIOD_EXTENTION& answer, int secondsBefor
 void Shop::req_buy_item(int offerID, OnBuyResult callback) {
     PendingRequests::Instance().onBuyResult = std::move(callback);
     REQ_BUY_ITEM request;
-    request.ID = offerID;
+    request.SetOfferId(offerID);
     const auto onAnswer = [offerID](const ANS_BUY_ITEM& answer) {
         const int result = answer.RS;
         if (result == 0) ApplyPurchase(offerID, answer);
@@ -358,8 +354,8 @@ void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore
                             OnPeriodExtentionResult onDone) {
     PendingRequests::Instance().onExtensionResult = std::move(onDone);
     REQ_ITEM_PERIOD_EXTENTION request;
-    request.IUID = itemUID;
-    request.SIID = offerID;
+    request.SetItemUid(itemUID);
+    request.SetOfferId(offerID);
     const auto onAnswer = [secondsBefore](const ANS_ITEM_PERIOD_EXTENTION& answer) {
         OnExtensionAnswer(answer, secondsBefore);
     };
@@ -384,11 +380,11 @@ void Shop::req_server_time(Handler<> callback) {
 // For the monthly package, `level` is kTodaysReward.
 void Shop::ClaimPackageReward(int packageGroup, int level, const OnGetPackageReward& onClaimed) {
     REQ_PACKAGE_REWARD request;
-    request.GID = packageGroup;
-    request.LV = level;
+    request.SetPackageGroup(packageGroup);
+    request.SetLevel(level);
     const auto onAnswer = [onClaimed](const ANS_PACKAGE_REWARD& answer) {
         const int result = answer.RS;
-        const PackageInfo& package = answer.PI;
+        const PackageInfo& package = answer.Package();
         MyInfo::Instance().UpdatePackage(package);  // a refusal, too, contains the package's current state
         if (result == 0) onClaimed(package);
     };
@@ -401,8 +397,7 @@ void Shop::req_user_shop_info(Handler<> callback) {
     PendingRequests::Instance().onShopInfo = std::move(callback);
     const auto onAnswer = [](const ANS_USER_SHOP_INFO& answer) {
         const int result = answer.RS;
-        const auto& openedBoxes = answer.RBS;
-        if (result == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(openedBoxes);
+        if (result == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.OpenedBoxes());
         PendingRequests::Instance().onShopInfo();
     };
     SendShopRequest<ANS_USER_SHOP_INFO>(REQ_USER_SHOP_INFO(), onAnswer);
