@@ -320,13 +320,12 @@ std::int64_t Item::SecondsLeft(std::int64_t now) const {
 // may be wrong.
 InventoryItem Item::ToMessage(std::int64_t now) const {
     constexpr int kMaxHours = std::numeric_limits<std::int16_t>::max();  // the message has only 16 bits
-    const auto lifetimeInHours = static_cast<std::int16_t>(std::min(hours, kMaxHours));
     InventoryItem message;
-    message.UID = uid;  // identifies this item
-    message.ID = id;    // the kind of item in the tables
-    message.C = count;
-    message.IA = IsActive();
-    message.EH = lifetimeInHours;
+    message.SetUid(uid);
+    message.SetItemId(id);
+    message.SetCount(count);
+    message.SetActive(IsActive());
+    message.SetLifetimeHours(std::min(hours, kMaxHours));
     message.RemainTime = static_cast<int>(SecondsLeft(now));
     return message;
 }

@@ -183,8 +183,7 @@ ANS_BASE LobbyService::CheckLatency(Player&, const REQ_SERVER_TIME&) { return {}
 bool LobbyService::HasDailyPackage(const Account& account) const {
     using QivData::PackageInfoTable::PackageType;
     return std::ranges::any_of(account.packages, [this](const PackageInfo& owned) {
-        const int packageGroup = owned.GID;
-        const auto* package = server_.tables.packages.GetPackageHeadByPackageGroup(packageGroup);
+        const auto* package = server_.tables.packages.GetPackageHeadByPackageGroup(owned.PackageGroup());
         return package && package->PackType == static_cast<int>(PackageType::MonthlyPackage);
     });
 }
@@ -374,7 +373,7 @@ ANS_DELETE_EXPIRE_ITEM LobbyService::DeleteExpiredItems(Player& player, const RE
     ANS_DELETE_EXPIRE_ITEM answer;
     server_.ChangeAccount(player, [&] { answer.ItemUID = RemoveExpiredItems(player); });
     const bool hasRemovedItems = !answer.ItemUID.empty();
-    if (hasRemovedItems) answer.BPL = server_.accounts.FindLoadouts(player.account.id);  // loadouts
+    if (hasRemovedItems) answer.SetBags(server_.accounts.FindLoadouts(player.account.id));
     const std::int64_t character = player.account.activeCharacterUid;
     if (character != characterBefore) answer.defaultCharcterUID = character;
     return answer;
@@ -398,9 +397,8 @@ ANS_PLAYER_DEFAULT_ITEM LobbyService::StarterItems(Player& player, const REQ_PLA
         if (Accounts::IsStarter(item) && !isListed) starters.push_back(item);
     }
     ANS_PLAYER_DEFAULT_ITEM answer;
-    const std::vector<int> currencies = Accounts::StarterBalances();  // gold and the like
-    answer.IL = InventoryMessages(starters);
-    answer.GD = currencies;
+    answer.SetItems(InventoryMessages(starters));
+    answer.SetCurrencyAmounts(Accounts::StarterBalances());
     return answer;
 }
 
@@ -419,7 +417,7 @@ void LobbyService::UpdateNewItemFlags(Player& player, const UPDATE_INVENTORY_NEW
 // answer contains the time-limited items that were equipped for the first time, because their time runs from
 // now on.
 ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK_EVENT& request) {
-    const std::vector<LoadoutChange>& changes = request.EL;
+    const std::vector<LoadoutChange>& changes = request.Changes();
     if (changes.size() > kMaxLoadoutChanges) throw RequestError{eRtn_Fail_BagpackEventInvalid};
     const std::int64_t accountId = player.account.id;
     std::vector<Item> newlyActivatedItems;
@@ -432,7 +430,7 @@ ANS_BAGPACK_EVENT LobbyService::ChangeLoadouts(Player& player, const REQ_BAGPACK
     AddLoadoutMissionProgress(player, changes);
     UpdateVipFromEquippedItems(player);  // a premium item in the active loadout makes the player a VIP
     ANS_BAGPACK_EVENT answer;
-    answer.II = InventoryMessages(newlyActivatedItems);
+    answer.SetStartedItems(InventoryMessages(newlyActivatedItems));
     return answer;
 }
 
@@ -504,7 +502,7 @@ void LobbyService::AddLoadoutMissionProgress(Player& player, const std::vector<L
 }
 
 void LobbyService::ChooseLoadout(Player& player, const UPDATE_CHANGE_BAGPACK& update) {
-    const int loadoutIndex = update.Idx;
+    const int loadoutIndex = update.BagIndex();
     if (loadoutIndex < 0 || loadoutIndex >= kLoadoutCount) return;
     server_.ChangeAccount(player, [&] { player.account.activeLoadout = loadoutIndex; });
     UpdateVipFromEquippedItems(player);
@@ -513,7 +511,7 @@ void LobbyService::ChooseLoadout(Player& player, const UPDATE_CHANGE_BAGPACK& up
 // Changes the character that the player plays with. Characters are items that he owns. If a character is
 // limited in time, its time starts when the player chooses it for the first time.
 ANS_CHANGE_CHARACTER LobbyService::ChooseCharacter(Player& player, const REQ_CHANGE_CHARACTER& request) {
-    const std::int64_t characterUid = request.UID;
+    const std::int64_t characterUid = request.CharacterUid();
     std::optional<Item> character = server_.accounts.FindItem(player.account.id, characterUid);
     const bool ownsCharacter = character && server_.tables.ItemType(character->id) == eItemCode::character;
     if (!ownsCharacter) throw RequestError{eRtn_User_Inven_Dont_Exist_UID};

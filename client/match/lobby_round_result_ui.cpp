@@ -458,16 +458,17 @@ void AddCurrencies(const std::vector<QivServerCommon::LobbyProtocol::InventoryIt
     // Currencies are numbered by eFixedItem. Those up to Point1 are experience and gold.
     constexpr int kLastWithTotal = static_cast<int>(eFixedItem::Point1);
     for (const auto& reward : rewards) {
-        const int currencyIndex = ItemManager::GetFixedItemIndexByItemID(reward.ID);  // -1: another item
-        const auto count = reward.C;
-        if (currencyIndex > kLastWithTotal) MyInfo::Instance().AddFixedItemByIndex(currencyIndex, count);
+        const int currencyIndex =
+            ItemManager::GetFixedItemIndexByItemID(reward.ItemId());  // -1: another item
+        if (currencyIndex > kLastWithTotal)
+            MyInfo::Instance().AddFixedItemByIndex(currencyIndex, reward.Count());
     }
 }
 
 // Updates the items in the player's inventory that the match has changed.
 void UpdateInventory(const std::vector<QivServerCommon::LobbyProtocol::InventoryItem>& changedItems) {
     for (const auto& item : changedItems) {
-        const bool isEmptyEntry = item.UID == 0;
+        const bool isEmptyEntry = item.Uid() == 0;
         if (!isEmptyEntry) ItemManager::ApplyReceivedItem(item);
     }
 }

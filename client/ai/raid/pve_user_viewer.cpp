@@ -47,10 +47,10 @@ const Shop::Offer* FindCoinInShop() {
 // Converts a row of the reward table to an item, because the slots of the popup can only show items.
 QivServerCommon::LobbyProtocol::InventoryItem ToInventoryItem(const QivData::RewardInfoTable::Info& reward) {
     QivServerCommon::LobbyProtocol::InventoryItem item;
-    item.ID = reward.RewardItemID;
+    item.SetItemId(reward.RewardItemID);
     item.RemainTime = reward.RewardItemHour;
-    item.EH = static_cast<std::int16_t>(reward.RewardItemHour);  // hours for which it can be used
-    item.C = reward.RewardItemCount;                             // number of items
+    item.SetLifetimeHours(reward.RewardItemHour);
+    item.SetCount(reward.RewardItemCount);
     return item;
 }
 

@@ -36,10 +36,9 @@ constexpr int kNewDayHasBegun = eRtn_User_AttendanceTurn_Not_Match;
 // Stores the new balance after the player has paid gold or cash for the reward of a missed day. After a free
 // claim, `currency` is neither of them, and the balance stays as it is.
 void UpdateBalanceAfterClaim(const ANS_CHECK_ATTENDANCE_EVENT& answer) {
-    const auto currency = static_cast<eFixedItem>(answer.GI);
-    const int balance = answer.C;
+    const auto currency = static_cast<eFixedItem>(answer.Currency());
     if (currency == ItemManager::kGold || currency == ItemManager::kCash)
-        ItemManager::Instance().SetBalance(currency, balance);
+        ItemManager::Instance().SetBalance(currency, answer.Balance());
 }
 
 // Returns the server's current day, counted from the year 1, or null if the request for its time has failed.
@@ -82,7 +81,7 @@ void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
     const auto onEventList = [this, onDone](const ANS_ATTENDANCE_EVENT_LIST& answer) {
         const bool hasSucceeded = answer.RS == eRtn_Success;
         if (hasSucceeded)
-            ReplaceEvents(/*runningEvents=*/answer.al, /*claimedDays=*/answer.cal);
+            ReplaceEvents(answer.RunningEvents(), answer.ClaimedDays());
         else
             ClearEvents();
         onDone();

@@ -58,9 +58,7 @@ void GiftPage::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 void GiftPage::RequestDefaultItem() {
     const auto onAnswer = [this](const ANS_PLAYER_DEFAULT_ITEM& answer) {
         const int resultCode = answer.RS;
-        const std::vector<InventoryItem>& items = answer.IL;
-        const std::vector<int>& currencyAmounts = answer.GD;
-        if (resultCode == eRtn_Success) ShowGifts(items, currencyAmounts);
+        if (resultCode == eRtn_Success) ShowGifts(answer.Items(), answer.CurrencyAmounts());
     };
     Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, onAnswer},
                                               Manager::kBlockInput);

@@ -61,7 +61,7 @@ void LevelUpUIItem::Show(const InventoryItem* item) {
     _itemUi->UpdateUi(*this, *preview);
     const bool isCounted =
         preview->kind == ItemBase::Kind::fixedItem && item->RemainTime == ItemBase::kForever;
-    if (isCounted && _remainText) _remainText->SetText(Format("{0:N0}", item->C));  // C: count
+    if (isCounted && _remainText) _remainText->SetText(Format("{0:N0}", item->Count()));
 }
 
 bool LevelUpPopupUI::Show() {

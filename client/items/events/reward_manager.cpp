@@ -27,7 +27,7 @@ void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
     isLevelUpReward = false;  // if the request fails, the server reports the rewards again
     _levelUpRewardList.clear();
     const auto onAnswer = [this, onDone](const LevelUpRewardAnswer& answer) {
-        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LUR;
+        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LevelRewards();
         onDone();
     };
     Manager::Request<LevelUpRewardAnswer>(eHubType::lobby, LevelUpRewardRequest(), {this, onAnswer},

@@ -15,11 +15,11 @@ using QivSignalR::Manager;
 // equipped for the first time, so the answer contains the items whose time runs from now on.
 void Inventory::SendBagChanges(const ItemManager::BagChanges& bagChanges, engine::Handler<int> onDone) {
     REQ_BAGPACK_EVENT request;
-    request.EL = bagChanges;
+    request.SetChanges(bagChanges);
     const auto onAnswer = [onDone](const ANS_BAGPACK_EVENT& answer) {
         const int resultCode = answer.RS;
-        const std::vector<InventoryItem>& startedItems = answer.II;
-        for (const InventoryItem& item : startedItems) ItemManager::CreateItem(item);  // updates the item
+        for (const InventoryItem& item : answer.StartedItems())
+            ItemManager::CreateItem(item);  // updates the item
         onDone(resultCode);
     };
     Manager::Request<ANS_BAGPACK_EVENT>(eHubType::lobby, request, {&ItemManager::Instance(), onAnswer},
@@ -29,7 +29,7 @@ void Inventory::SendBagChanges(const ItemManager::BagChanges& bagChanges, engine
 // Asks the server to make this the player's character. `onSuccess` isn't called if the server refuses.
 void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSuccess) {
     REQ_CHANGE_CHARACTER request;
-    request.UID = uid;
+    request.SetCharacterUid(uid);
     const auto onAnswer = [onSuccess](const ANS_CHANGE_CHARACTER& answer) {
         const int resultCode = answer.RS;
         if (resultCode != 0) return;
@@ -44,6 +44,6 @@ void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSu
 void Inventory::update_ChangeBag(int bagIdx) {
     ItemManager::Instance().currentBagIndex = bagIdx;
     UPDATE_CHANGE_BAGPACK notification;
-    notification.Idx = bagIdx;  // bag index
+    notification.SetBagIndex(bagIdx);
     Manager::Notify(eHubType::lobby, notification);
 }

@@ -163,9 +163,8 @@ ItemManager::Item ItemManager::AddItem(std::int64_t uid, int id) {
 }
 
 ItemManager::Item ItemManager::CreateItem(const InventoryItem& item) {
-    const bool isInUse = item.IA;
-    const int lifetimeHours = item.EH, count = item.C;
-    return CreateItem(item.UID, item.ID, item.RemainTime, isInUse, lifetimeHours, count, true, &Instance());
+    return CreateItem(item.Uid(), item.ItemId(), item.RemainTime, item.IsActive(), item.LifetimeHours(),
+                      item.Count(), true, &Instance());
 }
 
 // Adds or updates an item that the server has sent, and marks it as new. Pieces are removed when the server
@@ -175,10 +174,10 @@ void ItemManager::ApplyReceivedItem(const InventoryItem& received) {
     if (!item) return;
     const bool areAllPiecesUsed = item->kind == Kind::Item_Piece && item->ItemCount == 0;
     if (areAllPiecesUsed) {
-        Instance().Remove(received.UID);
-        Remove_Inven_NewItem(received.UID);
+        Instance().Remove(received.Uid());
+        Remove_Inven_NewItem(received.Uid());
     } else {
-        Add_Inven_NewItem(received.UID);
+        Add_Inven_NewItem(received.Uid());
     }
 }
 
@@ -190,9 +189,8 @@ Owned<ItemBase> ItemManager::CreatePreviewItem(int id, int remainTime, bool isAc
 }
 
 Owned<ItemBase> ItemManager::CreatePreviewItem(const InventoryItem& item) {
-    const bool isInUse = item.IA;
-    const int lifetimeHours = item.EH, count = item.C;
-    return CreatePreviewItem(item.ID, item.RemainTime, isInUse, lifetimeHours, count);
+    return CreatePreviewItem(item.ItemId(), item.RemainTime, item.IsActive(), item.LifetimeHours(),
+                             item.Count());
 }
 
 Owned<ItemBase> ItemManager::CreateCountedPreview(int itemID, int count) {
@@ -239,9 +237,7 @@ void ItemManager::Remove(std::int64_t uid) {
 void ItemManager::RequestExpiredItemRemoval(engine::Handler<> done) {
     ItemManager* const inventory = &Instance();
     const auto onAnswer = [inventory, done](const ANS_DELETE_EXPIRE_ITEM& answer) {
-        const std::vector<std::int64_t>& expiredUIDs = answer.ItemUID;
-        const std::vector<BagPackItem>& newBagContents = answer.BPL;
-        inventory->RemoveExpiredItem(expiredUIDs, answer.defaultCharcterUID, newBagContents);
+        inventory->RemoveExpiredItem(answer.ItemUID, answer.defaultCharcterUID, answer.Bags());
         done();
     };
     Manager::Request<ANS_DELETE_EXPIRE_ITEM>(eHubType::lobby, REQ_DELETE_EXPIRE_ITEM(), {inventory, onAnswer},

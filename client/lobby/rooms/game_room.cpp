@@ -445,7 +445,7 @@ void GameRoom::update_leave_waiting_room() {
 // Tells the lobby server with which of his bags (sets of weapons) the player goes into the match.
 void GameRoom::update_change_bagpack(int bagIndex) {
     UPDATE_CHANGE_BAGPACK change;
-    change.Idx = bagIndex;  // index of the bag
+    change.SetBagIndex(bagIndex);
     Manager::Notify(eHubType::lobby, change);
 }
 

@@ -202,7 +202,7 @@ void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     if (mail == mails.end()) return;  // the list was loaded again meanwhile
     MarkAsTaken(*mail, answer);
     const InventoryItem& receivedItem = answer.II;
-    const bool isCurrency = receivedItem.UID == kCurrencyUid;
+    const bool isCurrency = receivedItem.Uid() == kCurrencyUid;
     if (isCurrency)
         ReceiveCurrency(*mail, /*currencyIndex=*/answer.GI, /*newTotal=*/answer.C);
     else
@@ -210,7 +210,7 @@ void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
 }
 
 void MailBoxUI::ReceiveItem(const MailMessage& mail, const InventoryItem& item) {
-    AddToReceivedItems(mail, item.UID);
+    AddToReceivedItems(mail, item.Uid());
     ItemManager::ApplyReceivedItem(item);
     if (const auto lobby = LobbyScene::instance()) lobby->SetLobbyMainIndicator();
 }
