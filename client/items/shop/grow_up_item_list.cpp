@@ -87,7 +87,7 @@ void GrowUpItem::Show(const std::vector<Ref<GrowUpItem>>& cells, const std::vect
 
 const GrowUpItemList::PackageInfo* GrowUpItemList::FindUnfinishedPackage(int packageGroup) {
     const auto& unfinishedPackages = MyInfo::Instance().incompletePackageList;
-    const auto found = std::ranges::find(unfinishedPackages, packageGroup, &PackageInfo::GID);
+    const auto found = std::ranges::find(unfinishedPackages, packageGroup, &PackageInfo::PackageGroup);
     return found == unfinishedPackages.end() ? nullptr : &*found;
 }
 
