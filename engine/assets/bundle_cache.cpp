@@ -99,8 +99,9 @@ void BundleCache::Prefetch(const std::string& bundleName, const BundleHash& hash
     });
 }
 
-// Downloads one version of a bundle. `contentHash` is the hash of that version's contents. Calls `onDone` with
-// null if the download fails or the file is damaged, and not at all if this cache is destroyed before.
+// Downloads one version of a bundle. `contentHash` is the hash of that version's contents. Calls `onDone`
+// with null if the download fails, or if the file is damaged or another version. If this cache is destroyed
+// before the download ends, `onDone` isn't called.
 void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& contentHash, int priority,
                                 FetchCallback onDone) {
     if (!IsValidHash(contentHash)) {

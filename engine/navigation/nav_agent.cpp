@@ -307,8 +307,8 @@ float NavAgent::CrossLink(float maxDistance) {
     return step;
 }
 
-// Moves the agent along the ground towards the path's next corner. Returns the length of this step, of which an
-// obstructed agent covers only a part.
+// Moves the agent along the ground towards the path's next corner. Returns the length of this step, of which
+// an obstructed agent covers only a part.
 float NavAgent::WalkTowardsNextCorner(const NavMesh& mesh, float maxDistance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
@@ -366,7 +366,8 @@ void NavAgent::SeparateFromAgents(float deltaTime) {
 }
 
 // Returns the movement that gets this agent out of the agents that it overlaps, with a step to the side if it
-// walks towards them. `maxWalkDistance` is how far this agent can walk in the frame; the movement can be longer.
+// walks towards them. `maxWalkDistance` is how far this agent can walk in the frame; the movement can be
+// longer.
 glm::vec3 NavAgent::SeparationFromAgents(float maxWalkDistance) const {
     constexpr float kMinOverlap = 0.01f;
     glm::vec3 push(0);

@@ -728,8 +728,8 @@ float NavMesh::SnapRadius() const {
     return std::max(2 * agent_.radius, kMinSnapRadius);
 }
 
-// Finds a path between two points that only crosses `areas`. If the goal can't be reached, the path ends at the
-// reachable point nearest to the goal. If one of the points is too far from the mesh, the path is empty.
+// Finds a path between two points that only crosses `areas`. If the goal can't be reached, the path ends at
+// the reachable point nearest to the goal. If one of the points is too far from the mesh, the path is empty.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& mesh = WaitForBuild();  // blocks the game while the mesh is still being built
     const glm::vec3 maxOffset{SnapRadius(), 2 * agent_.height, SnapRadius()};

@@ -125,8 +125,8 @@ private:
         return {bounds.min - skin, bounds.max + skin};
     }
 
-    // Returns the distance to the nearest obstacle, or infinity if none is nearby. The capsule stays kSkinWidth
-    // away from obstacles, so only those that are nearer are searched for.
+    // Returns the distance to the nearest obstacle, or infinity if none is nearby. The capsule stays
+    // kSkinWidth away from obstacles, so only those that are nearer are searched for.
     ShapeDistance FindNearestObstacle() const {
         const BulletAabb searchedBox = BoundsWithSkin();
         std::vector<const BulletCollider*> candidates;
@@ -189,8 +189,7 @@ private:
     // a slope that is too steep was in the way.
     bool MoveAndSlide(const glm::vec3& offset) {
         glm::vec3 remaining = offset;
-        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide
-        // along two of them.
+        // The capsule slides along all surfaces that it has hit, for example along two in a corner.
         std::vector<glm::vec3> hitNormals;
         bool hasHitSteepSurface = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
@@ -202,7 +201,7 @@ private:
             if (CanClimbSlope(move.obstacle)) {
                 hitNormals.push_back(move.obstacle.normal);
                 const glm::vec3 uphill = SlideAlong(move.remainingOffset, hitNormals);
-                remaining = KeepHorizontalLength(uphill, move.remainingOffset);
+                remaining = KeepHorizontalLength(uphill, move.remainingOffset);  // as fast as on level ground
             } else {
                 hasHitSteepSurface = true;
                 hitNormals.push_back(NormalAsVerticalWall(move.obstacle.normal));
@@ -233,8 +232,8 @@ private:
         if (!isOnStep) centre_ = positionAfterSliding;
     }
 
-    // Lifts the capsule from `start`, moves it forward and lowers it onto a step. Returns false if that fails or
-    // leads no farther than sliding did. ClimbStep() then moves the capsule back.
+    // Lifts the capsule from `start`, moves it forward and lowers it onto a step. Returns false if that fails
+    // or leads no farther than sliding did. ClimbStep() then moves the capsule back.
     bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& horizontalOffset,
                          const glm::vec3& positionAfterSliding) {
         centre_ = start;

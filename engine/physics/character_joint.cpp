@@ -107,8 +107,8 @@ std::unique_ptr<btConeTwistConstraint> MakeConstraint(BulletRigidBody& body, Bul
 
 }  // namespace
 
-// Replaces the joint's constraint by a new one between its two bodies. If `simulatedConnectedBody` is null, the
-// joint hangs from a point in the world.
+// Replaces the joint's constraint by a new one between its two bodies. If `simulatedConnectedBody` is null,
+// the joint hangs from a point in the world.
 void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& simulatedBody,
                                      BulletRigidBody* simulatedConnectedBody) {
     BulletJoint& bulletJoint = *joint.bulletJoint_;
