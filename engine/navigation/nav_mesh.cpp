@@ -270,12 +270,12 @@ void NavMesh::RebuildTilesInside(const std::vector<Aabb>& boxes) {
 // Builds Detour's data for one tile from the map's triangles.
 struct NavMesh::TileBuilder {
     const NavMesh& navMesh;
-    const int x, y;
+    const int tileX, tileY;
     rcContext context{false};
     rcConfig config{};
     Aabb boundsWithBorder{};  // the border overlaps the neighbouring tiles
 
-    TileBuilder(const NavMesh& navMesh, int x, int y) : navMesh(navMesh), x(x), y(y) {
+    TileBuilder(const NavMesh& navMesh, int tileX, int tileY) : navMesh(navMesh), tileX(tileX), tileY(tileY) {
         InitRecastConfig();
         InitBounds();
     }
@@ -357,7 +357,7 @@ void NavMesh::TileBuilder::SetPrecision() {
 // Sets the part of the map from which the tile is built: the tile itself, a border around it, and room for an
 // agent above the highest ground.
 void NavMesh::TileBuilder::InitBounds() {
-    boundsWithBorder = navMesh.detour_->TileBounds(x, y);
+    boundsWithBorder = navMesh.detour_->TileBounds(tileX, tileY);
     const float border = static_cast<float>(config.borderSize) * config.cs;
     boundsWithBorder.min -= glm::vec3(border, 0, border);
     boundsWithBorder.max += glm::vec3(border, navMesh.agent_.height, border);
@@ -489,7 +489,7 @@ void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
 // links can be crossed in both directions. The result has one array for each property, as Detour wants it.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
-    const Aabb tileBounds = navMesh.detour_->TileBounds(x, y);
+    const Aabb tileBounds = navMesh.detour_->TileBounds(tileX, tileY);
     for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
         const Link& link = navMesh.links_[i];
         if (!ContainsHorizontally(tileBounds, link.from)) continue;
@@ -543,8 +543,8 @@ void NavMesh::TileBuilder::SetPolygons(const rcPolyMesh& polygons, const rcPolyM
 NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
                                                          const rcPolyMeshDetail& detailMesh) {
     dtNavMeshCreateParams params{};
-    params.tileX = x;
-    params.tileY = y;
+    params.tileX = tileX;
+    params.tileY = tileY;
     params.cs = config.cs;  // width of a cell
     params.ch = config.ch;  // height of a cell
     params.walkableHeight = navMesh.agent_.height;
