@@ -185,7 +185,7 @@ Hit CastShape(const btConvexShape& shape, const glm::vec3& startCentre, const gl
               const glm::vec3& direction, float maxDistance, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);  // objects may have moved since the last cast
     const CastPath path(startCentre, direction, maxDistance);
-    if (path.length <= 0) return {};  // the direction or the distance is 0 or invalid
+    if (path.length <= 0) return {};  // the cast is invalid; see CastPath
     const ColliderPredicate canHit = [&](const BulletCollider& collider) {
         return Matches(filter, collider.component);
     };
