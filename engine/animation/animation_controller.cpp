@@ -45,14 +45,16 @@ std::string NameAfterLastDot(const std::string& name) { return name.substr(name.
 // "GV_Hit.Hit_Back" is also found as "Upper.GV_Hit.Hit_Back" and as "Hit_Back".
 std::unordered_map<std::int32_t, std::size_t> IndexStateNames(const StateMachine::Layer& layer) {
     std::unordered_map<std::int32_t, std::size_t> indices;
-    const auto addName = [&](const std::string& name, std::size_t stateIndex) {
+    const auto addNameUnlessTaken = [&](const std::string& name, std::size_t stateIndex) {
         indices.emplace(NameHash(name).value, stateIndex);
     };
     const std::size_t stateCount = layer.states.size();
-    for (std::size_t i = 0; i < stateCount; ++i) addName(layer.states[i].name, i);
-    for (std::size_t i = 0; i < stateCount; ++i) addName(layer.name + "." + layer.states[i].name, i);
-    // Comes last, because emplace() keeps the first state: a full name wins over another state's short name.
-    for (std::size_t i = 0; i < stateCount; ++i) addName(NameAfterLastDot(layer.states[i].name), i);
+    // The short names come last, so that a state's full name wins over another state's short name.
+    for (std::size_t i = 0; i < stateCount; ++i) addNameUnlessTaken(layer.states[i].name, i);
+    for (std::size_t i = 0; i < stateCount; ++i)
+        addNameUnlessTaken(layer.name + "." + layer.states[i].name, i);
+    for (std::size_t i = 0; i < stateCount; ++i)
+        addNameUnlessTaken(NameAfterLastDot(layer.states[i].name), i);
     return indices;
 }
 
@@ -133,7 +135,10 @@ StateMachine::ResolvedState StateMachine::ResolveState(const State& state, const
     if (!isSpeedValid) throw JsonError(state.name + " has a negative speed");
     ResolvedState resolved;
     resolved.source = &state;
-    FillInClips(state, resolved);
+    resolved.clipIndices = FindClips(state);
+    if (!state.x.empty()) resolved.xParameterIndex = ParameterIndex(state.x);
+    if (!state.y.empty()) resolved.yParameterIndex = ParameterIndex(state.y);
+    ThrowIfBlendInvalid(state);
 
     // The transition at the clip's end comes first, so it wins over others that begin at the same time.
     if (!state.then.empty()) resolved.transitions.push_back(TransitionAtClipEnd(state, layer));
@@ -150,18 +155,19 @@ StateMachine::ResolvedTransition StateMachine::TransitionAtClipEnd(const State& 
             .transitionSeconds = 0};
 }
 
-// Fills in the clip that a state plays, or all clips that the state blends and the two parameters that
-// control the blending.
-void StateMachine::FillInClips(const State& state, ResolvedState& resolvedState) const {
-    const bool isBlended = !state.blend.empty();
-    for (const BlendPoint& blendPoint : state.blend)
-        resolvedState.clipIndices.push_back(ClipIndex(blendPoint.clip));
-    if (!isBlended) resolvedState.clipIndices = {ClipIndex(state.clip.empty() ? state.name : state.clip)};
-    const bool hasXParameter = !state.x.empty(), hasYParameter = !state.y.empty();
-    if (hasXParameter) resolvedState.xParameterIndex = ParameterIndex(state.x);
-    if (hasYParameter) resolvedState.yParameterIndex = ParameterIndex(state.y);
+// Returns the indices of the clips that a state blends, or of its single clip. That clip has the state's name
+// if the state doesn't name another one.
+std::vector<std::size_t> StateMachine::FindClips(const State& state) const {
+    if (state.blend.empty()) return {ClipIndex(state.clip.empty() ? state.name : state.clip)};
+    std::vector<std::size_t> clipIndices;
+    for (const BlendPoint& blendPoint : state.blend) clipIndices.push_back(ClipIndex(blendPoint.clip));
+    return clipIndices;
+}
+
+void StateMachine::ThrowIfBlendInvalid(const State& state) {
+    if (state.blend.empty()) return;
     if (state.blend.size() > kMaxBlendedClips) throw JsonError(state.name + " blends too many clips");
-    if (isBlended && (!hasXParameter || !hasYParameter))
+    if (state.x.empty() || state.y.empty())
         throw JsonError(state.name + " blends clips without two parameters");
 }
 

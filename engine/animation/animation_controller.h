@@ -152,7 +152,8 @@ private:
     void ResolveNames();
     ResolvedLayer ResolveLayer(const Layer& layer) const;
     ResolvedState ResolveState(const State& state, const Layer& layer) const;
-    void FillInClips(const State& state, ResolvedState& resolvedState) const;
+    std::vector<std::size_t> FindClips(const State& state) const;
+    static void ThrowIfBlendInvalid(const State& state);
     static ResolvedTransition TransitionAtClipEnd(const State& state, const Layer& layer);
     ResolvedTransition ResolveTransition(const Transition& transition, const Layer& layer) const;
     Condition ParseCondition(const std::string& text) const;

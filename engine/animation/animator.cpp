@@ -416,19 +416,20 @@ void Animator::Layer::FinishTransition() {
     SetState(nextState, nextNormalisedTime);
 }
 
-// Returns the transition that ends the layer's current state first, or null and `updateSecondsLeft` if none
-// begins in that time. If several begin at the same time, the first in the state's list wins.
+// Returns the transition that leaves the layer's current state first, or null and `updateSecondsLeft` if the
+// state lasts longer. If several leave it at the same time, the first in the state's list wins.
 Animator::NextTransition Animator::FindNextTransition(const Layer& layer, double updateSecondsLeft) const {
     const double stateDuration = StateDuration(layer, layer.state);
     NextTransition earliest{.transition = nullptr, .secondsUntilExit = updateSecondsLeft};
     for (const auto& transition : layer.definition->states[layer.state].transitions) {
         if (!AreConditionsTrue(transition)) continue;
+        // Without SnapToEndOfUpdate(), a rounding error could delay the transition until the next update.
         const double secondsUntilExit = SnapToEndOfUpdate(
             SecondsUntilExit(transition.normalisedExitTime, layer.normalisedTime, stateDuration),
             updateSecondsLeft);
         const bool isInThisUpdate = secondsUntilExit <= updateSecondsLeft;
-        if (!isInThisUpdate) continue;
-        if (!earliest.transition || secondsUntilExit < earliest.secondsUntilExit)
+        const bool isEarliest = !earliest.transition || secondsUntilExit < earliest.secondsUntilExit;
+        if (isInThisUpdate && isEarliest)
             earliest = {.transition = &transition, .secondsUntilExit = secondsUntilExit};
     }
     return earliest;
@@ -463,8 +464,7 @@ void Animator::ResetTriggers(const StateMachine::ResolvedTransition& transition)
             parameterValues_[condition.parameterIndex] = 0;
 }
 
-// Changes to a state. The transition decides when CurrentState() returns the new state, and the cross-fade
-// how long the bones take to move to its clip.
+// Changes to a state. CurrentState() returns the new state when the transition has ended.
 void Animator::EnterState(Layer& layer, std::size_t stateIndex, double normalisedStartTime,
                           double transitionSeconds, PendingCallbacks& callbacks) {
     if (layer.isInTransition) layer.FinishTransition();  // the previous transition ends early
@@ -475,6 +475,7 @@ void Animator::EnterState(Layer& layer, std::size_t stateIndex, double normalise
     layer.mustFireEventsAtClipStart = true;
     AddStateEnteredCallback(layer, stateIndex, callbacks);
 
+    // The bones move smoothly to the new clip, even if the transition takes no time.
     const double minCrossFadeSeconds = layer.definition->states[stateIndex].source->ease;
     layer.StartCrossFade(std::max(minCrossFadeSeconds, transitionSeconds));
 }
@@ -686,8 +687,8 @@ void Animator::BlendClipIntoPose(std::size_t clipIndex, double normalisedTime, f
         BonePose& bonePose = layerPose.bones[boneIndex];
         float& weightSum = layerPose.weights[boneIndex];
         weightSum += weight;
-        // The first clip that moves a bone has the fraction 1, so it completely replaces the bone's old pose.
-        bonePose = BlendPoses(bonePose, tracks[trackIndex].Sample(timeInClip, clip), weight / weightSum);
+        const float clipFraction = weight / weightSum;  // 1 for the first clip, which replaces the old pose
+        bonePose = BlendPoses(bonePose, tracks[trackIndex].Sample(timeInClip, clip), clipFraction);
     }
 }
 

@@ -67,8 +67,8 @@ LoopedKey FindLoopedKey(int index, int keyCount, const AnimationClip& clip) {
                      : ClampIndex(index, keyCount);
 }
 
-// Returns the two keys before a time and the two after it, through which the curve at that time leads.
-// `nextKeyIndex` is the index of the first key after that time.
+// Returns the two keys before a time and the two after it. `nextKeyIndex` is the index of the first key after
+// that time. Near the ends of the clip, FindLoopedKey() provides the missing keys.
 CurveKeys FindCurveKeys(const std::vector<AnimationClip::Key>& keys, int nextKeyIndex,
                         const AnimationClip& clip) {
     const int keyCount = static_cast<int>(keys.size());
@@ -92,7 +92,7 @@ float TangentWithoutOvershoot(float slopeBefore, float slopeAfter) {
 }
 
 struct CurveTangents {
-    float atStartKey = 0, atEndKey = 0;
+    float atStartKey, atEndKey;
 };
 
 // Returns how steep the curve is at kStartKey and kEndKey, the middle two of the four keys.
@@ -105,12 +105,12 @@ CurveTangents CalculateTangents(const std::array<float, kCurveKeyCount>& times,
     // At the ends of a clip without a loop, the outer key is only a repetition of its neighbour.
     const bool hasKeyBefore = times[kStartKey] > times[kKeyBeforeStart];
     const bool hasKeyAfter = times[kKeyAfterEnd] > times[kEndKey];
-    CurveTangents tangents;
-    if (hasKeyBefore)
-        tangents.atStartKey = TangentWithoutOvershoot(lineSlope(kKeyBeforeStart, kStartKey), middleSlope);
-    if (hasKeyAfter)
-        tangents.atEndKey = TangentWithoutOvershoot(middleSlope, lineSlope(kEndKey, kKeyAfterEnd));
-    return tangents;
+    constexpr float kFlat = 0;
+    return {.atStartKey = hasKeyBefore
+                              ? TangentWithoutOvershoot(lineSlope(kKeyBeforeStart, kStartKey), middleSlope)
+                              : kFlat,
+            .atEndKey =
+                hasKeyAfter ? TangentWithoutOvershoot(middleSlope, lineSlope(kEndKey, kKeyAfterEnd)) : kFlat};
 }
 
 // Returns the value between kStartKey and kEndKey on a cubic Hermite curve. `t` goes from 0 to 1. The two
@@ -179,7 +179,7 @@ int FindFirstKeyAfter(const std::vector<AnimationClip::Key>& keys, float time) {
 // and after the last one, the bone has the pose of that key. In a loop, the curve goes on from the last key
 // to the first one instead.
 BonePose BoneTrack::Sample(double seconds, const AnimationClip& clip) const {
-    if (keys.size() == 1) return keys[0].pose;
+    if (keys.size() == 1) return keys[0].pose;  // a single key has no curve, not even in a loop
     const auto time = static_cast<float>(seconds);
     const int nextKeyIndex = FindFirstKeyAfter(keys, time);
     if (!clip.loop) {

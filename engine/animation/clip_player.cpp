@@ -42,19 +42,19 @@ void ClipPlayer::Update(double deltaTime) {
     const std::shared_ptr<AnimationClip> clip = currentClip_;
     const double previousTime = time_;
     time_ += std::max(deltaTime * speed, 0.0);  // clips never run backwards
-    const auto events = FindEventsSince(previousTime);
-    mustFireEventsAtClipStart_ = false;
+    const auto dueEvents = TakeDueEvents(previousTime);
     PoseBones(*clip);
     const bool hasEnded = !clip->loop && time_ >= clip->Duration();
     if (hasEnded) currentClip_ = nullptr;
-    FireEvents(events);  // last, because an event may start the next clip
+    FireEvents(dueEvents);  // last, because an event may start the next clip
 }
 
 // Returns the events that the clip has reached in this update. An event exactly at `previousTime` was called
 // by the previous update, unless the clip has just started.
-std::vector<const AnimationClip::Event*> ClipPlayer::FindEventsSince(double previousTime) const {
-    return mustFireEventsAtClipStart_ ? currentClip_->EventsFrom(previousTime, time_)
-                                      : currentClip_->EventsAfter(previousTime, time_);
+std::vector<const AnimationClip::Event*> ClipPlayer::TakeDueEvents(double previousTime) {
+    if (!mustFireEventsAtClipStart_) return currentClip_->EventsAfter(previousTime, time_);
+    mustFireEventsAtClipStart_ = false;
+    return currentClip_->EventsFrom(previousTime, time_);
 }
 
 void ClipPlayer::FireEvents(const std::vector<const AnimationClip::Event*>& events) {

@@ -23,7 +23,7 @@ public:
     void Update(double deltaTime) override;
 
 private:
-    std::vector<const AnimationClip::Event*> FindEventsSince(double previousTime) const;
+    std::vector<const AnimationClip::Event*> TakeDueEvents(double previousTime);
     void PoseBones(const AnimationClip& clip) const;
     void FireEvents(const std::vector<const AnimationClip::Event*>& events);
 

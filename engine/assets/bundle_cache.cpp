@@ -99,9 +99,9 @@ void BundleCache::Prefetch(const std::string& bundleName, const BundleHash& hash
     });
 }
 
-// Downloads the version of a bundle whose contents have the hash `contentHash`. Calls `onDone` with null if
-// the download has failed, or if the file is damaged or another version. If this cache is destroyed before
-// the download ends, `onDone` isn't called.
+// Downloads one version of a bundle. `contentHash` is the hash of that version's contents. Calls `onDone`
+// with null if the download fails, or if the file is damaged or another version. If this cache is destroyed
+// before the download ends, `onDone` isn't called.
 void BundleCache::FetchVerified(const std::string& bundleName, const BundleHash& contentHash, int priority,
                                 FetchCallback onDone) {
     if (!IsValidHash(contentHash)) {

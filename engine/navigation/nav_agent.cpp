@@ -161,7 +161,7 @@ void NavAgent::MoveCornersOffWalls() {
     const auto originalCorners = path_.corners;
     // The first and the last corner stay where they are, because the path begins and ends there.
     for (std::size_t i = 1; i + 1 < originalCorners.size(); ++i) {
-        if (path_.IsAtLinkEnd(i)) continue;  // agents have to begin and end a jump or climb exactly here
+        if (path_.IsLinkEndpoint(i)) continue;  // agents have to begin and end a jump or climb exactly here
         const glm::vec3& corner = originalCorners[i];
         const glm::vec3& next = originalCorners[i + 1];
         // The original path bends around the wall, so its corners show on which side the wall is.
@@ -307,8 +307,8 @@ float NavAgent::CrossLink(float maxDistance) {
     return step;
 }
 
-// Moves the agent along the ground towards the path's next corner. Returns the length of this step, even if
-// something was in the way, because a blocked agent uses up its time, too.
+// Moves the agent along the ground towards the path's next corner. Returns the length of this step, of which
+// an obstructed agent covers only a part.
 float NavAgent::WalkTowardsNextCorner(const NavMesh& mesh, float maxDistance) {
     const glm::vec3& corner = path_.corners[nextCorner_];
     const float distanceToCorner = glm::length(Horizontal(corner - position_));
@@ -317,7 +317,7 @@ float NavAgent::WalkTowardsNextCorner(const NavMesh& mesh, float maxDistance) {
 
     constexpr float kArrivalDistance = 0.01f;
     const bool isCornerWithinStep = distanceToCorner - step <= kArrivalDistance;
-    if (isCornerWithinStep) {  // even if the agent was blocked just before the corner
+    if (isCornerWithinStep) {  // counts as reached, even if the agent was obstructed just before the corner
         isObstructed_ = false;
         ++nextCorner_;
     } else {
@@ -365,8 +365,9 @@ void NavAgent::SeparateFromAgents(float deltaTime) {
     if (updatesPosition) MoveObject();
 }
 
-// Returns the movement that gets this agent out of the agents that overlap it, and around those that it walks
-// towards. `maxWalkDistance` is how far this agent can walk in the frame; the movement can be longer.
+// Returns the movement that gets this agent out of the agents that it overlaps, with a step to the side if it
+// walks towards them. `maxWalkDistance` is how far this agent can walk in the frame; the movement can be
+// longer.
 glm::vec3 NavAgent::SeparationFromAgents(float maxWalkDistance) const {
     constexpr float kMinOverlap = 0.01f;
     glm::vec3 push(0);
@@ -377,8 +378,9 @@ glm::vec3 NavAgent::SeparationFromAgents(float maxWalkDistance) const {
         const glm::vec3 away = DirectionAwayFrom(*other);
         // If the other agent avoids agents, too, each of the two moves half of the distance.
         push += away * (other->avoidsAgents ? overlap / 2 : overlap);
+        const bool isWalkingTowardsOther = IsWalkingInDirection(-away);
         // Steps aside, so that two agents that meet head-on don't block each other.
-        if (IsWalkingTowards(-away)) push += SidestepDirection(away) * (maxWalkDistance * kSidestepFraction);
+        if (isWalkingTowardsOther) push += SidestepDirection(away) * (maxWalkDistance * kSidestepFraction);
     }
     return push;
 }
@@ -403,7 +405,7 @@ glm::vec3 NavAgent::DirectionAwayFrom(const NavAgent& other) const {
     return distance > kMinDistance ? offset / distance : glm::vec3(1, 0, 0);
 }
 
-bool NavAgent::IsWalkingTowards(const glm::vec3& direction) const {
+bool NavAgent::IsWalkingInDirection(const glm::vec3& direction) const {
     const bool hasNextCorner = nextCorner_ < path_.corners.size();
     return hasNextCorner && glm::dot(path_.corners[nextCorner_] - position_, direction) > 0;
 }

@@ -89,7 +89,7 @@ private:
     glm::vec3 SeparationFromAgents(float maxWalkDistance) const;
     float OverlapWith(const NavAgent& other) const;
     glm::vec3 DirectionAwayFrom(const NavAgent& other) const;
-    bool IsWalkingTowards(const glm::vec3& direction) const;
+    bool IsWalkingInDirection(const glm::vec3& direction) const;
     void SyncPositionFromObject();
     void MoveObject();
     void TurnObject(const glm::vec3& direction, float deltaTime);

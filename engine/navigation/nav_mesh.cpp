@@ -75,22 +75,24 @@ Aabb BoundsOfTriangle(const glm::vec3& a, const glm::vec3& b, const glm::vec3& c
     return bounds;
 }
 
-// Throws if the vertices, the triangles' indices or the agent's settings would crash Recast or make it run
-// for ever.
-void Validate(const std::vector<glm::vec3>& vertices, const std::vector<std::uint32_t>& vertexIndices,
-              const NavMesh::AgentSettings& agent) {
-    // Limits in metres. No real map or agent comes near them. Comparisons with NaN are false, so NaN is
-    // invalid, too.
-    constexpr float kMaxVertexDistance = 1e6f, kMinAgentSize = 0.01f, kMaxAgentSize = 1000;
+// Throws if these triangles would crash Recast or make it run for ever.
+void ThrowIfTrianglesInvalid(const std::vector<glm::vec3>& vertices,
+                             const std::vector<std::uint32_t>& vertexIndices) {
+    constexpr float kMaxVertexDistance = 1e6f;  // in metres; no real map comes near it
     const auto isValidVertex = [](const glm::vec3& vertex) {
-        return glm::length(vertex) < kMaxVertexDistance;
+        return glm::length(vertex) < kMaxVertexDistance;  // false for NaN, too
     };
     const auto isValidIndex = [&](std::uint32_t index) { return index < vertices.size(); };
     const bool hasValidTriangles = !vertexIndices.empty() && vertexIndices.size() % 3 == 0 &&
                                    std::ranges::all_of(vertexIndices, isValidIndex);
     if (!hasValidTriangles || !std::ranges::all_of(vertices, isValidVertex))
         throw std::runtime_error("invalid triangles for a navigation mesh");
+}
 
+// Throws if these settings would crash Recast or make it run for ever. NaN is invalid, too, because all
+// comparisons with it are false.
+void ThrowIfAgentInvalid(const NavMesh::AgentSettings& agent) {
+    constexpr float kMinAgentSize = 0.01f, kMaxAgentSize = 1000;  // in metres; no real agent comes near them
     const auto isValidSize = [](float size) { return size > kMinAgentSize && size < kMaxAgentSize; };
     const bool isValidStep = agent.stepHeight >= 0 && agent.stepHeight < kMaxAgentSize;
     const bool isValidSlope = agent.slopeLimit >= 0 && agent.slopeLimit < 90;
@@ -194,7 +196,7 @@ void NavMesh::DetourMesh::ComputeBounds(const std::vector<glm::vec3>& vertices,
     for (std::size_t i = 0; i < vertexIndices.size(); i += 3)
         triangleBounds.push_back(BoundsOfTriangle(vertices[vertexIndices[i]], vertices[vertexIndices[i + 1]],
                                                   vertices[vertexIndices[i + 2]]));
-    mapBounds = triangleBounds.front();  // a mesh has at least one triangle; see Validate()
+    mapBounds = triangleBounds.front();  // a mesh has at least one triangle; see ThrowIfTrianglesInvalid()
     for (const Aabb& triangle : triangleBounds) {
         mapBounds.Include(triangle.min);
         mapBounds.Include(triangle.max);
@@ -222,7 +224,8 @@ std::shared_ptr<NavMesh> NavMesh::Build(std::vector<glm::vec3> vertices,
 std::shared_ptr<NavMesh> NavMesh::Prepare(std::vector<glm::vec3> vertices,
                                           std::vector<std::uint32_t> vertexIndices,
                                           const AgentSettings& agent) {
-    Validate(vertices, vertexIndices, agent);
+    ThrowIfTrianglesInvalid(vertices, vertexIndices);
+    ThrowIfAgentInvalid(agent);
     const std::shared_ptr<NavMesh> mesh(new NavMesh);
     mesh->agent_ = agent;
     mesh->vertices_ = std::move(vertices);
@@ -267,12 +270,12 @@ void NavMesh::RebuildTilesInside(const std::vector<Aabb>& boxes) {
 // Builds Detour's data for one tile from the map's triangles.
 struct NavMesh::TileBuilder {
     const NavMesh& navMesh;
-    const int x, y;
+    const int tileX, tileY;
     rcContext context{false};
     rcConfig config{};
     Aabb boundsWithBorder{};  // the border overlaps the neighbouring tiles
 
-    TileBuilder(const NavMesh& navMesh, int x, int y) : navMesh(navMesh), x(x), y(y) {
+    TileBuilder(const NavMesh& navMesh, int tileX, int tileY) : navMesh(navMesh), tileX(tileX), tileY(tileY) {
         InitRecastConfig();
         InitBounds();
     }
@@ -354,7 +357,7 @@ void NavMesh::TileBuilder::SetPrecision() {
 // Sets the part of the map from which the tile is built: the tile itself, a border around it, and room for an
 // agent above the highest ground.
 void NavMesh::TileBuilder::InitBounds() {
-    boundsWithBorder = navMesh.detour_->TileBounds(x, y);
+    boundsWithBorder = navMesh.detour_->TileBounds(tileX, tileY);
     const float border = static_cast<float>(config.borderSize) * config.cs;
     boundsWithBorder.min -= glm::vec3(border, 0, border);
     boundsWithBorder.max += glm::vec3(border, navMesh.agent_.height, border);
@@ -486,7 +489,7 @@ void NavMesh::TileBuilder::BlockObstacles(rcCompactHeightfield& cells) {
 // links can be crossed in both directions. The result has one array for each property, as Detour wants it.
 NavMesh::TileBuilder::TileLinks NavMesh::TileBuilder::FindLinks() const {
     TileLinks found;
-    const Aabb tileBounds = navMesh.detour_->TileBounds(x, y);
+    const Aabb tileBounds = navMesh.detour_->TileBounds(tileX, tileY);
     for (std::size_t i = 0; i < navMesh.links_.size(); ++i) {
         const Link& link = navMesh.links_[i];
         if (!ContainsHorizontally(tileBounds, link.from)) continue;
@@ -540,8 +543,8 @@ void NavMesh::TileBuilder::SetPolygons(const rcPolyMesh& polygons, const rcPolyM
 NavMesh::TileData NavMesh::TileBuilder::CreateDetourData(const rcPolyMesh& polygons,
                                                          const rcPolyMeshDetail& detailMesh) {
     dtNavMeshCreateParams params{};
-    params.tileX = x;
-    params.tileY = y;
+    params.tileX = tileX;
+    params.tileY = tileY;
     params.cs = config.cs;  // width of a cell
     params.ch = config.ch;  // height of a cell
     params.walkableHeight = navMesh.agent_.height;
@@ -701,7 +704,7 @@ std::optional<int> NavMesh::DetourMesh::FindLinkIndexAtCorner(unsigned char corn
 // the links that begin at some of them, where agents jump or climb instead of walking.
 NavPath NavMesh::DetourMesh::FindCornersAndLinks(const glm::vec3& start, const glm::vec3& goal,
                                                  std::span<const dtPolyRef> polygons) const {
-    constexpr int kMaxCorners = kMaxPathPolygons;
+    constexpr int kMaxCorners = kMaxPathPolygons;  // a path with more corners is cut off
     glm::vec3 corners[kMaxCorners];
     dtPolyRef cornerPolygons[kMaxCorners];
     unsigned char cornerFlags[kMaxCorners];
@@ -725,8 +728,8 @@ float NavMesh::SnapRadius() const {
     return std::max(2 * agent_.radius, kMinSnapRadius);
 }
 
-// Finds a path between two points. If the goal can't be reached, the path ends at the reachable point nearest
-// to the goal. If one of the points is too far from the mesh, the path is empty.
+// Finds a path between two points that only crosses `areas`. If the goal can't be reached, the path ends at
+// the reachable point nearest to the goal. If one of the points is too far from the mesh, the path is empty.
 NavPath NavMesh::FindPath(const glm::vec3& from, const glm::vec3& to, NavAreas areas) const {
     const DetourMesh& mesh = WaitForBuild();  // blocks the game while the mesh is still being built
     const glm::vec3 maxOffset{SnapRadius(), 2 * agent_.height, SnapRadius()};

@@ -31,7 +31,7 @@ struct NavPath {
     std::map<std::size_t, int> linksByCorner;
 
     // Whether a link begins or ends at this corner.
-    bool IsAtLinkEnd(std::size_t corner) const {
+    bool IsLinkEndpoint(std::size_t corner) const {
         return linksByCorner.contains(corner) || linksByCorner.contains(corner - 1);
     }
     float Length() const;

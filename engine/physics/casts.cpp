@@ -46,9 +46,7 @@ struct NearestHitCallback : BulletCallback {
         : canHit(canHit), castLength(castLength), includesStart(includesStart) {}
 
     bool needsCollision(btBroadphaseProxy* proxy) const override {
-        return PhysicsWorld::IsCollider(*proxy) &&
-               canHit(
-                   PhysicsWorld::BulletColliderOf(*static_cast<btCollisionObject*>(proxy->m_clientObject)));
+        return PhysicsWorld::IsCollider(*proxy) && canHit(PhysicsWorld::BulletColliderOf(*proxy));
     }
 
     // Called for each hit. `fraction` is the hit's distance from the start, as a fraction of the cast's
@@ -187,7 +185,7 @@ Hit CastShape(const btConvexShape& shape, const glm::vec3& startCentre, const gl
               const glm::vec3& direction, float maxDistance, CastFilter filter) {
     PhysicsWorld::Instance().SyncTransforms(filter.layers);  // objects may have moved since the last cast
     const CastPath path(startCentre, direction, maxDistance);
-    if (path.length <= 0) return {};
+    if (path.length <= 0) return {};  // the cast is invalid; see CastPath
     const ColliderPredicate canHit = [&](const BulletCollider& collider) {
         return Matches(filter, collider.component);
     };

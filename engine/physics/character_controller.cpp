@@ -125,8 +125,8 @@ private:
         return {bounds.min - skin, bounds.max + skin};
     }
 
-    // Returns the distance to the nearest obstacle, or infinity if none is nearby. Obstacles beyond
-    // kSkinWidth don't matter, because the capsule only keeps this distance from them.
+    // Returns the distance to the nearest obstacle, or infinity if none is nearby. The capsule stays
+    // kSkinWidth away from obstacles, so only those that are nearer are searched for.
     ShapeDistance FindNearestObstacle() const {
         const BulletAabb searchedBox = BoundsWithSkin();
         std::vector<const BulletCollider*> candidates;
@@ -189,8 +189,7 @@ private:
     // a slope that is too steep was in the way.
     bool MoveAndSlide(const glm::vec3& offset) {
         glm::vec3 remaining = offset;
-        // The normals of all surfaces that the capsule has hit. In a corner, the capsule has to slide
-        // along two of them.
+        // The capsule slides along all surfaces that it has hit, for example along two in a corner.
         std::vector<glm::vec3> hitNormals;
         bool hasHitSteepSurface = false;
         for (int slide = 0; slide < kMaxSlides; ++slide) {
@@ -202,10 +201,10 @@ private:
             if (CanClimbSlope(move.obstacle)) {
                 hitNormals.push_back(move.obstacle.normal);
                 const glm::vec3 uphill = SlideAlong(move.remainingOffset, hitNormals);
-                remaining = KeepHorizontalLength(uphill, move.remainingOffset);
+                remaining = KeepHorizontalLength(uphill, move.remainingOffset);  // as fast as on level ground
             } else {
                 hasHitSteepSurface = true;
-                hitNormals.push_back(HorizontalNormal(move.obstacle.normal));
+                hitNormals.push_back(NormalAsVerticalWall(move.obstacle.normal));
                 remaining = SlideAlong(move.remainingOffset, hitNormals);
             }
         }
@@ -215,7 +214,7 @@ private:
     // Returns the normal that a steep surface would have as a vertical wall, because the capsule would climb
     // the surface otherwise. For a flat ceiling, the result is 0. SlideAlong() then doesn't change the
     // offset, so the ceiling blocks the capsule again.
-    static glm::vec3 HorizontalNormal(const glm::vec3& normal) { return Normalised(Horizontal(normal)); }
+    static glm::vec3 NormalAsVerticalWall(const glm::vec3& normal) { return Normalised(Horizontal(normal)); }
 
     // Makes an uphill offset as long as the original one, measured horizontally, so that characters are as
     // fast uphill as on level ground.
@@ -233,18 +232,17 @@ private:
         if (!isOnStep) centre_ = positionAfterSliding;
     }
 
-    // Moves the capsule from `start` up, forward by the horizontal `offset`, which mustn't be 0, and down
-    // onto a step. Returns false if there is no room above or no step, or if the capsule gets no farther than
-    // by sliding; ClimbStep() then moves the capsule back.
-    bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& offset,
+    // Lifts the capsule from `start`, moves it forward and lowers it onto a step. Returns false if that fails
+    // or leads no farther than sliding did. ClimbStep() then moves the capsule back.
+    bool TryMoveOntoStep(const glm::vec3& start, const glm::vec3& horizontalOffset,
                          const glm::vec3& positionAfterSliding) {
         centre_ = start;
         const float liftedHeight = MoveStraight(kUp * controller_.stepHeight).distance;
         const bool hasRoomAbove = liftedHeight > kMinMove;
         if (!hasRoomAbove) return false;
 
-        MoveOverStepEdge(offset);
-        const glm::vec3 direction = offset / glm::length(offset);
+        MoveOverStepEdge(horizontalOffset);
+        const glm::vec3 direction = horizontalOffset / glm::length(horizontalOffset);
         const bool isFartherThanWithoutClimbing =
             glm::dot(centre_ - positionAfterSliding, direction) > kMinMove;
         if (!isFartherThanWithoutClimbing) return false;

@@ -66,14 +66,17 @@ bool IsAttachedToKinematicBody(const CharacterJoint& joint, const BulletRigidBod
 void PhysicsWorld::UpdateJoint(CharacterJoint& joint) {
     BulletJoint& bulletJoint = *joint.bulletJoint_;
     BulletRigidBody* const simulatedBody = SimulatedBody(joint.Owner().Get<RigidBody>());
-    if (!simulatedBody) return RemoveConstraint(bulletJoint);
+    if (!simulatedBody) {
+        RemoveConstraint(bulletJoint);
+        return;
+    }
 
     BulletRigidBody* const simulatedConnectedBody = SimulatedBody(joint.connectedBody);
     const bool connectsSameBodies = bulletJoint.simulatedBody == simulatedBody &&
                                     bulletJoint.simulatedConnectedBody == simulatedConnectedBody;
     if (!bulletJoint.constraint || !connectsSameBodies)
-        return ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
-    if (IsAttachedToKinematicBody(joint, simulatedConnectedBody))
+        ReplaceConstraint(joint, *simulatedBody, simulatedConnectedBody);
+    else if (IsAttachedToKinematicBody(joint, simulatedConnectedBody))
         MoveAnchorWithKinematicBody(bulletJoint, *joint.connectedBody);
 }
 
@@ -104,8 +107,8 @@ std::unique_ptr<btConeTwistConstraint> MakeConstraint(BulletRigidBody& body, Bul
 
 }  // namespace
 
-// Replaces the joint's constraint by a new one between its two bodies. `simulatedConnectedBody` is null if
-// the connected body is missing or not simulated.
+// Replaces the joint's constraint by a new one between its two bodies. If `simulatedConnectedBody` is null,
+// the joint hangs from a point in the world.
 void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& simulatedBody,
                                      BulletRigidBody* simulatedConnectedBody) {
     BulletJoint& bulletJoint = *joint.bulletJoint_;
@@ -116,9 +119,10 @@ void PhysicsWorld::ReplaceConstraint(CharacterJoint& joint, BulletRigidBody& sim
     bulletJoint.constraint = MakeConstraint(simulatedBody, simulatedConnectedBody, anchor);
     const float swingLimit = glm::radians(joint.swing), twistLimit = glm::radians(joint.twist);
     bulletJoint.constraint->setLimit(swingLimit, swingLimit, twistLimit);
-    bulletWorld_.addConstraint(bulletJoint.constraint.get(), !joint.enableCollision);
+    bulletWorld_.addConstraint(bulletJoint.constraint.get(),
+                               /*disableCollisionsBetweenLinkedBodies=*/!joint.enableCollision);
 
-    // MoveAnchorWithKinematicBody() needs to know where on the body the joint is.
+    // MoveAnchorWithKinematicBody() moves that point along with the body.
     if (IsAttachedToKinematicBody(joint, simulatedConnectedBody))
         bulletJoint.anchorInConnectedBody = joint.connectedBody->Owner().WorldPose().ToLocal(anchor);
 }

@@ -387,9 +387,7 @@ void PhysicsWorld::FindCollidersInBox(const BulletAabb& box, std::vector<const B
         // Is called for each object in the box.
         bool process(const btBroadphaseProxy* proxy) override {
             // Rigid bodies are skipped, because each of their colliders has an object of its own.
-            if (IsCollider(*proxy))
-                found.push_back(
-                    &BulletColliderOf(*static_cast<const btCollisionObject*>(proxy->m_clientObject)));
+            if (IsCollider(*proxy)) found.push_back(&BulletColliderOf(*proxy));
             return true;  // Bullet ignores this
         }
     } callback(found);
@@ -409,7 +407,7 @@ void PhysicsWorld::Step() {
 
 // Notifies components about new contacts, and about triggers that other colliders enter, touch or leave.
 void PhysicsWorld::NotifyContactsAndTriggers() {
-    const ColliderPairs oldContacts = std::exchange(contacts_, FindContacts());
+    const ColliderPairs oldContacts = std::exchange(contacts_, FindContacts(contacts_));
     const ColliderPairs newContacts = Difference(contacts_, oldContacts);
 
     const ColliderPairs oldOverlaps = std::exchange(triggerOverlaps_, FindTriggerOverlaps());
@@ -477,13 +475,16 @@ void PhysicsWorld::UpdateCollider(BulletCollider& collider) {
     if (!IsFinite(pose) || !IsFinite(shape.centre) || !IsFinite(shape.dimensions)) return;
 
     collider.lastTransformVersion = transformVersion;
-    if (hasNewShape || pose.scale != collider.scale) {
-        collider.shape = shape;
-        collider.scale = pose.scale;
-        RebuildBulletShape(collider);
-        ClearContactCache(collider.bulletObject);  // the stored contacts belong to the old shape
-    }
+    if (hasNewShape || pose.scale != collider.scale) ReplaceShape(collider, shape, pose.scale);
     UpdateBulletTransform(collider, pose);
+}
+
+void PhysicsWorld::ReplaceShape(BulletCollider& collider, const ColliderShape& shape,
+                                const glm::vec3& scale) {
+    collider.shape = shape;
+    collider.scale = scale;
+    RebuildBulletShape(collider);
+    ClearContactCache(collider.bulletObject);  // the stored contacts belong to the old shape
 }
 
 // Moves the collider in Bullet's world to the pose of its object.
@@ -595,7 +596,7 @@ void PhysicsWorld::SetSimulated(BulletRigidBody& body, bool isSimulated) {
 
 // Finds the body's colliders again, and makes a new shape if they have changed.
 void PhysicsWorld::UpdateBodyColliders(BulletRigidBody& body) {
-    auto colliders = AssignColliders(body);
+    auto colliders = AssignCollidersAndFindSolidOnes(body);
     const bool isUpToDate = colliders == body.colliders && !body.hasLostCollider;
     if (isUpToDate) return;
 
@@ -628,7 +629,8 @@ bool BelongsToBody(const BulletCollider& collider, const BulletRigidBody& body) 
 
 // Assigns the colliders on the body's object and its descendants to the body, except character controllers
 // and the colliders of other bodies. Returns the solid ones, which form the body's shape.
-std::vector<BulletRigidBody::BodyCollider> PhysicsWorld::AssignColliders(BulletRigidBody& body) {
+std::vector<BulletRigidBody::BodyCollider> PhysicsWorld::AssignCollidersAndFindSolidOnes(
+    BulletRigidBody& body) {
     SceneObject& bodyObject = body.component.Owner();
     std::vector<BulletRigidBody::BodyCollider> solidColliders;
     for (const auto& collider : bodyObject.FindAllInDescendants<Collider>(ObjectFilter::Active)) {
@@ -639,9 +641,9 @@ std::vector<BulletRigidBody::BodyCollider> PhysicsWorld::AssignColliders(BulletR
 
         bulletCollider->rigidBody = &body;
         if (collider->isTrigger) continue;
-        // If a collider gets a new shape, its shapeVersion changes, and UpdateBodyColliders() notices that.
-        solidColliders.push_back(
-            {bulletCollider, bulletCollider->shapeVersion, PoseRelativeTo(bodyObject, collider->Owner())});
+        solidColliders.push_back({.collider = bulletCollider,
+                                  .shapeVersion = bulletCollider->shapeVersion,
+                                  .localPose = PoseRelativeTo(bodyObject, collider->Owner())});
     }
     return solidColliders;
 }
@@ -662,7 +664,7 @@ struct PlacedShape {
 
 // Returns the shapes of the body's colliders, in the same order. Convex hulls replace meshes, which can't
 // move.
-std::vector<PlacedShape> PlaceShapes(BulletRigidBody& body) {
+std::vector<PlacedShape> MakePlacedShapes(BulletRigidBody& body) {
     const glm::vec3 scale = body.component.Owner().WorldPose().scale;
     std::vector<PlacedShape> shapes;
     for (const auto& [collider, shapeVersion, localPose] : body.colliders) {
@@ -702,7 +704,7 @@ void AddShapesAround(const btVector3& centre, const std::vector<PlacedShape>& sh
 // their bounding box becomes the body's centre of mass.
 void PhysicsWorld::RebuildCompoundShape(BulletRigidBody& body) {
     RemoveAllShapes(body);
-    const std::vector<PlacedShape> shapes = PlaceShapes(body);
+    const std::vector<PlacedShape> shapes = MakePlacedShapes(body);
     const BulletAabb bounds = BoundsOf(shapes);
     const btVector3 centre = (bounds.min + bounds.max) / 2;
     const btVector3 halfSize = (bounds.max - bounds.min) / 2;
@@ -818,15 +820,14 @@ PhysicsWorld::ColliderPair PhysicsWorld::MakePair(const BulletCollider& a, const
 // Returns all pairs of colliders that touch. A contact begins when two colliders come nearer than
 // kContactBeginDistance, and ends when Bullet drops it, which happens a little farther apart. This way, a
 // body that lies on the floor doesn't hit it again and again.
-PhysicsWorld::ColliderPairs PhysicsWorld::FindContacts() {
+PhysicsWorld::ColliderPairs PhysicsWorld::FindContacts(const ColliderPairs& previousContacts) {
     ColliderPairs pairs;
-    const ColliderPairs& previousContacts = contacts_;  // the caller replaces them with the result
     const auto touchedBefore = [&](const ColliderPair& pair) {
         return std::binary_search(previousContacts.begin(), previousContacts.end(), pair);
     };
     for (int i = 0; i < dispatcher_.getNumManifolds(); ++i) {
         const btPersistentManifold& manifold = *dispatcher_.getManifoldByIndexInternal(i);
-        // A body can have several colliders, so each point can belong to another pair.
+        // A body can have several colliders, so each point can belong to a different pair.
         for (int pointIndex = 0; pointIndex < manifold.getNumContacts(); ++pointIndex) {
             const btManifoldPoint& point = manifold.getContactPoint(pointIndex);
             const ColliderPair pair = MakePair(ColliderAt(*manifold.getBody0(), point.m_index0),

@@ -51,8 +51,8 @@ struct BulletCollider {
 struct BulletRigidBody {
     struct BodyCollider {
         BulletCollider* collider;
-        unsigned shapeVersion;
-        Pose localPose;  // in the space of the rigid body's object
+        unsigned shapeVersion;  // differs from the collider's if the collider has got a new shape since
+        Pose localPose;         // in the space of the rigid body's object
         bool operator==(const BodyCollider&) const;
     };
 
@@ -125,6 +125,9 @@ public:
     static BulletCollider& BulletColliderOf(const btCollisionObject& object) {
         return *static_cast<BulletCollider*>(object.getUserPointer());
     }
+    static BulletCollider& BulletColliderOf(const btBroadphaseProxy& proxy) {
+        return BulletColliderOf(*static_cast<const btCollisionObject*>(proxy.m_clientObject));
+    }
     // Whether the layers of two colliders collide, and neither ignores the other.
     static bool CanCollide(const Collider& a, const Collider& b);
 
@@ -159,12 +162,13 @@ private:
 
     void MarkAllLayersOutdated() { syncedLayers_ = 0; }
     void UpdateCollider(BulletCollider& collider);
+    void ReplaceShape(BulletCollider& collider, const ColliderShape& shape, const glm::vec3& scale);
     void UpdateBulletTransform(BulletCollider& collider, const Pose& pose);
 
     void PrepareBody(BulletRigidBody& body);
     void SetSimulated(BulletRigidBody& body, bool isSimulated);
     void UpdateBodyColliders(BulletRigidBody& body);
-    std::vector<BulletRigidBody::BodyCollider> AssignColliders(BulletRigidBody& body);
+    std::vector<BulletRigidBody::BodyCollider> AssignCollidersAndFindSolidOnes(BulletRigidBody& body);
     void RebuildCompoundShape(BulletRigidBody& body);
     void PreventTunnelling(BulletRigidBody& body);
     void MoveObjectToBody(BulletRigidBody& body);
@@ -177,7 +181,7 @@ private:
     void RemoveConstraint(BulletJoint& joint);
     void RemoveConstraints(const BulletRigidBody& body);
 
-    ColliderPairs FindContacts();
+    ColliderPairs FindContacts(const ColliderPairs& previousContacts);
     ColliderPairs FindTriggerOverlaps();
     static ColliderPair MakePair(const BulletCollider& a, const BulletCollider& b);
     static bool IsActive(const ColliderPair& pair);
