@@ -198,9 +198,10 @@ private:
                          GroupLists& groups);
     void AddSurfaceGroups(const StaticObject& object, const CullingKey& key, const Triangles& triangles,
                           GroupLists& groups);
+    void AddSingleGroup(CullingGroup group, const Triangles& triangles, GroupLists& groups);
     void AddGroupPerCell(CullingGroup group, const Triangles& triangles, GroupLists& groups);
-    void EnableBackfaceCulling(const glm::vec3& normal, const Triangles& triangles,
-                               CullingGroup& group) const;
+    void SkipWhenSeenFromBehind(const glm::vec3& normal, const Triangles& triangles,
+                                CullingGroup& group) const;
     float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;

@@ -143,8 +143,8 @@ void StaticGeometry::BakeDecorations(const StaticObject& object, std::span<const
     }
 }
 
-// Returns the indices of the first face: of a whole rectangle if ambient occlusion darkens its edges, and
-// otherwise of a single triangle.
+// Returns the indices of the first face: of a whole rectangle, which is two triangles, if ambient occlusion
+// darkens its edges, and otherwise of a single triangle.
 std::span<const std::uint32_t> StaticGeometry::FirstFaceIndices(std::span<const std::uint32_t> indices,
                                                                 SurfaceKind kind) const {
     const bool hasDarkEdges = lighting_.ambientOcclusion && !IsGround(kind);
@@ -314,15 +314,18 @@ void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingK
                                       const Triangles& triangles, GroupLists& groups) {
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
     CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = {}};
-    if (key.boxSide != kNoBoxSide)
-        EnableBackfaceCulling(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
+    const bool haveSameNormal = key.boxSide != kNoBoxSide;
+    if (haveSameNormal) SkipWhenSeenFromBehind(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
     const bool isDivided = std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
-    if (isDivided) {
+    if (isDivided)
         AddGroupPerCell(group, triangles, groups);
-    } else {
-        group.triangles = StoreTriangles(triangles);
-        groups.Add(group, triangles);
-    }
+    else
+        AddSingleGroup(group, triangles, groups);
+}
+
+void StaticGeometry::AddSingleGroup(CullingGroup group, const Triangles& triangles, GroupLists& groups) {
+    group.triangles = StoreTriangles(triangles);
+    groups.Add(group, triangles);
 }
 
 // Divides triangles by the cells of a grid. Each cell gets a copy of `group` with its own triangles and box.
@@ -349,8 +352,8 @@ void StaticGeometry::GroupLists::Add(CullingGroup group, const Triangles& triang
 }
 
 // Lets a group of triangles with the same normal be culled while the camera is behind all of them.
-void StaticGeometry::EnableBackfaceCulling(const glm::vec3& normal, const Triangles& triangles,
-                                           CullingGroup& group) const {
+void StaticGeometry::SkipWhenSeenFromBehind(const glm::vec3& normal, const Triangles& triangles,
+                                            CullingGroup& group) const {
     group.normal = normal;
     group.minEyePosition = InnermostPosition(normal, triangles);
 }
