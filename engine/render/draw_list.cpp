@@ -433,8 +433,8 @@ glm::vec3 DrawList::OwnFlashPosition() const {
     return eye + forward * kDistance;
 }
 
-// Returns where a flash lights the world. The camera of the world leaves out only the layer of the player's
-// own weapon, so a flash on a layer that isn't visible is the weapon's.
+// Returns where a flash lights the world. Flashes on a layer that the world's camera doesn't show are those
+// of the player's own weapon, which another camera draws.
 glm::vec3 DrawList::FlashPosition(const Light& flash, LayerMask visibleLayers) const {
     const bool isOnOwnWeapon = !ContainsLayer(visibleLayers, flash.Owner().layer);
     return isOnOwnWeapon ? OwnFlashPosition() : flash.Owner().WorldPose().position;
@@ -727,8 +727,7 @@ void DrawList::RemoveHiddenSmoke() {
     std::vector<SmokeParticle> smoke = CollectSmoke();
     if (smoke.empty()) return;
     std::ranges::sort(smoke, {}, &SmokeParticle::viewDepth);
-    const std::vector<bool> isHidden =
-        FindHiddenSmoke(smoke);  // by the index of each particle's first vertex
+    const std::vector<bool> isHidden = FindHiddenSmoke(smoke);
     for (PendingDraw& pending : pendingDraws_) RemoveHiddenQuads(isHidden, pending.draw);
 }
 

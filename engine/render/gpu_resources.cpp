@@ -351,7 +351,7 @@ void RenderTarget::SetSizeAndSamples(const glm::ivec2& size, int sampleCount) {
     glGenFramebuffers(1, &framebuffer_);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
     const bool isMultisampled = sampleCount > kNoMultisampling;
-    if (isMultisampled)  // shaders can't read such colours
+    if (isMultisampled)  // shaders only read a copy with averaged samples, see CopyTo()
         colourBuffer_ = AttachRenderbuffer(GL_COLOR_ATTACHMENT0, GL_RGBA8, size, supportedSampleCount);
     else
         colourTexture_ = AttachColourTexture(size);

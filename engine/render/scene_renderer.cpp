@@ -99,6 +99,13 @@ void SetInstanceAttribute(GLuint location, GLint count, GLenum type, std::size_t
                           reinterpret_cast<const void*>(byteOffset));
 }
 
+// Tells the shader where the matrix of an instance is. The matrix is stored row by row, without the fourth
+// row, which is always 0, 0, 0, 1. Each row has a location of its own.
+void SetInstanceMatrixAttributes(GLuint firstLocation, std::size_t byteOffset) {
+    for (GLuint row = 0; row < 3; ++row)
+        SetInstanceAttribute(firstLocation + row, 4, GL_FLOAT, byteOffset + row * sizeof(glm::vec4));
+}
+
 // Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
 bool HasSoftParticles(const std::vector<DrawList::Instance>& instances) {
     return std::ranges::any_of(
@@ -253,8 +260,8 @@ void SceneRenderer::ResetState() {
 
 // ---- opaque objects ----
 
-// Draws all opaque objects that aren't in the static batch, such as characters. The small ones without textures
-// come first, merged into a single mesh.
+// Draws all opaque objects that aren't in the static batch, such as characters. The small ones without
+// textures come first, merged into a single mesh.
 void SceneRenderer::DrawDynamicOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (drawList_->opaque.HasMergedMesh()) {
@@ -340,15 +347,11 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
 // that in the draw call itself.
 void SceneRenderer::PointAttributesAtInstance(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
-    // The inputs of kSurfaceVertexShader. The matrix has three locations, one for each row.
+    // The inputs of kSurfaceVertexShader.
     constexpr GLuint kMatrixLocation = 4, kColourLocation = 7, kHighlightLocation = 8, kStyleLocation = 9;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
     const std::size_t firstByte = firstInstance * sizeof(Instance);
-    // Unlike glm's matrices, this one is stored row by row. The fourth row is left out, because it is always
-    // 0, 0, 0, 1.
-    for (GLuint row = 0; row < 3; ++row)
-        SetInstanceAttribute(kMatrixLocation + row, 4, GL_FLOAT,
-                             firstByte + offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
+    SetInstanceMatrixAttributes(kMatrixLocation, firstByte + offsetof(Instance, meshToWorld));
     SetInstanceAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, firstByte + offsetof(Instance, colour));
     SetInstanceAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, firstByte + offsetof(Instance, highlight));
     SetInstanceAttribute(kStyleLocation, 3, GL_FLOAT, firstByte + offsetof(Instance, style));
@@ -364,7 +367,10 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     if (canReadDepth_ && HasSoftParticles(drawList_->transparentInstances)) CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDrawCalls) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
-        SetTransparentState(draw.depthOnly);
+        if (draw.depthOnly)
+            SetStateForFadingDepth();
+        else
+            SetStateForBlending();
         const std::size_t firstInstanceInBuffer = FirstTransparentInstance() + draw.firstInstance;
         if (draw.drawable.mesh)
             DrawMesh(draw.drawable, firstInstanceInBuffer, draw.instanceCount);
@@ -373,15 +379,21 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     }
 }
 
-// Sets the OpenGL state for blending colours without writing depths. With `depthOnly`, depths are written,
-// but no colours. This is for characters that fade in or out: the depth of the whole character is drawn
-// before its colours, so that its inner parts don't show through.
-void SceneRenderer::SetTransparentState(bool depthOnly) {
-    const GLboolean writesColours = !depthOnly;
+// Sets the OpenGL state for blending colours without writing depths.
+void SceneRenderer::SetStateForBlending() {
     glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-    glColorMask(writesColours, writesColours, writesColours, writesColours);
-    glDepthMask(depthOnly);
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    glDepthMask(GL_FALSE);
+}
+
+// Sets the OpenGL state for writing only the depth of a character that fades in or out. That comes before the
+// character's colours, so that its inner parts don't show through.
+void SceneRenderer::SetStateForFadingDepth() {
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+    glDepthMask(GL_TRUE);
 }
 
 // Draws particles, trails, decals or sprites, which are visible from both sides. All these quads share one

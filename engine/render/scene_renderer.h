@@ -86,7 +86,8 @@ private:
     static void SetFlashBlending();
     static void ResetFlashBlending();
     void DrawTransparentObjects(const RenderTarget& target);
-    static void SetTransparentState(bool depthOnly);
+    static void SetStateForBlending();
+    static void SetStateForFadingDepth();
     static bool CanReadDepth(const RenderTarget& target);
     void CopyDepthBuffer(const RenderTarget& target);
     void PrepareDepthTexture(const glm::ivec2& size);

@@ -395,8 +395,8 @@ void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
     glDepthMask(pipeline.pass == Pipeline::OpaquePass || pipeline.IsInShadowMap());
     glDisable(GL_BLEND);
     if (pipeline.pass == Pipeline::CopyShadowsPass) glDepthFunc(GL_ALWAYS);
-    if (pipeline.pass == Pipeline::TransparentPass) SetTransparentState(/*depthOnly=*/false);
-    if (pipeline.pass == Pipeline::DepthOnlyPass) SetTransparentState(/*depthOnly=*/true);
+    if (pipeline.pass == Pipeline::TransparentPass) SetStateForBlending();
+    if (pipeline.pass == Pipeline::DepthOnlyPass) SetStateForFadingDepth();
     if (pipeline.pass == Pipeline::FlashPass) SetFlashBlending();
 }
 

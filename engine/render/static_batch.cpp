@@ -305,7 +305,7 @@ void StaticBatch::FindVisibleTriangles(const Frustum& view, const glm::vec3& eye
                                        float viewportHeight, IndicesByKind& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
     FindObjectsInViewByDistance(view, eye, visibleLayers);
-    BuildOcclusionVolumes(eye);
+    BuildOcclusionVolumes(eye);  // for IsOccluded()
 
     const float projectionScale = ProjectionScale(view);
     const float minAngularSize = MinAngularSize(viewportHeight, projectionScale);
@@ -383,8 +383,8 @@ LocalPlane PlaneThroughEdge(const OccluderSide& side, const OccluderSide& neighb
     return {pointsAwayFromBox ? -normal : normal, edgePoint};
 }
 
-// Whether the edge between a side that faces the eye and another side belongs to the silhouette of the box.
-// That is so if the other side faces away.
+// Whether the edge between two sides belongs to the silhouette of a box, because only one of them faces the
+// eye.
 bool IsSilhouetteEdge(const OccluderSide& facingSide, const OccluderSide& other, const glm::vec3& halfSize,
                       const glm::vec3& localEye) {
     const bool sharesEdge = other.axis != facingSide.axis;  // opposite sides don't

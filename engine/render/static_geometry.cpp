@@ -16,8 +16,7 @@ constexpr float kRegionMargin = 25;     // metres by which the main region reach
 constexpr float kOccluderCellSize = 8;  // metres; the width of a cell in the grid of occluders
 
 // Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
-// sphere that is farthest from the surface is 2 * kOcclusionSphereRadius away. Occluders beyond that don't darken
-// the surface.
+// sphere that is farthest from the surface is two radii away. Occluders beyond that don't darken the surface.
 constexpr float kOcclusionSphereRadius = 1.3f, kMaxOcclusionDistance = 2 * kOcclusionSphereRadius;  // metres
 // The largest fraction of the ambient light that occluders can keep away from a surface.
 constexpr float kMaxOcclusion = 0.8f;

@@ -176,7 +176,8 @@ bool StaticGeometry::IsOnOrBelowGround(const SurfacePoint& point) const {
     return groundHeight_ && point.position.y - *groundHeight_ < kGroundTolerance;
 }
 
-// Whether a surface faces down onto the ground, so that nobody can see it.
+// Whether a surface faces down onto the ground, so that nobody can see it. Any point of the surface will do,
+// because all have the same height.
 bool StaticGeometry::IsUndersideOnGround(const SurfacePoint& point) const {
     return IsOnOrBelowGround(point) && point.normal.y < -0.99f;
 }
@@ -255,7 +256,8 @@ StaticGeometry::GroupLists StaticGeometry::BuildCullingGroups(const StaticObject
     GroupLists groups;
     for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
         SortOccludingTrianglesFirst(object, cullingKey, triangles);
-        // Only its sides show how far a detail stands out. Without sides, it is drawn like other surfaces.
+        // Details are left out while they stand out too little to be seen. Only their sides show how far they
+        // stand out, so without sides, they are drawn like other surfaces.
         const bool isDetailWithKnownProtrusion =
             cullingKey.detailPart != NoDetail && surface.maxDetailProtrusion > 0;
         if (isDetailWithKnownProtrusion)
@@ -290,7 +292,8 @@ void StaticGeometry::SortByHeight(const glm::vec3& normal, std::vector<std::uint
 }
 
 // Adds culling groups for details, such as ribs on a wall, which aren't drawn while they are too small on the
-// screen. Sides of nearby details that face the same way share a group, because they look equally high.
+// screen. Sides of nearby details that face the same way share a group, because they get too small at
+// about the same distance.
 void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles,
                                      float maxDetailProtrusion, GroupLists& groups) {
     const auto cellAndNormalOf = [&](std::uint32_t firstVertexIndex) {

@@ -39,8 +39,8 @@ Aabb Trail::Bounds() const {
     return {box.min - halfWidth, box.max + halfWidth};
 }
 
-// Returns the direction from the left to the right edge of the ribbon. It is at a right angle to the trail and
-// to the line of sight, so that the ribbon faces the camera.
+// Returns the direction from the left to the right edge of the ribbon. It is at a right angle to the trail
+// and to the line of sight, so that the ribbon faces the camera.
 glm::vec3 Trail::DirectionAcross(std::size_t pointIndex, const glm::vec3& cameraPosition) const {
     const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
     const Point& previous = points_[pointIndex > 0 ? pointIndex - 1 : 0];
