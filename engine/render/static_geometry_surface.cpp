@@ -256,11 +256,7 @@ StaticGeometry::GroupLists StaticGeometry::BuildCullingGroups(const StaticObject
     GroupLists groups;
     for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
         SortOccludingTrianglesFirst(object, cullingKey, triangles);
-        // Details are left out while they stand out too little to be seen. Only their sides show how far they
-        // stand out, so without sides, they are drawn like other surfaces.
-        const bool isDetailWithKnownProtrusion =
-            cullingKey.detailPart != NoDetail && surface.maxDetailProtrusion > 0;
-        if (isDetailWithKnownProtrusion)
+        if (surface.CanCullAsDetail(cullingKey))
             AddDetailGroups(cullingKey, triangles, surface.maxDetailProtrusion, groups);
         else
             AddSurfaceGroups(object, cullingKey, triangles, groups);
