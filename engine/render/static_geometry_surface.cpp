@@ -177,7 +177,7 @@ bool StaticGeometry::IsOnOrBelowGround(const SurfacePoint& point) const {
 }
 
 // Whether a surface faces down onto the ground, so that nobody can see it. Any point of the surface will do,
-// because all have the same height.
+// because the surface is almost level.
 bool StaticGeometry::IsUndersideOnGround(const SurfacePoint& point) const {
     return IsOnOrBelowGround(point) && point.normal.y < -0.99f;
 }
