@@ -17,7 +17,7 @@ namespace {
 
 // Cuts off the parts of a convex polygon that lie farther than `halfSize` from 0 along an axis. Called for
 // all three axes, this fits a triangle into the box of a decal.
-void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float halfSize) {
+void ClipPolygonAlongAxis(std::vector<glm::vec3>& polygon, int axis, float halfSize) {
     for (const float side : {-1.0f, 1.0f}) {
         std::vector<glm::vec3> clipped;
         for (std::size_t i = 0; i < polygon.size(); ++i) {
@@ -27,27 +27,29 @@ void ClipPolygon(std::vector<glm::vec3>& polygon, int axis, float halfSize) {
             const bool isInside = distanceInside >= 0, isNextInside = nextDistanceInside >= 0;
             if (isInside) clipped.push_back(vertex);
             // Where the edge to the next vertex crosses a side of the box, the polygon gets a new vertex.
-            if (isInside != isNextInside)
-                clipped.push_back(
-                    glm::mix(vertex, next, distanceInside / (distanceInside - nextDistanceInside)));
+            if (isInside != isNextInside) {
+                const float crossingFraction = distanceInside / (distanceInside - nextDistanceInside);
+                clipped.push_back(glm::mix(vertex, next, crossingFraction));
+            }
         }
         polygon = std::move(clipped);
     }
 }
 
-// Appends a polygon to the vertices of a decal, whose texture fills the decal's box. `localPolygon` and
-// `halfSize` are in the decal's space, and `normal` is the normal of the surface in the world.
+// Appends a polygon to the vertices of a decal, whose texture fills the decal's box.
 void AppendDecalPolygon(const std::vector<glm::vec3>& localPolygon, const Pose& decalPose,
-                        const glm::vec3& halfSize, const glm::vec3& normal,
+                        const glm::vec3& halfBoxSize, const glm::vec3& worldNormal,
                         std::vector<Mesh::Vertex>& vertices) {
     constexpr float kHeightAboveSurface = 0.004f;  // metres; otherwise the surface would hide the decal
-    const auto addVertex = [&](const glm::vec3& position) {
+    const auto addVertex = [&](const glm::vec3& localPosition) {
         // From 0 to 1 across the box, and v downwards.
-        const glm::vec2 uv(position.x / halfSize.x / 2 + 0.5f, 0.5f - position.y / halfSize.y / 2);
-        vertices.push_back({.position = decalPose.FromLocal(position) + normal * kHeightAboveSurface,
-                            .normal = normal,
-                            .uv = uv,
-                            .colour = 0xffffffff});
+        const glm::vec2 uv(localPosition.x / halfBoxSize.x / 2 + 0.5f,
+                           0.5f - localPosition.y / halfBoxSize.y / 2);
+        vertices.push_back(
+            {.position = decalPose.FromLocal(localPosition) + worldNormal * kHeightAboveSurface,
+             .normal = worldNormal,
+             .uv = uv,
+             .colour = 0xffffffff});
     };
     // The draw list only takes quads, so the polygon is split into a fan of quads. If a triangle is left over
     // at the end, its last corner is repeated.
@@ -70,7 +72,8 @@ std::vector<glm::vec3> TriangleInDecalSpace(const Mesh& mesh, std::size_t firstI
 
 // Cuts off what lies outside of the decal's box. Nothing is left of a polygon that doesn't touch the box.
 void ClipToDecalBox(std::vector<glm::vec3>& polygon, const glm::vec3& halfSize) {
-    for (int axis = 0; axis < 3 && !polygon.empty(); ++axis) ClipPolygon(polygon, axis, halfSize[axis]);
+    for (int axis = 0; axis < 3 && !polygon.empty(); ++axis)
+        ClipPolygonAlongAxis(polygon, axis, halfSize[axis]);
 }
 
 // Returns the normal of a triangle in the world, which is treated as flat.

@@ -199,47 +199,48 @@ std::span<const std::uint32_t> DrawList::Drawable::Indices() const {
 // Combines the hashes of the pointers. The small members get the lowest four bits, one or two bits each.
 std::size_t DrawList::DynamicBatch::Hash::operator()(const Key& key) const {
     return (std::hash<const void*>()(key.mesh) * 31 + std::hash<const void*>()(key.texture)) * 16 +
-           static_cast<std::size_t>(key.canBeMerged * 8 + key.isMirrored * 4 + key.lod);
+           static_cast<std::size_t>(key.canJoinMergedMesh * 8 + key.isMirrored * 4 + key.lod);
 }
 
 // Whether a copy can become a part of the merged mesh, which only has positions, normals and colours.
-bool DrawList::DynamicBatch::CanBeMerged(const Drawable& drawable, const Instance& instance) {
+bool DrawList::DynamicBatch::CanJoinMergedMesh(const Drawable& drawable, const Instance& instance) {
     return !drawable.texture && instance.style.shading == Instance::kLit && instance.style.additive == 0 &&
            instance.highlight == 0;
 }
 
 // Adds a copy of a mesh.
 void DrawList::DynamicBatch::Add(const Drawable& drawable, const Instance& instance) {
-    const std::size_t groupIndex = FindOrAddGroup(drawable, CanBeMerged(drawable, instance));
+    const std::size_t groupIndex = FindOrAddGroup(drawable, CanJoinMergedMesh(drawable, instance));
     ++groups_[groupIndex].instanceCount;
     addedInstances_.emplace_back(groupIndex, instance);
 }
 
 // Returns the index of the group for copies of this mesh that are drawn in the same way. Adds the group if it
 // doesn't exist yet.
-std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool canBeMerged) {
+std::size_t DrawList::DynamicBatch::FindOrAddGroup(const Drawable& drawable, bool canJoinMergedMesh) {
     const Key key{.mesh = drawable.mesh.get(),
                   .texture = drawable.texture.get(),
                   .isMirrored = drawable.isMirrored,
                   .lod = drawable.lod,
-                  .canBeMerged = canBeMerged};
+                  .canJoinMergedMesh = canJoinMergedMesh};
     if (key == lastKey_) return lastGroupIndex_;  // objects often add several copies of a mesh in a row
     const auto [keyAndIndex, isNew] = groupIndices_.try_emplace(key, groups_.size());
-    if (isNew) groups_.push_back({.drawable = drawable, .canBeMerged = canBeMerged});
+    if (isNew) groups_.push_back({.drawable = drawable, .canJoinMergedMesh = canJoinMergedMesh});
     lastKey_ = key;
     lastGroupIndex_ = keyAndIndex->second;
     return lastGroupIndex_;
 }
 
-// Creates one draw call for all copies of a mesh. Small meshes get none, but are merged into a single mesh.
+// Creates one draw call for each group of copies. Groups of small meshes get none, but are merged into a
+// single mesh, which SceneRenderer::DrawMergedMesh() draws.
 void DrawList::DynamicBatch::CreateDrawCalls() {
     for (InstanceGroup& group : groups_) {
         group.verticesToMerge = FindMergeableVertices(group);
-        if (!group.verticesToMerge) AddEmptyDrawCall(group);
+        if (!group.IsMerged()) AddEmptyDrawCall(group);
     }
     for (const auto& [groupIndex, instance] : addedInstances_) {
         InstanceGroup& group = groups_[groupIndex];
-        if (group.verticesToMerge)
+        if (group.IsMerged())
             AppendToMergedMesh(group.drawable, *group.verticesToMerge, instance);
         else
             AddInstanceToDrawCall(group, instance);
@@ -266,7 +267,7 @@ void DrawList::DynamicBatch::AddInstanceToDrawCall(InstanceGroup& group, const I
 std::optional<DrawList::DynamicBatch::VertexRange> DrawList::DynamicBatch::FindMergeableVertices(
     const InstanceGroup& group) {
     constexpr std::size_t kMaxMerged = 1500;  // vertices, and also triangles, of all copies together
-    if (!group.canBeMerged) return std::nullopt;
+    if (!group.canJoinMergedMesh) return std::nullopt;
     const auto triangles = group.drawable.Indices();
     if (triangles.empty() || triangles.size() / 3 * group.instanceCount > kMaxMerged) return std::nullopt;
     const auto [first, last] = std::ranges::minmax(triangles);
@@ -414,11 +415,9 @@ void DrawList::FitShadowFrustum() {
 // sun.
 void DrawList::FitShadowFrustumToView(const Light& sun) {
     // The square starts a little behind the camera, and ends at the shadow distance.
-    constexpr float kStart = -0.1f, kEnd = 1;  // as fractions of the shadow distance
-    constexpr float kSize = kEnd - kStart, kCentre = (kStart + kEnd) / 2;
     const float shadowDistance = std::min(sun.shadowDistance, camera->farPlane);
-    const float size = shadowDistance * kSize;
-    const glm::vec3 centre = eye + forward * shadowDistance * kCentre;
+    const float size = shadowDistance * 1.1f;
+    const glm::vec3 centre = eye + forward * shadowDistance * 0.45f;
     const glm::quat sunRotation = sun.Owner().WorldPose().rotation;
     // Shadow edges would flicker if the centre followed the camera by less than a texel.
     const float texelSize = size / static_cast<float>(Quality::Instance().shadowMapSize);
@@ -434,6 +433,13 @@ glm::vec3 DrawList::OwnFlashPosition() const {
     return eye + forward * kDistance;
 }
 
+// Returns where a flash lights the world. Flashes on a layer that the world's camera doesn't show are those
+// of the player's own weapon, which another camera draws.
+glm::vec3 DrawList::FlashPosition(const Light& flash, LayerMask visibleLayers) const {
+    const bool isOnOwnWeapon = !ContainsLayer(visibleLayers, flash.Owner().layer);
+    return isOnOwnWeapon ? OwnFlashPosition() : flash.Owner().WorldPose().position;
+}
+
 // Finds the flashes, such as muzzle flashes and explosions, that light something in view.
 void DrawList::FindFlashes(LayerMask visibleLayers) {
     flashes.clear();
@@ -442,8 +448,7 @@ void DrawList::FindFlashes(LayerMask visibleLayers) {
         if (light->kind != Light::Kind::Flash) continue;
         const float strength = light->CurrentStrength();
         if (strength <= 0) continue;
-        const bool isOnOwnWeapon = !ContainsLayer(visibleLayers, light->Owner().layer);
-        const glm::vec3 position = isOnOwnWeapon ? OwnFlashPosition() : light->Owner().WorldPose().position;
+        const glm::vec3 position = FlashPosition(*light, visibleLayers);
         if (!view.Intersects({position - light->range, position + light->range})) continue;
         const glm::vec3 colour(light->colour.r, light->colour.g, light->colour.b);
         flashes.push_back({position, colour * strength, light->range});
@@ -600,7 +605,8 @@ void DrawList::AddShadowArea(const Renderer& renderer, const Aabb& box) {
 
 // ---- quads, which are transparent rectangles: particles, trails, decals, sprites ----
 
-// Adds the quads of one renderer, such as all particles of an effect.
+// Adds the quads of one renderer, such as all particles of an effect. They are sorted as a whole by the
+// distance of `sortPosition`, and fade out within `depthFadeDistance` of a surface.
 void DrawList::AddTransparentQuads(const Renderer& renderer, std::span<const Mesh::Vertex> worldVertices,
                                    const glm::vec3& sortPosition, const std::shared_ptr<Texture>& texture,
                                    float depthFadeDistance) {
@@ -608,7 +614,7 @@ void DrawList::AddTransparentQuads(const Renderer& renderer, std::span<const Mes
     if (!material || worldVertices.empty()) return;
     Instance instance = MakeInstance(*material, Instance::kIdentityMatrix);
     const bool hasOwnMaterial = !renderer.materials.empty();
-    if (!hasOwnMaterial) instance.style.shading = Instance::kUnlit;  // only meshes are lit without one
+    if (!hasOwnMaterial) instance.style.shading = Instance::kUnlit;  // unlike meshes
     instance.style.depthFadeDistance = depthFadeDistance;
     const std::size_t firstVertex = transparentVertices.size();
     transparentVertices.insert(transparentVertices.end(), worldVertices.begin(), worldVertices.end());
@@ -721,8 +727,7 @@ void DrawList::RemoveHiddenSmoke() {
     std::vector<SmokeParticle> smoke = CollectSmoke();
     if (smoke.empty()) return;
     std::ranges::sort(smoke, {}, &SmokeParticle::viewDepth);
-    const std::vector<bool> isHidden =
-        FindHiddenSmoke(smoke);  // by the index of each particle's first vertex
+    const std::vector<bool> isHidden = FindHiddenSmoke(smoke);
     for (PendingDraw& pending : pendingDraws_) RemoveHiddenQuads(isHidden, pending.draw);
 }
 
@@ -742,27 +747,29 @@ std::vector<DrawList::SmokeParticle> DrawList::CollectSmoke() {
     std::vector<SmokeParticle> smoke;
     const glm::vec2 clipUnitsPerMetre = ClipUnitsPerMetre(view);
     for (const PendingDraw& pending : pendingDraws_) {
-        const DrawCall& draw = pending.draw;
-        const Instance& sharedInstance = unsortedInstances_[draw.firstInstance];
-        if (!IsSmoke(sharedInstance)) continue;
-        const std::size_t endVertex = draw.firstVertex + draw.vertexCount;
-        for (std::size_t firstVertexOfQuad = draw.firstVertex; firstVertexOfQuad < endVertex;
-             firstVertexOfQuad += kVerticesPerQuad) {
-            const auto particle =
-                ProjectSmokeParticle(firstVertexOfQuad, draw.drawable.texture, clipUnitsPerMetre);
-            if (particle) smoke.push_back(*particle);
-        }
+        const bool isSmoke = IsSmoke(unsortedInstances_[pending.draw.firstInstance]);
+        if (isSmoke) AddSmokeParticles(pending.draw, clipUnitsPerMetre, smoke);
     }
     return smoke;
 }
 
-// Returns which cells of the smoke grid, which divides the screen, a particle covers, and how much it hides
-// there. Returns null if the particle isn't in front of the camera. Its quad starts at `firstVertex`.
+// Adds the particles of a draw call that are in front of the camera. Each quad is one particle.
+void DrawList::AddSmokeParticles(const DrawCall& draw, const glm::vec2& clipUnitsPerMetre,
+                                 std::vector<SmokeParticle>& smoke) {
+    for (std::size_t i = 0; i < draw.vertexCount; i += kVerticesPerQuad) {
+        const auto particle =
+            ProjectSmokeParticle(draw.firstVertex + i, draw.drawable.texture, clipUnitsPerMetre);
+        if (particle) smoke.push_back(*particle);
+    }
+}
+
+// Returns the position, size and opacity of a particle in the smoke grid, whose cells divide the screen.
+// Returns null if the particle isn't in front of the camera.
 std::optional<DrawList::SmokeParticle> DrawList::ProjectSmokeParticle(
-    std::size_t firstVertex, const std::shared_ptr<const Texture>& texture,
+    std::size_t firstQuadVertex, const std::shared_ptr<const Texture>& texture,
     const glm::vec2& clipUnitsPerMetre) {
-    const Mesh::Vertex &corner = transparentVertices[firstVertex],
-                       &oppositeCorner = transparentVertices[firstVertex + 2];
+    const Mesh::Vertex &corner = transparentVertices[firstQuadVertex],
+                       &oppositeCorner = transparentVertices[firstQuadVertex + 2];
     const glm::vec3 worldCentre = (corner.position + oppositeCorner.position) / 2.0f;
     const glm::vec4 clipCentre = view.ToClip() * glm::vec4(worldCentre, 1);
     const float viewDepth = clipCentre.w;
@@ -771,7 +778,7 @@ std::optional<DrawList::SmokeParticle> DrawList::ProjectSmokeParticle(
     return SmokeParticle{.viewDepth = viewDepth,
                          .centreInGrid = ClipSpaceToSmokeGrid(glm::vec2(clipCentre) / viewDepth),
                          .halfSizeInGrid = SizeInSmokeGrid(halfSize, viewDepth, clipUnitsPerMetre),
-                         .firstVertex = firstVertex,
+                         .firstVertex = firstQuadVertex,
                          .opacityByRing = ParticleOpacities(texture, corner.colour)};
 }
 
@@ -872,14 +879,14 @@ bool DrawList::CanMergeWithLastDraw(const DrawCall& quads, const Instance& insta
 
 // Appends the next mesh in the sorted order to `transparentDrawCalls`. If the last draw call in that list is
 // for the same mesh and texture, the mesh is merged with it, because each draw call costs time.
-void DrawList::AppendOrMergeMesh(const DrawCall& nextDraw) {
+void DrawList::AppendOrMergeMesh(const DrawCall& unsortedDraw) {
     const std::size_t sortedInstance = transparentInstances.size();
-    transparentInstances.push_back(unsortedInstances_[nextDraw.firstInstance]);
-    if (HasSameMeshAndTextureAsLastDraw(nextDraw)) {
-        transparentDrawCalls.back().instanceCount += nextDraw.instanceCount;
+    transparentInstances.push_back(unsortedInstances_[unsortedDraw.firstInstance]);
+    if (HasSameMeshAndTextureAsLastDraw(unsortedDraw)) {
+        transparentDrawCalls.back().instanceCount += unsortedDraw.instanceCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(nextDraw);
+    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(unsortedDraw);
     sortedDraw.firstInstance = sortedInstance;
 }
 
@@ -890,18 +897,18 @@ void DrawList::AppendTransparentVertices(const DrawCall& quads) {
     transparentVertices.insert(transparentVertices.end(), begin, end);
 }
 
-// Appends the next quads in the sorted order to `transparentDrawCalls`. Their vertices are copied behind
-// those of the last draw call, so that quads that look the same can be merged with it.
-void DrawList::AppendOrMergeQuads(const DrawCall& nextDraw) {
-    const std::size_t firstCopiedVertex = transparentVertices.size();
-    AppendTransparentVertices(nextDraw);
-    const Instance& instance = unsortedInstances_[nextDraw.firstInstance];
-    if (CanMergeWithLastDraw(nextDraw, instance)) {
-        transparentDrawCalls.back().vertexCount += nextDraw.vertexCount;
+// Adds quads to the last draw call if they look the same, or else as a new draw call. Has to be called in the
+// sorted order.
+void DrawList::AppendOrMergeQuads(const DrawCall& unsortedDraw) {
+    const std::size_t firstSortedVertex = transparentVertices.size();
+    AppendTransparentVertices(unsortedDraw);
+    const Instance& instance = unsortedInstances_[unsortedDraw.firstInstance];
+    if (CanMergeWithLastDraw(unsortedDraw, instance)) {
+        transparentDrawCalls.back().vertexCount += unsortedDraw.vertexCount;
         return;
     }
-    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(nextDraw);
-    sortedDraw.firstVertex = firstCopiedVertex;
+    DrawCall& sortedDraw = transparentDrawCalls.emplace_back(unsortedDraw);
+    sortedDraw.firstVertex = firstSortedVertex;
     sortedDraw.firstInstance = transparentInstances.size();
     transparentInstances.push_back(instance);
 }

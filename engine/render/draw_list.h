@@ -86,7 +86,7 @@ public:
             const Texture* texture = nullptr;
             bool isMirrored = false;
             int lod = 0;
-            bool canBeMerged = false;  // whether the copies can become a part of the merged mesh
+            bool canJoinMergedMesh = false;  // whether the copies can become a part of the merged mesh
             bool operator==(const Key&) const = default;
         };
         struct Hash {
@@ -97,14 +97,16 @@ public:
         };
         struct InstanceGroup {  // copies of a mesh that are drawn together
             Drawable drawable;
-            bool canBeMerged;
+            bool canJoinMergedMesh;
             std::size_t instanceCount = 0;
             // What each copy adds to the merged mesh; null if the group has a draw call of its own.
             std::optional<VertexRange> verticesToMerge = {};
             std::size_t nextInstance = 0;  // where the next copy's instance belongs if it isn't merged
+
+            bool IsMerged() const { return verticesToMerge.has_value(); }
         };
-        static bool CanBeMerged(const Drawable& drawable, const Instance& instance);
-        std::size_t FindOrAddGroup(const Drawable& drawable, bool canBeMerged);
+        static bool CanJoinMergedMesh(const Drawable& drawable, const Instance& instance);
+        std::size_t FindOrAddGroup(const Drawable& drawable, bool canJoinMergedMesh);
         static std::optional<VertexRange> FindMergeableVertices(const InstanceGroup& group);
         void AddEmptyDrawCall(InstanceGroup& group);
         void AddInstanceToDrawCall(InstanceGroup& group, const Instance& instance);
@@ -199,6 +201,7 @@ private:
     void FitShadowFrustum();
     void FitShadowFrustumToView(const Light& sun);
     glm::vec3 OwnFlashPosition() const;
+    glm::vec3 FlashPosition(const Light& flash, LayerMask visibleLayers) const;
     void FindFlashes(LayerMask visibleLayers);
     void DimOverlappingFlashes();
 
@@ -218,7 +221,9 @@ private:
     void RemoveHiddenSmoke();
     void RemoveHiddenQuads(const std::vector<bool>& isHidden, DrawCall& draw);
     std::vector<SmokeParticle> CollectSmoke();
-    std::optional<SmokeParticle> ProjectSmokeParticle(std::size_t firstVertex,
+    void AddSmokeParticles(const DrawCall& draw, const glm::vec2& clipUnitsPerMetre,
+                           std::vector<SmokeParticle>& smoke);
+    std::optional<SmokeParticle> ProjectSmokeParticle(std::size_t firstQuadVertex,
                                                       const std::shared_ptr<const Texture>& texture,
                                                       const glm::vec2& clipUnitsPerMetre);
     std::vector<bool> FindHiddenSmoke(const std::vector<SmokeParticle>& nearestFirst) const;
@@ -230,9 +235,9 @@ private:
     void SortTransparent();
     bool HasSameMeshAndTextureAsLastDraw(const DrawCall& draw) const;
     bool CanMergeWithLastDraw(const DrawCall& quads, const Instance& instance) const;
-    void AppendOrMergeMesh(const DrawCall& nextDraw);
+    void AppendOrMergeMesh(const DrawCall& unsortedDraw);
     void AppendTransparentVertices(const DrawCall& quads);
-    void AppendOrMergeQuads(const DrawCall& nextDraw);
+    void AppendOrMergeQuads(const DrawCall& unsortedDraw);
 
     std::vector<PendingDraw> pendingDraws_;    // transparent draw calls, in the order of adding
     std::vector<Instance> unsortedInstances_;  // the instances that the draw calls in pendingDraws_ refer to

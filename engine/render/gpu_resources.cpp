@@ -110,9 +110,6 @@ void ReadStrip(const Texture& texture, int firstRow, int rowCount, std::vector<s
 // Scales the strip down to half of its size, and adds it to the end of the mipmap.
 void AppendDownsampledStrip(std::vector<std::uint8_t>& strip, const glm::ivec2& stripSize,
                             std::vector<std::uint8_t>& mipmap) {
-    // Two rows become one, so a single row that remains at the end of the texture is left out.
-    const bool isRemainingRow = stripSize.y == 1 && !mipmap.empty();
-    if (isRemainingRow) return;
     DownsampleByHalf(strip, stripSize);
     mipmap.insert(mipmap.end(), strip.begin(), strip.end());
 }
@@ -130,7 +127,8 @@ void UploadColourTexture(const Texture& texture) {
         const int rowCount = std::min(kRowsPerStrip, size.y - row);
         ReadStrip(texture, row, rowCount, strip);
         glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row, size.x, rowCount, GL_RGBA, GL_UNSIGNED_BYTE, strip.data());
-        AppendDownsampledStrip(strip, {size.x, rowCount}, firstMipmap);
+        const bool isUnpairedRow = rowCount == 1 && row > 0;  // the mipmap has no row for it
+        if (!isUnpairedRow) AppendDownsampledStrip(strip, {size.x, rowCount}, firstMipmap);
     }
     UploadMipmaps(firstMipmap, glm::max(size / 2, 1));
 }
@@ -260,9 +258,10 @@ void GpuResources::Bind(const std::shared_ptr<const Mesh>& mesh) {
     glBindBuffer(GL_ARRAY_BUFFER, gpuMesh.vertexBuffer);
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, gpuMesh.indexBuffer);
     SetVertexAttributes();
-    if (gpuMesh.uploadedRevision == mesh->Revision()) return;
-    gpuMesh.uploadedRevision = mesh->Revision();
-    UploadToBoundBuffers(*mesh);
+    if (gpuMesh.uploadedRevision != mesh->Revision()) {
+        gpuMesh.uploadedRevision = mesh->Revision();
+        UploadToBoundBuffers(*mesh);
+    }
 }
 
 namespace {
@@ -352,7 +351,7 @@ void RenderTarget::SetSizeAndSamples(const glm::ivec2& size, int sampleCount) {
     glGenFramebuffers(1, &framebuffer_);
     glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_);
     const bool isMultisampled = sampleCount > kNoMultisampling;
-    if (isMultisampled)  // shaders can't read such colours
+    if (isMultisampled)  // shaders only read a copy with averaged samples, see CopyTo()
         colourBuffer_ = AttachRenderbuffer(GL_COLOR_ATTACHMENT0, GL_RGBA8, size, supportedSampleCount);
     else
         colourTexture_ = AttachColourTexture(size);

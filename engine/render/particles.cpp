@@ -305,7 +305,7 @@ void Particles::AddTo(DrawList& drawList) const {
     std::vector<Mesh::Vertex> vertices;
     vertices.reserve(particles_.size() * kVerticesPerQuad);
     float largestHalfWidth = 0;
-    for (const auto& [sortKey, particle] : SortFarthestFirst(drawList)) {
+    for (const auto& [negativeDistance, particle] : SortFarthestFirst(drawList)) {
         const Billboard billboard = MakeBillboard(*particle, pose, drawList);
         largestHalfWidth = std::max(largestHalfWidth, billboard.halfWidth);
         const std::uint32_t colour = PackColour(Mix(startColour, endColour, particle->age / particle->life));

@@ -99,6 +99,13 @@ void SetInstanceAttribute(GLuint location, GLint count, GLenum type, std::size_t
                           reinterpret_cast<const void*>(byteOffset));
 }
 
+// Tells the shader where the matrix of an instance is. The matrix is stored row by row, without the fourth
+// row, which is always 0, 0, 0, 1. Each row has a location of its own.
+void SetInstanceMatrixAttributes(GLuint firstLocation, std::size_t byteOffset) {
+    for (GLuint row = 0; row < 3; ++row)
+        SetInstanceAttribute(firstLocation + row, 4, GL_FLOAT, byteOffset + row * sizeof(glm::vec4));
+}
+
 // Whether there is smoke that fades out in front of surfaces, so that its shader needs their depth.
 bool HasSoftParticles(const std::vector<DrawList::Instance>& instances) {
     return std::ranges::any_of(
@@ -167,7 +174,7 @@ void SceneRenderer::DrawEnvironment(const RenderTarget& target) {
     DrawStaticBatch();
     const bool hasSky = drawList_->camera->clear == Camera::Clear::Everything && drawList_->sky;
     if (hasSky) DrawSky();
-    if (!drawList_->flashes.empty() && canReadDepth_) DrawMuzzleAndExplosionLights(target);
+    if (!drawList_->flashes.empty() && canReadDepth_) DrawFlashLights(target);
 }
 
 // Whether shaders get a copy of the target's depth buffer, for flashes and smoke. The depth buffer of the
@@ -253,8 +260,8 @@ void SceneRenderer::ResetState() {
 
 // ---- opaque objects ----
 
-// Draws all opaque objects that aren't in the static batch, such as characters. The small objects come first,
-// merged into a single mesh.
+// Draws all opaque objects that aren't in the static batch, such as characters. The small ones without
+// textures come first, merged into a single mesh.
 void SceneRenderer::DrawDynamicOpaqueObjects() {
     const unsigned shadowFlags = ShadowFlags();
     if (drawList_->opaque.HasMergedMesh()) {
@@ -265,7 +272,7 @@ void SceneRenderer::DrawDynamicOpaqueObjects() {
         const auto& texture = draw.drawable.texture;
         UseSurfaceProgram(texture ? shadowFlags | Textured : shadowFlags);
         if (texture) resources_.Bind(texture);
-        // The instance buffer also has instances of other draw lists.
+        // `draw.firstInstance` counts from the first opaque instance, but the buffer also has others.
         const std::size_t firstInstance = kFirstOpaqueInstance + draw.firstInstance;
         DrawMesh(draw.drawable, firstInstance, draw.instanceCount);
     }
@@ -312,7 +319,7 @@ void SceneRenderer::DrawMesh(const DrawList::Drawable& drawable, std::size_t fir
                              std::size_t instanceCount) {
     glBindVertexArray(dynamicVertexArray_);
     resources_.Bind(drawable.mesh);
-    SetBaseInstance(firstInstance);
+    PointAttributesAtInstance(firstInstance);
     glFrontFace(drawable.isMirrored ? GL_CCW : kMeshWinding);
     // In the index buffer, the triangles in low detail follow those in full detail.
     const std::size_t firstIndex = drawable.HasLowDetail() ? drawable.mesh->indices.size() : 0;
@@ -329,26 +336,22 @@ void SceneRenderer::DrawMergedMesh(const DrawList::DynamicBatch& batch) {
     GpuResources::SetVertexAttributes();
     glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, mergedIndexBuffer_);
     UploadToBuffer(GL_ELEMENT_ARRAY_BUFFER, batch.indices);
-    // The vertices already have their final positions and colours, but without an instance, some drivers
-    // would compile the shader again.
-    SetBaseInstance(kIdentityInstanceIndex);
+    // This instance changes nothing, because the vertices are already final. But without an instance, some
+    // drivers would compile the shader again.
+    PointAttributesAtInstance(kIdentityInstanceIndex);
     glFrontFace(kMeshWinding);
     glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(batch.indices.size()), GL_UNSIGNED_INT, nullptr);
 }
 
-// Lets the next draw call start with this index in the instance buffer. OpenGL ES has no parameter for that
-// in the draw call itself.
-void SceneRenderer::SetBaseInstance(std::size_t firstInstance) {
+// Lets the following draw calls start with this index in the instance buffer. OpenGL ES has no parameter for
+// that in the draw call itself.
+void SceneRenderer::PointAttributesAtInstance(std::size_t firstInstance) {
     using Instance = DrawList::Instance;
-    // The inputs of kSurfaceVertexShader. The matrix has three locations, one for each row.
+    // The inputs of kSurfaceVertexShader.
     constexpr GLuint kMatrixLocation = 4, kColourLocation = 7, kHighlightLocation = 8, kStyleLocation = 9;
     glBindBuffer(GL_ARRAY_BUFFER, instanceBuffer_);
     const std::size_t firstByte = firstInstance * sizeof(Instance);
-    // Unlike glm's matrices, this one is stored row by row. The fourth row is left out, because it is always
-    // 0, 0, 0, 1.
-    for (GLuint row = 0; row < 3; ++row)
-        SetInstanceAttribute(kMatrixLocation + row, 4, GL_FLOAT,
-                             firstByte + offsetof(Instance, meshToWorld) + row * sizeof(glm::vec4));
+    SetInstanceMatrixAttributes(kMatrixLocation, firstByte + offsetof(Instance, meshToWorld));
     SetInstanceAttribute(kColourLocation, 4, GL_UNSIGNED_BYTE, firstByte + offsetof(Instance, colour));
     SetInstanceAttribute(kHighlightLocation, 4, GL_UNSIGNED_BYTE, firstByte + offsetof(Instance, highlight));
     SetInstanceAttribute(kStyleLocation, 3, GL_FLOAT, firstByte + offsetof(Instance, style));
@@ -364,7 +367,10 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     if (canReadDepth_ && HasSoftParticles(drawList_->transparentInstances)) CopyDepthBuffer(target);
     for (const auto& draw : drawList_->transparentDrawCalls) {
         resources_.Bind(draw.drawable.texture ? draw.drawable.texture : whiteTexture_);
-        SetTransparentState(draw.depthOnly);
+        if (draw.depthOnly)
+            SetStateForFadingDepth();
+        else
+            SetStateForBlending();
         const std::size_t firstInstanceInBuffer = FirstTransparentInstance() + draw.firstInstance;
         if (draw.drawable.mesh)
             DrawMesh(draw.drawable, firstInstanceInBuffer, draw.instanceCount);
@@ -373,15 +379,21 @@ void SceneRenderer::DrawTransparentObjects(const RenderTarget& target) {
     }
 }
 
-// Sets the OpenGL state for blending colours without writing depths. With `depthOnly`, depths are written,
-// but no colours. This is for characters that fade in or out: the depth of the whole character is drawn
-// before its colours, so that its inner parts don't show through.
-void SceneRenderer::SetTransparentState(bool depthOnly) {
-    const GLboolean writesColours = !depthOnly;
+// Sets the OpenGL state for blending colours without writing depths.
+void SceneRenderer::SetStateForBlending() {
     glEnable(GL_BLEND);
     glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-    glColorMask(writesColours, writesColours, writesColours, writesColours);
-    glDepthMask(depthOnly);
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    glDepthMask(GL_FALSE);
+}
+
+// Sets the OpenGL state for writing only the depth of a character that fades in or out. That comes before the
+// character's colours, so that its inner parts don't show through.
+void SceneRenderer::SetStateForFadingDepth() {
+    glEnable(GL_BLEND);
+    glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+    glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+    glDepthMask(GL_TRUE);
 }
 
 // Draws particles, trails, decals or sprites, which are visible from both sides. All these quads share one
@@ -393,7 +405,7 @@ void SceneRenderer::DrawQuads(const DrawList::DrawCall& draw, std::size_t instan
     resources_.BindQuadIndices(firstQuad + quadCount);
     glBindBuffer(GL_ARRAY_BUFFER, transparentVertexBuffer_);
     GpuResources::SetVertexAttributes();
-    SetBaseInstance(instance);
+    PointAttributesAtInstance(instance);
     glDisable(GL_CULL_FACE);
     GpuResources::DrawQuads(firstQuad, quadCount);
     glEnable(GL_CULL_FACE);
@@ -459,24 +471,23 @@ void SceneRenderer::SetSkyGridUniforms(GLuint program, const glm::vec3& centreTo
 
 // Draws the sky as a grid of rectangles, whose colours are calculated at their corners.
 void SceneRenderer::DrawSky() {
-    const glm::vec3 sunDirectionInView = SunDirectionInViewSpace();
+    const glm::vec3 viewSpaceSunDirection = SunDirectionInViewSpace();
     const glm::vec2 halfViewSize = HalfViewSizeAtOneMetre();
-    const glm::ivec2 gridSize = ChooseSkyGrid(sunDirectionInView);  // finer near the sun
+    const glm::ivec2 gridSize = ChooseSkyGrid(viewSpaceSunDirection);  // finer near the sun
     const glm::vec3 centreToRightEdge = drawList_->right * halfViewSize.x;
     const glm::vec3 centreToUpperEdge = drawList_->up * halfViewSize.y;
 
-    const GLuint program = UseSkyProgram(sunDirectionInView, halfViewSize);
+    const bool showsSun = drawList_->lighting.sunLight && IsSunVisible(viewSpaceSunDirection, halfViewSize);
+    const GLuint program = UseSkyProgram(showsSun);
     SetSkyUniforms(program, *drawList_->sky, drawList_->lighting);
     SetSkyGridUniforms(program, centreToRightEdge, centreToUpperEdge, gridSize);
-    // The lowest rows are left out, because ClearView() has already filled the view with the haze's colour.
+    // The lowest rows show only haze, and ClearView() has already filled the view with its colour.
     const int hazeRowCount = CountHazeRows(centreToRightEdge, centreToUpperEdge, gridSize.y);
     DrawSkyRows(/*firstRow=*/hazeRowCount, gridSize);
 }
 
-// Uses the shader for the sky's colours. If the sun is in view, that is a variant that also calculates the
-// sun's disc, for each pixel.
-GLuint SceneRenderer::UseSkyProgram(const glm::vec3& sunDirectionInView, const glm::vec2& halfViewSize) {
-    const bool showsSun = drawList_->lighting.sunLight && IsSunVisible(sunDirectionInView, halfViewSize);
+// Uses the shader for the sky's colours, in the variant with or without the disc of the sun.
+GLuint SceneRenderer::UseSkyProgram(bool showsSun) {
     const GLuint program =
         FindOrCompileShader(kSkyVertexShader, kSkyFragmentShader, showsSun ? SunDisc : NoFlags);
     glUseProgram(program);
@@ -516,16 +527,13 @@ bool SceneRenderer::IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& 
 
 // Brightens the surfaces around muzzle flashes and explosions. For each flash, a box of the size of its range
 // is drawn, and the shader calculates how much light reaches the surface in each pixel.
-void SceneRenderer::DrawMuzzleAndExplosionLights(const RenderTarget& target) {
+void SceneRenderer::DrawFlashLights(const RenderTarget& target) {
     constexpr int kBoxVertices = 36;  // two triangles for each of six sides
     CopyDepthBuffer(target);          // in which the shader finds the surfaces
     const GLuint program = FindOrCompileShader(kFlashVertexShader, kFlashFragmentShader, NoFlags);
-    const Camera& camera = *drawList_->camera;
     glUseProgram(program);
-    SetUniform(program, "worldToClip", drawList_->view.ToClip());
-    SetUniform(program, "cameraPosition", drawList_->eye);
+    SetCameraUniforms(program);
     SetUniform(program, "forward", drawList_->forward);
-    SetUniform(program, "nearAndFarPlane", glm::vec2(camera.nearPlane, camera.farPlane));
     SetFlashBlending();
     glBindVertexArray(emptyVertexArray_);  // the shader calculates the corners of the boxes
     for (const auto& flash : drawList_->flashes) {
@@ -563,7 +571,8 @@ unsigned SceneRenderer::PostProcessFlags(bool isScaled, bool appliesAntiAliasing
     return isScaled ? colourFlag | ScaledImage : colourFlag;
 }
 
-// Copies the finished world to the target, with the effects that PostProcessFlags() chooses.
+// Copies the finished world to the target. Scales it to the target's size, smooths edges and adjusts colours,
+// if needed.
 void SceneRenderer::PostProcess(const RenderTarget& source, const RenderTarget& target,
                                 bool appliesAntiAliasing) {
     const bool isScaled = source.Size() != target.Size();
@@ -624,7 +633,7 @@ void SceneRenderer::WarmUpDynamicVertexArray() {
 }
 
 // On the first call, creates the vertex array and the light map of the static batch. Until there is a batch,
-// they contain a single vertex and a black image, with which shaders are warmed up.
+// they contain a single vertex and a black image, so that WarmUpPipeline() can already draw with them.
 void SceneRenderer::CreateStaticBatchBuffersOnce() {
     if (staticVertexArray_) return;
     glGenVertexArrays(1, &staticVertexArray_);

@@ -77,16 +77,17 @@ private:
     void SetSkyGridUniforms(GLuint program, const glm::vec3& centreToRightEdge,
                             const glm::vec3& centreToUpperEdge, const glm::ivec2& gridSize) const;
     void DrawSky();
-    GLuint UseSkyProgram(const glm::vec3& sunDirectionInView, const glm::vec2& halfViewSize);
+    GLuint UseSkyProgram(bool showsSun);
     void DrawSkyRows(int firstRow, const glm::ivec2& gridSize) const;
     int CountHazeRows(const glm::vec3& centreToRightEdge, const glm::vec3& centreToUpperEdge,
                       int rowCount) const;
     bool IsRowBoundaryHaze(const glm::vec3& middle, const glm::vec3& centreToRightEdge) const;
-    void DrawMuzzleAndExplosionLights(const RenderTarget& target);
+    void DrawFlashLights(const RenderTarget& target);
     static void SetFlashBlending();
     static void ResetFlashBlending();
     void DrawTransparentObjects(const RenderTarget& target);
-    static void SetTransparentState(bool depthOnly);
+    static void SetStateForBlending();
+    static void SetStateForFadingDepth();
     static bool CanReadDepth(const RenderTarget& target);
     void CopyDepthBuffer(const RenderTarget& target);
     void PrepareDepthTexture(const glm::ivec2& size);
@@ -109,7 +110,7 @@ private:
     void DrawMesh(const DrawList::Drawable& drawable, std::size_t firstInstance, std::size_t instanceCount);
     void DrawQuads(const DrawList::DrawCall& draw, std::size_t instance);
     void DrawMergedMesh(const DrawList::DynamicBatch& batch);
-    void SetBaseInstance(std::size_t firstInstance);
+    void PointAttributesAtInstance(std::size_t firstInstance);
     void CreateDynamicVertexArrayOnce();
     void WarmUpDynamicVertexArray();
     void CreateStaticBatchBuffersOnce();
@@ -139,7 +140,7 @@ private:
     void RestoreWholeShadowMap();
     void RestoreChangedShadowAreas();
     static void DrawAreasInBatches(GLuint program, const std::vector<Rect>& uvAreas);
-    void CopyToShadowMap(const std::vector<Rect>& uvAreas);
+    void RestoreStaticShadows(const std::vector<Rect>& uvAreas);
     void BindStaticShadowMap();
 
     // ---- scene_renderer_shaders.cpp ----
@@ -149,6 +150,7 @@ private:
     static void SetTextureUnits(GLuint program);
     GLuint UseSurfaceProgram(unsigned flags);
     void BindLightTextures();
+    void SetCameraUniforms(GLuint program);
     void SetPerViewUniforms(GLuint program);
     void SetShadowUniforms(GLuint program);
     void SetHazeUniforms(GLuint program);
@@ -160,6 +162,7 @@ private:
     glm::vec3 LightOnPlayer() const;
     void SetPointLightUniforms(GLuint program);
     void CreateRenderTexturesOnce(const RenderTarget& worldTarget);
+    void WarmUp(const Pipeline& pipeline, const RenderTarget& worldTarget, const RenderTarget& menuTarget);
     void BindWarmUpTarget(const Pipeline& pipeline, const RenderTarget& worldTarget,
                           const RenderTarget& menuTarget);
     void SetWarmUpState(const Pipeline& pipeline);

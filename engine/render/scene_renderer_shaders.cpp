@@ -101,6 +101,7 @@ GLuint SceneRenderer::UseSurfaceProgram(unsigned flags) {
         programsWithUniforms_.push_back(program);
         BindLightTextures();
         SetPerViewUniforms(program);
+        SetUniform(program, "isOpaque", 1);  // until DrawTransparentObjects(), which comes last
     }
     return program;
 }
@@ -115,14 +116,17 @@ void SceneRenderer::BindLightTextures() {
     glBindSampler(SurfaceUnit, repeatingSampler_);  // textures repeat on surfaces, but not on widgets
 }
 
-// Sets the shader's parameters that are the same for every object in this view.
-void SceneRenderer::SetPerViewUniforms(GLuint program) {
+void SceneRenderer::SetCameraUniforms(GLuint program) {
     const Camera& camera = *drawList_->camera;
     SetUniform(program, "worldToClip", drawList_->view.ToClip());
     SetUniform(program, "cameraPosition", drawList_->eye);
     SetUniform(program, "nearAndFarPlane", glm::vec2(camera.nearPlane, camera.farPlane));
+}
+
+// Sets the shader's parameters that are the same for every object in this view.
+void SceneRenderer::SetPerViewUniforms(GLuint program) {
+    SetCameraUniforms(program);
     SetUniform(program, "halfViewportSize", glm::vec2(viewportSize_) / 2.0f);
-    SetUniform(program, "isOpaque", 1);  // until DrawTransparentObjects(), which comes last
     SetShadowUniforms(program);
     SetHazeUniforms(program);
     SetGroundUniforms(program);
@@ -330,14 +334,20 @@ std::vector<SceneRenderer::Pipeline> SceneRenderer::Pipeline::All() {
         {flash, NoFlags, FlashPass}};
 }
 
-// Makes the driver compile one shader in advance, so that a match doesn't stutter. Drivers only finish a
-// shader when something is drawn with it, so an invisible triangle is drawn as in a match. Returns false if
-// there is no pipeline with this index.
+// Makes the driver compile the shader of one pipeline in advance, so that a match doesn't stutter. Returns
+// false if there is no pipeline with this index.
 bool SceneRenderer::WarmUpPipeline(std::size_t pipelineIndex, const RenderTarget& worldTarget,
                                    const RenderTarget& menuTarget) {
     const std::vector<Pipeline> pipelines = Pipeline::All();
     if (pipelineIndex >= pipelines.size()) return false;
-    const Pipeline& pipeline = pipelines[pipelineIndex];
+    WarmUp(pipelines[pipelineIndex], worldTarget, menuTarget);
+    return true;
+}
+
+// Draws an invisible triangle as in a match, because drivers only finish a shader when something is drawn
+// with it.
+void SceneRenderer::WarmUp(const Pipeline& pipeline, const RenderTarget& worldTarget,
+                           const RenderTarget& menuTarget) {
     CreateRenderTexturesOnce(worldTarget);
     SetWarmUpState(pipeline);
     CreateDynamicVertexArrayOnce();
@@ -349,7 +359,6 @@ bool SceneRenderer::WarmUpPipeline(std::size_t pipelineIndex, const RenderTarget
     SetWarmUpTexturesAndUniforms(pipeline, program);
     DrawWarmUpTriangle(pipeline);
     ResetState();
-    return true;
 }
 
 // Binds the framebuffer into which the pipeline draws in a match or a menu, because drivers compile a shader
@@ -378,7 +387,7 @@ void SceneRenderer::CreateRenderTexturesOnce(const RenderTarget& worldTarget) {
 }
 
 // Sets the same OpenGL state as the functions that draw this pass in a match, for example
-// DrawMuzzleAndExplosionLights(), because drivers compile a shader again for another state.
+// DrawFlashLights(), because drivers compile a shader again for another state.
 void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
     SetEmptyScissor();
     glEnable(GL_DEPTH_TEST);
@@ -386,8 +395,8 @@ void SceneRenderer::SetWarmUpState(const Pipeline& pipeline) {
     glDepthMask(pipeline.pass == Pipeline::OpaquePass || pipeline.IsInShadowMap());
     glDisable(GL_BLEND);
     if (pipeline.pass == Pipeline::CopyShadowsPass) glDepthFunc(GL_ALWAYS);
-    if (pipeline.pass == Pipeline::TransparentPass) SetTransparentState(/*depthOnly=*/false);
-    if (pipeline.pass == Pipeline::DepthOnlyPass) SetTransparentState(/*depthOnly=*/true);
+    if (pipeline.pass == Pipeline::TransparentPass) SetStateForBlending();
+    if (pipeline.pass == Pipeline::DepthOnlyPass) SetStateForFadingDepth();
     if (pipeline.pass == Pipeline::FlashPass) SetFlashBlending();
 }
 

@@ -208,7 +208,7 @@ void SceneRenderer::RestoreStaticShadows() {
 void SceneRenderer::RestoreWholeShadowMap() {
     const std::vector<Rect> wholeMap{{{0, 0}, {1, 1}}};
     RedrawInStaticShadowMap(wholeMap);
-    CopyToShadowMap(wholeMap);
+    RestoreStaticShadows(wholeMap);
 }
 
 // Restores the areas in which static objects have changed, or in which moving objects had their shadows in
@@ -217,7 +217,7 @@ void SceneRenderer::RestoreChangedShadowAreas() {
     std::vector<Rect> areas = ChangedStaticShadowAreas();
     if (!areas.empty()) RedrawInStaticShadowMap(areas);
     areas.insert(areas.end(), lastDynamicShadowAreas_.begin(), lastDynamicShadowAreas_.end());
-    CopyToShadowMap(areas);
+    RestoreStaticShadows(areas);
 }
 
 // Draws areas of the shadow map with the shader that copies static shadows.
@@ -233,8 +233,7 @@ void SceneRenderer::DrawAreasInBatches(GLuint program, const std::vector<Rect>& 
 }
 
 // Removes the shadows of moving objects from areas of the shadow map, by copying the static shadows there.
-// The coordinates of the areas are from 0 to 1.
-void SceneRenderer::CopyToShadowMap(const std::vector<Rect>& uvAreas) {
+void SceneRenderer::RestoreStaticShadows(const std::vector<Rect>& uvAreas) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowMap_.framebuffer);
     glDisable(GL_CULL_FACE);
     glDepthFunc(GL_ALWAYS);  // replaces the depths of moving objects, even if the copied ones are farther

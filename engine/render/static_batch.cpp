@@ -305,7 +305,7 @@ void StaticBatch::FindVisibleTriangles(const Frustum& view, const glm::vec3& eye
                                        float viewportHeight, IndicesByKind& visibleIndicesByKind) {
     for (auto& indices : visibleIndicesByKind) indices.clear();
     FindObjectsInViewByDistance(view, eye, visibleLayers);
-    BuildOcclusionVolumes(eye);
+    BuildOcclusionVolumes(eye);  // for IsOccluded()
 
     const float projectionScale = ProjectionScale(view);
     const float minAngularSize = MinAngularSize(viewportHeight, projectionScale);
@@ -320,14 +320,17 @@ void StaticBatch::FindVisibleTriangles(const Frustum& view, const glm::vec3& eye
     }
 }
 
+std::span<const StaticBatch::Occluder> StaticBatch::OccludersOf(const StaticObject& object) const {
+    return std::span(occluders_).subspan(object.occluders.first, object.occluders.count);
+}
+
 // Finds the spaces that large objects hide from the camera. Uses only the nearest occluders, because each one
 // makes IsOccluded() slower.
 void StaticBatch::BuildOcclusionVolumes(const glm::vec3& eye) {
     constexpr std::size_t kMaxVolumes = 24;
     occlusionVolumes_.clear();
     for (const auto& [distance, object] : objectsInView_) {  // the nearest first
-        const auto& [firstOccluder, occluderCount] = object->occluders;
-        for (const Occluder& occluder : std::span(occluders_).subspan(firstOccluder, occluderCount)) {
+        for (const Occluder& occluder : OccludersOf(*object)) {
             if (occlusionVolumes_.size() == kMaxVolumes) return;
             if (!IsLargeOccluder(occluder.halfSize)) continue;
             const glm::vec3 localEye = occluder.pose.ToLocal(eye);
@@ -380,7 +383,8 @@ LocalPlane PlaneThroughEdge(const OccluderSide& side, const OccluderSide& neighb
     return {pointsAwayFromBox ? -normal : normal, edgePoint};
 }
 
-// Whether a box ends, seen from the eye, at the edge between a side that faces the eye and another side.
+// Whether the edge between two sides belongs to the silhouette of a box, because only one of them faces the
+// eye.
 bool IsSilhouetteEdge(const OccluderSide& facingSide, const OccluderSide& other, const glm::vec3& halfSize,
                       const glm::vec3& localEye) {
     const bool sharesEdge = other.axis != facingSide.axis;  // opposite sides don't
@@ -407,17 +411,17 @@ void StaticBatch::OcclusionVolume::AddPlane(const glm::vec3& normal, const glm::
 // `localEye` is in the box's own space.
 StaticBatch::OcclusionVolume StaticBatch::BuildOcclusionVolume(const Occluder& occluder,
                                                                const glm::vec3& localEye) {
-    const glm::vec3 halfSize = occluder.halfSize - kOccluderSafetyMargin;
+    const glm::vec3 shrunkHalfSize = occluder.halfSize - kOccluderSafetyMargin;
     OcclusionVolume volume;
-    const auto addPlane = [&](const LocalPlane& plane) {
+    const auto addPlaneInWorldSpace = [&](const LocalPlane& plane) {
         volume.AddPlane(occluder.pose.rotation * plane.normal, occluder.pose.FromLocal(plane.point));
     };
     for (const OccluderSide& side : kOccluderSides) {
-        if (!side.IsFacing(localEye, halfSize)) continue;
-        addPlane(PlaneOfSide(side, halfSize));
+        if (!side.IsFacing(localEye, shrunkHalfSize)) continue;
+        addPlaneInWorldSpace(PlaneOfSide(side, shrunkHalfSize));
         for (const OccluderSide& other : kOccluderSides)
-            if (IsSilhouetteEdge(side, other, halfSize, localEye))
-                addPlane(PlaneThroughEdge(side, other, halfSize, localEye));
+            if (IsSilhouetteEdge(side, other, shrunkHalfSize, localEye))
+                addPlaneInWorldSpace(PlaneThroughEdge(side, other, shrunkHalfSize, localEye));
     }
     return volume;
 }

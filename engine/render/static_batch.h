@@ -95,6 +95,7 @@ private:
     void ReplaceByBakedBatch();
 
     void FindObjectsInViewByDistance(const Frustum& view, const glm::vec3& eye, std::uint32_t visibleLayers);
+    std::span<const Occluder> OccludersOf(const StaticObject& object) const;
     void BuildOcclusionVolumes(const glm::vec3& eye);
     static OcclusionVolume BuildOcclusionVolume(const Occluder& occluder, const glm::vec3& localEye);
     void AppendIndices(const CullingGroup& group, std::vector<std::uint32_t>& vertexIndices) const;

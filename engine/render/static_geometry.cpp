@@ -16,9 +16,8 @@ constexpr float kRegionMargin = 25;     // metres by which the main region reach
 constexpr float kOccluderCellSize = 8;  // metres; the width of a cell in the grid of occluders
 
 // Ambient occlusion is the fraction of a sphere, resting on a surface, that occluders fill. The point of the
-// sphere that is farthest from the surface is 2 * kOcclusionRadius away. Occluders beyond that don't darken
-// the surface.
-constexpr float kOcclusionRadius = 1.3f, kMaxOcclusionDistance = 2 * kOcclusionRadius;  // metres
+// sphere that is farthest from the surface is two radii away. Occluders beyond that don't darken the surface.
+constexpr float kOcclusionSphereRadius = 1.3f, kMaxOcclusionDistance = 2 * kOcclusionSphereRadius;  // metres
 // The largest fraction of the ambient light that occluders can keep away from a surface.
 constexpr float kMaxOcclusion = 0.8f;
 constexpr int kGroundLightBits = 10;  // for each colour channel of the ground's light map
@@ -43,13 +42,14 @@ std::uint32_t PackNormal(const glm::vec3& normal) {
 // fractions along the occluder's three axes.
 float OccludedFraction(const Pose& occluder, const glm::vec3& halfSize, const glm::vec3& position) {
     const glm::vec3 offset = glm::abs(occluder.ToLocal(position));
-    const glm::vec3 overlap = glm::min((halfSize + kOcclusionRadius - offset) / (2 * kOcclusionRadius),
-                                       glm::min(halfSize / kOcclusionRadius, 1.0f));
+    const glm::vec3 overlap =
+        glm::min((halfSize + kOcclusionSphereRadius - offset) / (2 * kOcclusionSphereRadius),
+                 glm::min(halfSize / kOcclusionSphereRadius, 1.0f));
     return overlap.x <= 0 || overlap.y <= 0 || overlap.z <= 0 ? 0 : overlap.x * overlap.y * overlap.z;
 }
 
 // Whether an occluder with this box may reach into the sphere by which the ambient occlusion of a surface is
-// calculated, see kOcclusionRadius.
+// calculated, see kOcclusionSphereRadius.
 bool IsNear(const Aabb& box, const glm::vec3& sphereCentre) {
     // The distance from the box along each axis, negative between its sides.
     const glm::vec3 distances = glm::max(box.min - sphereCentre, sphereCentre - box.max);
@@ -77,7 +77,7 @@ struct GroundLightMapGrid {
     glm::ivec2 PixelAt(const glm::vec3& position) const {
         return glm::ivec2((glm::vec2(position.x, position.z) - area.min) / metresPerPixel);
     }
-    // Calls `function(x, y)` for all pixels that a box of the world touches, seen from above.
+    // Calls `function(x, y)` for all pixels that a box of the world may touch, seen from above.
     template <class Function>
     void ForEachPixelTouching(const Aabb& box, const Function& function) const {
         const glm::ivec2 first = glm::max(PixelAt(box.min), 0);
@@ -94,8 +94,8 @@ bool CanOccludeGround(const Aabb& occluderBox, float groundHeight) {
     return !isHighAbove && !isBelow;
 }
 
-// Returns for each pixel how much of a sphere that rests on the ground there is outside all occluders. The
-// less is free, the darker the ground.
+// Imagines a sphere on the ground at each pixel, and returns which fraction of it is outside all occluders.
+// The smaller the fraction, the darker the ground.
 std::vector<float> UnoccludedGroundFractions(const GroundLightMapGrid& grid,
                                              const std::vector<StaticGeometry::Occluder>& occluders) {
     std::vector<float> unoccludedFractions(grid.PixelCount(), 1);
@@ -103,7 +103,7 @@ std::vector<float> UnoccludedGroundFractions(const GroundLightMapGrid& grid,
         if (!CanOccludeGround(bounds, grid.height)) continue;
         const Aabb affectedBox{bounds.min - kMaxOcclusionDistance, bounds.max + kMaxOcclusionDistance};
         grid.ForEachPixelTouching(affectedBox, [&](int x, int y) {
-            const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionRadius, 0);
+            const glm::vec3 sphereCentre = grid.WorldPosition(x, y) + glm::vec3(0, kOcclusionSphereRadius, 0);
             // Multiplied, because occluders that overlap can't fill more than the whole sphere.
             unoccludedFractions[grid.Index(x, y)] *= 1 - OccludedFraction(pose, halfSize, sphereCentre);
         });
@@ -385,7 +385,7 @@ float StaticGeometry::UnoccludedFraction(std::uint32_t occluderIndex, const Stat
 // rests on the surface at this point, the less light is left.
 float StaticGeometry::AmbientLightFractionAt(const StaticObject& object, const SurfacePoint& point) const {
     if (!lighting_.ambientOcclusion) return 1;
-    const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionRadius;
+    const glm::vec3 sphereCentre = point.position + point.normal * kOcclusionSphereRadius;
     // Multiplied, because occluders that overlap can't fill more than the whole sphere.
     float unoccludedFraction = 1;
     for (const std::uint32_t i : largeOccluders_)

@@ -139,6 +139,12 @@ private:
     struct Surface {  // the baked triangles of an object
         std::map<CullingKey, Triangles, std::greater<>> trianglesByCullingKey;
         float maxDetailProtrusion = 0;  // metres; 0 without details
+
+        // Whether triangles are left out while they stand out too little to be seen. Only the sides of
+        // details show how far they stand out, so details without sides are drawn like other surfaces.
+        bool CanCullAsDetail(const CullingKey& key) const {
+            return key.detailPart != NoDetail && maxDetailProtrusion > 0;
+        }
     };
     struct GroupLists {  // the same groups with and without the triangles of decorations
         std::vector<CullingGroup> withDecorations, withoutDecorations;
@@ -198,9 +204,10 @@ private:
                          GroupLists& groups);
     void AddSurfaceGroups(const StaticObject& object, const CullingKey& key, const Triangles& triangles,
                           GroupLists& groups);
+    void AddSingleGroup(CullingGroup group, const Triangles& triangles, GroupLists& groups);
     void AddGroupPerCell(CullingGroup group, const Triangles& triangles, GroupLists& groups);
-    void EnableBackfaceCulling(const glm::vec3& normal, const Triangles& triangles,
-                               CullingGroup& group) const;
+    void SkipWhenSeenFromBehind(const glm::vec3& normal, const Triangles& triangles,
+                                CullingGroup& group) const;
     float InnermostPosition(const glm::vec3& normal, const Triangles& triangles) const;
     Range StoreTriangles(const Triangles& triangles);
     Aabb BoundsOf(const Range& triangles) const;

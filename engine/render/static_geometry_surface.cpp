@@ -143,8 +143,8 @@ void StaticGeometry::BakeDecorations(const StaticObject& object, std::span<const
     }
 }
 
-// Returns the indices of the first face: of a whole rectangle if ambient occlusion darkens its edges, and
-// otherwise of a single triangle.
+// Returns the indices of the first face: of a whole rectangle, which is two triangles, if ambient occlusion
+// darkens its edges, and otherwise of a single triangle.
 std::span<const std::uint32_t> StaticGeometry::FirstFaceIndices(std::span<const std::uint32_t> indices,
                                                                 SurfaceKind kind) const {
     const bool hasDarkEdges = lighting_.ambientOcclusion && !IsGround(kind);
@@ -176,7 +176,8 @@ bool StaticGeometry::IsOnOrBelowGround(const SurfacePoint& point) const {
     return groundHeight_ && point.position.y - *groundHeight_ < kGroundTolerance;
 }
 
-// Whether a surface faces down onto the ground, so that nobody can see it.
+// Whether a surface faces down onto the ground, so that nobody can see it. Any point of the surface will do,
+// because the surface is almost level.
 bool StaticGeometry::IsUndersideOnGround(const SurfacePoint& point) const {
     return IsOnOrBelowGround(point) && point.normal.y < -0.99f;
 }
@@ -255,10 +256,7 @@ StaticGeometry::GroupLists StaticGeometry::BuildCullingGroups(const StaticObject
     GroupLists groups;
     for (auto& [cullingKey, triangles] : surface.trianglesByCullingKey) {
         SortOccludingTrianglesFirst(object, cullingKey, triangles);
-        // Only its sides show how far a detail stands out. Without sides, it is drawn like other surfaces.
-        const bool isDetailWithKnownProtrusion =
-            cullingKey.detailPart != NoDetail && surface.maxDetailProtrusion > 0;
-        if (isDetailWithKnownProtrusion)
+        if (surface.CanCullAsDetail(cullingKey))
             AddDetailGroups(cullingKey, triangles, surface.maxDetailProtrusion, groups);
         else
             AddSurfaceGroups(object, cullingKey, triangles, groups);
@@ -290,7 +288,8 @@ void StaticGeometry::SortByHeight(const glm::vec3& normal, std::vector<std::uint
 }
 
 // Adds culling groups for details, such as ribs on a wall, which aren't drawn while they are too small on the
-// screen. Sides of nearby details that face the same way share a group, because they look equally high.
+// screen. Sides of nearby details that face the same way share a group, because they get too small at
+// about the same distance.
 void StaticGeometry::AddDetailGroups(const CullingKey& key, const Triangles& triangles,
                                      float maxDetailProtrusion, GroupLists& groups) {
     const auto cellAndNormalOf = [&](std::uint32_t firstVertexIndex) {
@@ -314,15 +313,18 @@ void StaticGeometry::AddSurfaceGroups(const StaticObject& object, const CullingK
                                       const Triangles& triangles, GroupLists& groups) {
     constexpr float kMinDividedSize = 1.5f * kLargeObjectCellSize;
     CullingGroup group{.surfaceKind = key.surfaceKind, .triangles = {}};
-    if (key.boxSide != kNoBoxSide)
-        EnableBackfaceCulling(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
+    const bool haveSameNormal = key.boxSide != kNoBoxSide;
+    if (haveSameNormal) SkipWhenSeenFromBehind(NormalOf(key.boxSide, object.pose.rotation), triangles, group);
     const bool isDivided = std::max(object.box.Size().x, object.box.Size().z) > kMinDividedSize;
-    if (isDivided) {
+    if (isDivided)
         AddGroupPerCell(group, triangles, groups);
-    } else {
-        group.triangles = StoreTriangles(triangles);
-        groups.Add(group, triangles);
-    }
+    else
+        AddSingleGroup(group, triangles, groups);
+}
+
+void StaticGeometry::AddSingleGroup(CullingGroup group, const Triangles& triangles, GroupLists& groups) {
+    group.triangles = StoreTriangles(triangles);
+    groups.Add(group, triangles);
 }
 
 // Divides triangles by the cells of a grid. Each cell gets a copy of `group` with its own triangles and box.
@@ -349,8 +351,8 @@ void StaticGeometry::GroupLists::Add(CullingGroup group, const Triangles& triang
 }
 
 // Lets a group of triangles with the same normal be culled while the camera is behind all of them.
-void StaticGeometry::EnableBackfaceCulling(const glm::vec3& normal, const Triangles& triangles,
-                                           CullingGroup& group) const {
+void StaticGeometry::SkipWhenSeenFromBehind(const glm::vec3& normal, const Triangles& triangles,
+                                            CullingGroup& group) const {
     group.normal = normal;
     group.minEyePosition = InnermostPosition(normal, triangles);
 }

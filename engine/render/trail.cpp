@@ -39,16 +39,21 @@ Aabb Trail::Bounds() const {
     return {box.min - halfWidth, box.max + halfWidth};
 }
 
+// Returns the direction from the left to the right edge of the ribbon. It is at a right angle to the trail
+// and to the line of sight, so that the ribbon faces the camera.
+glm::vec3 Trail::DirectionAcross(std::size_t pointIndex, const glm::vec3& cameraPosition) const {
+    const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
+    const Point& previous = points_[pointIndex > 0 ? pointIndex - 1 : 0];
+    const glm::vec3 lineOfSight = points_[pointIndex].position - cameraPosition;
+    return Normalised(glm::cross(next.position - previous.position, lineOfSight));
+}
+
 // Returns the vertex beside a point of the trail, which is drawn as a ribbon. `leftToRightFraction` is 0 on
 // the left edge of the ribbon, and 1 on the right edge.
 Mesh::Vertex Trail::MakeVertex(std::size_t pointIndex, float leftToRightFraction,
                                const glm::vec3& cameraPosition) const {
     const Point& point = points_[pointIndex];
-    const Point& next = points_[std::min(pointIndex + 1, points_.size() - 1)];
-    const Point& previous = points_[pointIndex > 0 ? pointIndex - 1 : 0];
-    // At a right angle to the trail and to the line of sight, so that the ribbon faces the camera.
-    const glm::vec3 across =
-        Normalised(glm::cross(next.position - previous.position, point.position - cameraPosition));
+    const glm::vec3 across = DirectionAcross(pointIndex, cameraPosition);
     const double age = World::current->clock.gameTime - point.time;
     const float ageFraction = std::min(static_cast<float>(age) / pointLifetime, 1.0f);
     const float width = startWidth + (endWidth - startWidth) * ageFraction;

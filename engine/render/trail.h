@@ -26,6 +26,7 @@ private:
     void OnLateFrame() override;
     void OnDeactivated() override;
     void AddTo(DrawList& drawList) const override;
+    glm::vec3 DirectionAcross(std::size_t pointIndex, const glm::vec3& cameraPosition) const;
     Mesh::Vertex MakeVertex(std::size_t pointIndex, float leftToRightFraction,
                             const glm::vec3& cameraPosition) const;
 
