@@ -83,7 +83,7 @@ UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& f
     UserGameResult resultRow;
     const auto clan = server_.clans.ClanOfMember(player.account.id);
     const bool hasNewLevel = server_.tables.LevelForExperience(player.Experience()) > previousLevel;
-    resultRow.SetPlayer(/*key=*/"", player.account.name, fighter.team);  // each viewer gets another key
+    resultRow.SetPlayer(/*key=*/"", player.account.name, fighter.team);  // the key depends on the viewer
     if (clan) resultRow.SetClanName(clan->name);
     resultRow.SetStatistics(fighter.kills, fighter.deaths, fighter.assists, fighter.Score());
     resultRow.SetWearsPremiumItem(player.isVip);
