@@ -156,8 +156,8 @@ ANS_ROOM_LIST RoomListAnswer(std::vector<RoomSimpleInfo> rooms) {
 game::ANS_USE_SUPPLY_ITEM SupplyAnswer(bool isUsed, int effect, int targetIndex) {
     game::ANS_USE_SUPPLY_ITEM answer;
     answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
-    answer.T = effect;
-    answer.CI = targetIndex;
+    answer.SetEffect(effect);
+    answer.SetTargetIndex(targetIndex);
     return answer;
 }
 
@@ -945,18 +945,18 @@ bool GameService::TryUseSupply(Player& player, int balanceIndex, int effect, int
 // the use is refused, because the client takes it over.
 game::ANS_USE_SUPPLY_ITEM GameService::UseSupplyItem(Player& player,
                                                      const game::REQ_USE_SUPPLY_ITEM& request) {
-    const int effect = request.T, targetIndex = request.CI;
-    const int balanceIndex = request.GI, countOnClient = request.C;
+    const int effect = request.Effect(), targetIndex = request.TargetIndex();
+    const int balanceIndex = request.ItemIndexOrUid(), countOnClient = request.ItemCount();
     const bool isValidIndex = balanceIndex >= 0 && balanceIndex < kBalanceCount;
     if (!isValidIndex) {
         game::ANS_USE_SUPPLY_ITEM refusal = SupplyAnswer(/*isUsed=*/false, effect, targetIndex);
-        SetNewBalance(refusal, balanceIndex, countOnClient);
+        refusal.SetBalance(balanceIndex, countOnClient);
         return refusal;
     }
     const bool isUsed = TryUseSupply(player, balanceIndex, effect, targetIndex);
     game::ANS_USE_SUPPLY_ITEM answer = SupplyAnswer(isUsed, effect, targetIndex);
-    SetNewBalance(answer, balanceIndex, player.account.balances[balanceIndex]);
-    if (isUsed) answer.V = MatchOf(player)->HealthOf(targetIndex);  // new health
+    answer.SetBalance(balanceIndex, player.account.balances[balanceIndex]);
+    if (isUsed) answer.SetNewHealth(MatchOf(player)->HealthOf(targetIndex));
     return answer;
 }
 
@@ -1073,7 +1073,7 @@ game::ANS_TRAINING_GAME_END GameService::EndTraining(Player& player,
     answer.Death = deaths;
     answer.GainExp = reward.experience;
     answer.GainGold = reward.gold;
-    answer.ISLVUP = newLevel > previousLevel;
+    answer.SetHasNewLevel(newLevel > previousLevel);
     answer.TotalExp = player.Experience();
     answer.TotalGold = player.account.Balance(kGold);
     if (clan) answer.ClanName = clan->name;

@@ -189,8 +189,7 @@ void NHUDMobileRadioMessage::AddPacketListner() {
     for (const auto& [key, tab] : {std::pair(RadioMessageZ, 0), {RadioMessageX, 1}, {RadioMessageC, 2}})
         QivInputManager::RegKeyEvent(key, ButtonState::DOWN, {this, [this, tab] { OnShowRadioUITab(tab); }});
     Subscribe<SYNC_RADIO_MESSAGE>("SYNC_RADIO_MESSAGE", [this](const auto& push) {
-        const int message = push.VT;  // an eVoiceType
-        OnReceiveRadioMessage(push.charIndex, message);
+        OnReceiveRadioMessage(push.charIndex, push.VoiceType());
     });
 }
 

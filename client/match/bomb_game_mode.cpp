@@ -137,23 +137,21 @@ struct BombGameMode::BombPushHandlers {
     }
 
     static void OnBombPickedUp(BombGameMode& mode, const SYNC_GET_DROP_C4& message) {
-        const int newCarrierIndex = message.CI;
-        mode.OnGetC4(newCarrierIndex);
+        mode.OnGetC4(message.CarrierIndex());
     }
 
     static void OnBombDropped(BombGameMode& mode, const SYNC_DROP_C4_POS& message) {
-        const int throwerIndex = message.CI;
-        const glm::vec3 position = message.Pos.vP, velocity = message.Pos.vVel;
+        const int throwerIndex = message.PlayerIndex();
+        const glm::vec3 position = message.Pos.Position(), velocity = message.Pos.vVel;
         const bool isThrown = velocity != glm::vec3(0);
         if (isThrown) mode.c4HavePlayerIndex = NOBODY;
         mode.OnC4Dropped(position, velocity, throwerIndex);
     }
 
     static void OnBombPlanted(BombGameMode& mode, const SYNC_FINISH_SETUP_C4& message) {
-        const int bombSite = message.SI;
         const glm::vec3 position = message.Pos;
         const float secondsLeft = message.bombTime;
-        mode.OnSetC4(position, secondsLeft, bombSite);
+        mode.OnSetC4(position, secondsLeft, message.BombSite());
     }
 
     static void OnBombDefused(BombGameMode& mode, const SYNC_FINISH_DEFUSE_C4&) { mode.OnDefuseC4(); }
@@ -339,7 +337,7 @@ void BombGameMode::OnDefuseC4() {
 
 void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
     GameMode::OnMsgSCRoundStartReady(hub, push);
-    const int carrierIndex = QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).HBCI;
+    const int carrierIndex = QivSignalR::ReadPush<SYNC_ROUND_START_READY>(push).BombCarrierIndex();
     GiveBombTo(carrierIndex);
 }
 
@@ -347,7 +345,7 @@ void BombGameMode::OnMsgSCRoundStartReady(Hub& hub, const Push& push) {
 void BombGameMode::OnRoundEndMessage(BombGameMode& mode, const SYNC_ROUND_END& message) {
     constexpr int kBombExploded = 1;
     const bool hasBombExploded = message.EndType == kBombExploded;
-    const int nextAttackTeam = message.ATS;  // the team that plants in the next round
+    const int nextAttackTeam = message.NextAttackingTeam();
     mode.OnRecevieSetRoundEnd();
     mode.RedTeamScore = message.teamAScore;
     mode.BlueTeamScore = message.teamBScore;
@@ -457,15 +455,14 @@ void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
 // Shows the bomb as it is when the local player joins: planted, carried or on the ground. If another player
 // has already seen the planted bomb, the local player doesn't report it to the server.
 void BombGameMode::ApplyBombState(const BombState& bomb) {
-    const int bombSite = bomb.BS, carrierIndex = bomb.HBCI;
-    const bool isDiscovered = bomb.FO;
-    const auto secondsLeft = static_cast<float>(bomb.RBT);  // until the explosion
-    const glm::vec3 position(bomb.PX, bomb.PY, bomb.PZ);
-    if (bombSite == kNoBombSite) return ShowCarriedOrDroppedBomb(carrierIndex, position);
+    const int bombSite = bomb.BombSite();
+    const glm::vec3 position = bomb.Position();
+    if (bombSite == kNoBombSite) return ShowCarriedOrDroppedBomb(bomb.CarrierIndex(), position);
     const bool isSiteKnown = bombSite >= kBombSiteA && bombSite <= kBombSiteC;
     if (!isSiteKnown) return;  // the message is faulty, so no bomb is shown
+    const auto secondsLeft = static_cast<float>(bomb.SecondsUntilExplosion());
     ShowPlantedBomb(position, secondsLeft, static_cast<eBombSite>(bombSite));
-    SetBombDiscovered(isDiscovered);
+    SetBombDiscovered(bomb.IsDiscovered());
 }
 
 void BombGameMode::ShowCarriedOrDroppedBomb(int carrierIndex, const glm::vec3& position) {

@@ -51,22 +51,20 @@ struct AnswerHandlers : engine::Object {
         // Cleared before the call, because the handler may request the next item and so set a new handler.
         const auto handler = std::exchange(onDropItem, nullptr);
         if (!handler) return;
-        const int resultCode = answer.RS, itemUid = answer.GUID, weaponItemID = answer.ID, slot = answer.WS;
-        const int reserveAmmo = answer.MA, ammo = answer.CA, magazineSize = answer.MZ;
-        const bool equip = answer.ISCW;
-        handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, equip);
+        const int resultCode = answer.RS;
+        handler(resultCode, answer.ItemUid(), answer.WeaponId(), answer.Slot(), answer.ReserveAmmo(),
+                answer.MagazineAmmo(), answer.MagazineSize(), answer.IsTakenInHand());
     }
 
     // The answer to req_use_supply_item: updates how many of the item are left, and reports its effect. A
     // refused revival is reported, too.
     void OnUseSupplyItem(const ANS_USE_SUPPLY_ITEM& answer) {
         enum ActionType { Heal = 1, Revive };
-        const auto item = FindItemByIndexOrUid(answer.GI);
+        const auto item = FindItemByIndexOrUid(answer.ItemIndexOrUid());
         if (!item) return;
-        const int itemsLeft = answer.C;
-        item->ItemCount = itemsLeft;
-        const int actionType = answer.T, resultCode = answer.RS;
-        const int playerIndex = answer.CI, newHealth = answer.V;
+        item->ItemCount = answer.ItemsLeft();
+        const int actionType = answer.Effect(), resultCode = answer.RS;
+        const int playerIndex = answer.TargetIndex(), newHealth = answer.NewHealth();
         if (actionType == Heal && resultCode == 0) onLifeChange(playerIndex, newHealth, item->UID);
         if (actionType == Revive) onRevival(playerIndex, resultCode, newHealth);
     }
@@ -87,7 +85,7 @@ std::int16_t ToInt16(Number number) {
 
 InGamePos MakeInGamePos(const glm::vec3& position, const glm::vec3& velocity, const glm::quat& rotation) {
     InGamePos result;
-    result.vP = position;
+    result.SetPosition(position);
     result.vVel = velocity;
     result.rot = rotation;
     return result;
@@ -248,9 +246,7 @@ void Game_Interwork::update_HIT_GRENADE(int /*attackerIndex*/, const glm::vec3& 
 // Tells the game server that the local player has fired a launcher.
 void Game_Interwork::update_FIRE_LAUNCHER(int weaponItemID, const glm::vec3& start, const glm::vec3& target) {
     UPDATE_FIRE_LAUNCHER update;
-    update.WI = weaponItemID;  // item id of the weapon
-    update.SP = start;
-    update.DP = target;
+    update.SetShot(weaponItemID, start, target);
     SendToGameServer(update);
 }
 
@@ -258,10 +254,9 @@ void Game_Interwork::update_FIRE_LAUNCHER(int weaponItemID, const glm::vec3& sta
 void Game_Interwork::update_EXPLOSION_LAUNCHER(int weaponItemID, const glm::vec3& position,
                                                const std::vector<int>& victimIndices) {
     UPDATE_EXPLOSION_LAUNCHER update;
-    update.WI = weaponItemID;  // item id of the weapon
-    update.EP = position;      // centre of the explosion
-    std::vector<std::int16_t>& hitPlayers = update.CIL;
-    for (const int index : victimIndices) hitPlayers.push_back(ToInt16(index));
+    update.SetWeapon(weaponItemID);
+    update.SetPosition(position);
+    for (const int index : victimIndices) update.AddHitPlayer(index);
     SendToGameServer(update);
 }
 
@@ -271,15 +266,15 @@ void Game_Interwork::update_RELOAD() { SendToGameServer(UPDATE_RELOAD()); }
 // Tells the game server that the local player has broken an object of the map, like a window.
 void Game_Interwork::update_BREAK_OBJECT(int objectNumber) {
     UPDATE_BREAK_OBJECT update;
-    update.ON = objectNumber;  // the map numbers its objects
+    update.SetObjectNumber(objectNumber);
     SendToGameServer(update);
 }
 
 // Tells the game server that the local player has moved an object of the map, like a door.
 void Game_Interwork::update_USE_OBJECT(int objectNumber, int state) {
     UPDATE_USE_OBJECT update;
-    update.ON = objectNumber;  // the map numbers its objects
-    update.S = state;          // the object's new state
+    update.SetObjectNumber(objectNumber);
+    update.SetState(state);
     SendToGameServer(update);
 }
 
@@ -310,10 +305,8 @@ void Game_Interwork::update_DROP_ITEM(int nextSlot, int droppedSlot, const glm::
                                       const glm::vec3& velocity, const glm::quat& rotation, int reserveAmmo,
                                       int ammo) {
     UPDATE_DROP_ITEM update;
-    update.NEWSI = nextSlot;  // slot of the weapon that is in hand now
-    update.SI = droppedSlot;  // slot of the dropped weapon
-    update.MA = reserveAmmo;
-    update.CA = ammo;  // ammunition in the magazine
+    update.SetSlots(nextSlot, droppedSlot);
+    update.SetAmmo(ammo, reserveAmmo);
     update.pos = MakeInGamePos(position, velocity, rotation);
     SendToGameServer(update);
 }
@@ -322,9 +315,9 @@ void Game_Interwork::update_DROP_ITEM(int nextSlot, int droppedSlot, const glm::
 void Game_Interwork::req_get_drop_item(int itemUid, int slot, bool equip,
                                        OnRecevieSuccessGetDropItemFunc callback) {
     REQ_GET_DROP_ITEM request;
-    request.WS = slot;       // slot for the weapon
-    request.GUID = itemUid;  // number of the item in this match
-    request.ISCW = equip;    // whether the player takes it in hand
+    request.SetSlot(slot);
+    request.SetItemUid(itemUid);
+    request.SetTakenInHand(equip);
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     handlers.onDropItem = std::move(callback);
     Manager::Request<ANS_GET_DROP_ITEM>(eHubType::game, request, {&handlers, &AnswerHandlers::OnGetDropItem});
@@ -347,10 +340,9 @@ void Game_Interwork::req_use_supply_item(int actionType, std::int64_t itemUid, i
     const auto item = ItemManager::Instance().GetItem(itemUid);
     if (!item) return;
     REQ_USE_SUPPLY_ITEM request;
-    request.T = static_cast<std::uint8_t>(actionType);  // whether the item heals or revives
-    request.GI = ItemIndexOrUid(itemUid);
-    request.C = item->ItemCount;  // how many such items the local player has
-    request.CI = playerIndex;     // the player whom the item helps
+    request.SetEffect(actionType);  // whether the item heals or revives
+    request.SetItem(ItemIndexOrUid(itemUid), item->ItemCount);
+    request.SetTargetIndex(playerIndex);
     AnswerHandlers& handlers = AnswerHandlers::Instance();
     Manager::Request<ANS_USE_SUPPLY_ITEM>(eHubType::game, request,
                                           {&handlers, &AnswerHandlers::OnUseSupplyItem}, kBlocksInput);
@@ -366,16 +358,16 @@ engine::Handler<int, int, int>& Game_Interwork::onRevival() { return AnswerHandl
 // Tells the game server that a zombie has hurt a player.
 void Game_Interwork::update_UPDATE_RAID_DAMAGE(int zombieUid, int damage, int victimIndex) {
     UPDATE_RAID_DAMAGE update;
-    update.AI = ToInt16(zombieUid);  // number of the zombie
-    update.D = ToInt16(damage);
-    update.VI = ToInt16(victimIndex);  // index of the player who was hurt
+    update.SetZombieUid(zombieUid);
+    update.SetDamage(damage);
+    update.SetVictimIndex(victimIndex);
     SendToGameServer(update);
 }
 
 // Tells the game server that a zombie has blown itself up.
 void Game_Interwork::update_UPDATE_MONSTER_SUICIDE(int zombieUid) {
     UPDATE_RAID_MONSTER_SUICIDE update;
-    update.UID = ToInt16(zombieUid);  // number of the zombie
+    update.SetZombieUid(zombieUid);
     SendToGameServer(update);
 }
 
@@ -384,9 +376,9 @@ void Game_Interwork::update_UPDATE_RAID_FIRE(int shooterIndex, int weaponItemID,
                                              const std::vector<std::int16_t>& zombieUids,
                                              const Bullets& bullets) {
     UPDATE_RAID_FIRE update;
-    update.ml = zombieUids;  // zombies that were hit
+    update.SetHitZombies(zombieUids);
     update.weaponIndex = weaponItemID;
-    update.UID = ToInt16(shooterIndex);  // index of the player who fires
+    update.SetShooterIndex(shooterIndex);
     update.bulletList = bullets;
     update.shotCount = static_cast<int>(bullets.size());
     SendToGameServer(update);
@@ -396,9 +388,8 @@ void Game_Interwork::update_UPDATE_RAID_FIRE(int shooterIndex, int weaponItemID,
 // ammunition or a special weapon.
 void Game_Interwork::update_UPDATE_SUPLY(int type, int supplyNumber, int weaponItemID) {
     UPDATE_RAID_SUPPLY update;
-    update.T = static_cast<std::uint8_t>(type);
-    update.V = supplyNumber;   // number of the supply; for ammunition, the weapon's item id
-    update.V1 = weaponItemID;  // item id of a special weapon that the supply contained, otherwise 0
+    update.SetSupply(type, supplyNumber);  // for ammunition, the number is the weapon's item id
+    update.SetWeapon(weaponItemID);  // item id of a special weapon that the supply contained, otherwise 0
     SendToGameServer(update);
 }
 
@@ -411,7 +402,7 @@ namespace {
 template <class Update>
 void SendBombSite(int bombSite) {
     Update update;
-    update.SI = bombSite;
+    update.SetBombSite(bombSite);
     SendToGameServer(update);
 }
 
@@ -420,7 +411,7 @@ void SendBombSite(int bombSite) {
 template <class Update>
 void SendBombSiteAndPosition(int bombSite, const glm::vec3& position, const glm::vec3& rotation) {
     Update update;
-    update.SI = bombSite;
+    update.SetBombSite(bombSite);
     update.Pos = position;
     update.Rot = rotation;
     SendToGameServer(update);
@@ -450,7 +441,7 @@ void Game_Interwork::update_GET_DROP_C4() { SendToGameServer(UPDATE_GET_DROP_C4(
 void Game_Interwork::update_DROP_C4(int playerIndex, const glm::vec3& position, const glm::vec3& velocity,
                                     const glm::quat& rotation) {
     UPDATE_DROP_C4_POS update;
-    update.CI = ToInt16(playerIndex);  // index of the player
+    update.SetPlayerIndex(playerIndex);
     update.Pos = MakeInGamePos(position, velocity, rotation);
     SendToGameServer(update);
 }

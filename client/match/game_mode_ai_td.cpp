@@ -49,8 +49,7 @@ void UpdateStoredSkill(bool hasWon) {
 void ApplyRewards(const ANS_TRAINING_GAME_END& answer) {
     ItemManager::Instance().SetFixedItemCountByIdx(static_cast<int>(eFixedItem::Point1), answer.TotalGold);
     MyInfo::Instance().SetExp(answer.TotalExp);
-    const bool hasReachedNewLevel = answer.ISLVUP;
-    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
+    if (answer.HasNewLevel()) RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
 }
 
 // Casts a player of a training match. There, bots and the local player are all AIBotGame3rdPlayer objects.
@@ -358,8 +357,7 @@ int GoldBalance() {
 // those from before the match, and the gained amounts in `answer` are 0.
 void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
     const bool isGranted = answer.RS == eRtn_Success;
-    const bool hasNewLevel = answer.ISLVUP;
-    result.SetEarned(answer.GainExp, answer.GainGold, hasNewLevel);
+    result.SetEarned(answer.GainExp, answer.GainGold, answer.HasNewLevel());
     if (isGranted)
         result.SetTotals(answer.TotalExp, answer.TotalGold);
     else
@@ -383,10 +381,10 @@ SYNC_GAME_END GameMode_AI_TD::MakeMatchResult(const ANS_TRAINING_GAME_END& answe
     result.teamAScore = RedTeamScore;  // team A is red, team B blue
     result.teamBScore = BlueTeamScore;
     for (const auto& [index, player] : _3rdPlayers) {
-        UserGameResult& playerResult = result.ugrl.emplace_back(ResultOf(*player));
+        UserGameResult& playerResult = result.AddPlayerResult(ResultOf(*player));
         if (IsLocalPlayer(index)) SetRewards(playerResult, answer);
     }
-    LobbyEventManager::SetEventInfo(/*list=*/result.ES);  // adds the events that can increase rewards
+    LobbyEventManager::SetEventInfo(result.Events());  // adds the events that can increase rewards
     return result;
 }
 

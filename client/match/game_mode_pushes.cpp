@@ -132,53 +132,51 @@ struct GameMode::PushHandlers {
     // A player has fired a rocket. The camera manager only shows the firing weapon and no bullets, because
     // the rocket is an object that all cameras see.
     static void OnRocketFired(GameMode& mode, const SYNC_FIRE_LAUNCHER& message) {
-        const int shooterIndex = message.CI, weaponItemID = message.WI;
-        const glm::vec3 start = message.SP, target = message.DP;
+        const int shooterIndex = message.ShooterIndex(), weaponItemID = message.WeaponId();
+        const glm::vec3 start = message.Start(), target = message.Target();
         Cameras::Instance().OnFire(shooterIndex, {});
         mode.OnRecevieSetFireLauncher(shooterIndex, weaponItemID, start, target);
     }
 
     // A player's rocket has exploded. That of the local player has been shown already.
     static void OnRocketExploded(GameMode& mode, const SYNC_EXPLOSION_LAUNCHER& message) {
-        const int shooterIndex = message.CI;
-        const glm::vec3 explosionPoint = message.EP;
+        const int shooterIndex = message.ShooterIndex();
+        const glm::vec3 explosionPoint = message.Position();
         if (mode.IsLocalPlayer(shooterIndex)) return;
         const std::vector<int> shooterIndices{shooterIndex};  // the function takes several
         mode.OnRecevieSetExplosionLauncher(shooterIndices, explosionPoint);
     }
 
     static void OnPlayerHit(GameMode& mode, const SYNC_DAMAGE& message) {
-        const int weaponItemID = message.WID, hitBoxType = message.hitNodeType;
-        const int newHealth = message.health, newArmour = message.AC;
+        const int weaponItemID = message.WeaponId(), hitBoxType = message.hitNodeType;
+        const int newHealth = message.health, newArmour = message.Armour();
         mode.OnRecevieSetDamage(message.victimCharIndex, message.attackerIndex, message.damage, hitBoxType,
                                 newHealth, weaponItemID, newArmour);
     }
 
     static void OnWeaponTakenInHand(GameMode& mode, const SYNC_WEAPON_INFO& message) {
-        const int playerIndex = message.charIndex, weaponItemID = message.weaponIndex, slot = message.WS;
+        const int playerIndex = message.charIndex, weaponItemID = message.weaponIndex, slot = message.Slot();
         Cameras::Instance().OnChangeWeapon(playerIndex, weaponItemID);
         mode.OnRecevieSetWeaponInfo(playerIndex, weaponItemID, slot, kTakesInHand);
     }
 
     // A player has dropped a weapon, and takes the one of another slot in hand.
     static void OnWeaponDropped(GameMode& mode, const SYNC_DROP_ITEM& message) {
-        const int playerIndex = message.charIndex, droppedFromSlot = message.dropWSI;
-        const int nextWeaponItemID = message.WID, nextSlot = message.NEWSI;
-        const DropItem& droppedWeapon = message.dp;
-        mode.OnRecevieSetDropItem(playerIndex, droppedFromSlot, droppedWeapon);
+        const int playerIndex = message.charIndex, droppedFromSlot = message.DroppedSlot();
+        const int nextWeaponItemID = message.NewWeaponId(), nextSlot = message.NewSlot();
+        mode.OnRecevieSetDropItem(playerIndex, droppedFromSlot, message.DroppedWeapon());
         Cameras::Instance().OnChangeWeapon(playerIndex, nextWeaponItemID);
         mode.OnRecevieSetWeaponInfo(playerIndex, nextWeaponItemID, nextSlot, kTakesInHand);
         MatchEvents::Instance().weaponSlotsChanged();
     }
 
     static void OnObjectBroken(GameMode&, const SYNC_BREAK_OBJECT& message) {
-        const int objectNumber = message.ON;
-        if (const auto object = QivBreakableObject::FindIntact(objectNumber)) object->Breake();
+        if (const auto object = QivBreakableObject::FindIntact(message.ObjectNumber())) object->Breake();
     }
 
     static void OnObjectUsed(GameMode&, const SYNC_USE_OBJECT& message) {
-        const int objectNumber = message.ON, newState = message.S;
-        if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, newState);
+        if (const auto world = QivWorld::instance())
+            world->DoInteractionEvent(message.ObjectNumber(), message.State());
     }
 
     // The server has sent the user keys of all players. Now the players' objects can be created.
@@ -852,9 +850,8 @@ void GameMode::ReportEnemyOnRadar(const Player& victim, const Player& attacker) 
 void GameMode::OnMsgSCDie(Hub&, const Push& push) {
     const auto message = QivSignalR::ReadPush<SYNC_DIE>(push);
     const int victimIndex = message.charIndex, weaponItemID = message.killWeaponIndex;
-    const DropItem& droppedWeapon = message.dp;
     OnRecevieSetDie(victimIndex, message.killerIndex, weaponItemID, message.hitNode);
-    OnRecevieSetDieDropItem(droppedWeapon);
+    OnRecevieSetDieDropItem(message.DroppedWeapon());
     UpdateUserRank();
 }
 
@@ -946,7 +943,7 @@ void GameMode::OnRecevieSetDropItem(int charIndex, int dropSlot, const DropItem&
     const Player player = Get3rdPlayer(charIndex);
     const bool isLocalPlayer = player && _gamePlayer && _gamePlayer->GetMy3rdPlayer() == player;
     if (isLocalPlayer)
-        RemoveDroppedWeapon(static_cast<eEquipSlot>(dropSlot), drop.GUID);
+        RemoveDroppedWeapon(static_cast<eEquipSlot>(dropSlot), drop.Uid());
     else if (player)
         player->RemoveWeapon();  // from the model's hand; OnRecevieSetWeaponInfo() puts the next one there
     DropItemElement::Create(drop);
@@ -962,12 +959,12 @@ void GameMode::RemoveDroppedWeapon(eEquipSlot slot, int droppedItemUid) {
 
 // A player has died: shows the dropped weapon on the ground.
 void GameMode::OnRecevieSetDieDropItem(const DropItem& drop) {
-    const bool hasDroppedWeapon = drop.ID != 0;  // item id
+    const bool hasDroppedWeapon = drop.ItemID() != 0;
     if (hasDroppedWeapon) DropItemElement::Create(drop);
 }
 
 void GameMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    const int itemUid = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID;
+    const int itemUid = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).ItemUid();
     DropItemElement::Remove(itemUid);
 }
 

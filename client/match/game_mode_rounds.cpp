@@ -226,7 +226,7 @@ void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
 // map creates them itself.
 void GameMode::ShowItemsOnGround(const std::vector<DropItem>& items) {
     for (const DropItem& item : items) {
-        const int itemID = item.ID, secondsUntilRemoved = item.RM;
+        const int itemID = item.ItemID(), secondsUntilRemoved = item.SecondsLeft();
         IngameLoader::Instance().DownloadDuringMatch(itemID);
         const bool belongsToMap = secondsUntilRemoved <= 0;
         if (!belongsToMap) DropItemElement::Create(item);

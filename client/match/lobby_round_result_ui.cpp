@@ -64,7 +64,7 @@ void SetText(const Ref<Label>& label, const std::string& text) {
     if (label) label->text = text;
 }
 
-bool IsLocalUser(const UserGameResult& user) { return user.ukey == MyInfo::Instance().UKey; }
+bool IsLocalUser(const UserGameResult& user) { return user.Key() == MyInfo::Instance().UKey; }
 
 }  // namespace
 
@@ -96,23 +96,18 @@ std::string RankText(int rank) { return Format("{0}nd", rank); }
 void LobbyRoundResultProp::Set(const UserGameResult& user, int rank, bool isBestOfTeam, bool isBestOfMatch) {
     ShowPlayer(user, rank);
     ShowBonusArrows(user);
-    const bool hasReachedNewLevel = user.ISLVUP, wearsPremiumItem = user.IV;
-    SetActive(levelUpMark, hasReachedNewLevel);
+    SetActive(levelUpMark, user.HasNewLevel());
     SetActive(BestPlayerMark, isBestOfTeam);
     SetActive(AceMark, isBestOfMatch);
-    if (vipMark) vipMark->Owner().SetActive(wearsPremiumItem);
-    const int totalExperience = user.TE;
-    if (_RankUi) _RankUi->UpdateUI(totalExperience);
+    if (vipMark) vipMark->Owner().SetActive(user.WearsPremiumItem());
+    if (_RankUi) _RankUi->UpdateUI(user.TotalExperience());
 }
 
 // Shows a player's name, statistics and rewards. The local player's row has another colour.
 void LobbyRoundResultProp::ShowPlayer(const UserGameResult& user, int rank) {
-    const int kills = user.K, deaths = user.D, score = user.S;
-    const int gainedGold = user.GG, gainedExperience = user.GE;
-    const std::string &nickname = user.nn, &clan = user.CN;
-    ShowNames(nickname, clan);
-    ShowStatistics(kills, deaths, score, rank);
-    ShowRewards(gainedGold, gainedExperience);
+    ShowNames(user.Nickname(), user.ClanName());
+    ShowStatistics(user.Kills(), user.Deaths(), user.Score(), rank);
+    ShowRewards(user.EarnedGold(), user.EarnedExperience());
     SetColor(IsLocalUser(user) ? kLocalPlayerColour : kOtherPlayerColour);
 }
 
@@ -134,10 +129,9 @@ void LobbyRoundResultProp::ShowRewards(int gainedGold, int gainedExperience) {
 
 // Marks with an arrow which of a player's rewards were higher because of a bonus.
 void LobbyRoundResultProp::ShowBonusArrows(const UserGameResult& user) {
-    const int gainedGold = user.GG, gainedExperience = user.GE;
     const RewardBonus bonus = FindRewardBonus();
-    SetActive(buffExp, gainedExperience > 0 && bonus.hasMoreExperience);
-    SetActive(buffGold, gainedGold > 0 && bonus.hasMoreGold);
+    SetActive(buffExp, user.EarnedExperience() > 0 && bonus.hasMoreExperience);
+    SetActive(buffGold, user.EarnedGold() > 0 && bonus.hasMoreGold);
 }
 
 void LobbyRoundResultProp::SetColor(const Colour& colour) {
@@ -155,8 +149,7 @@ void ResultViewerBase::Show(const Users& users, int winningTeam) {
 // More kills rank higher; with equal kills fewer deaths, then more assists.
 void ResultViewerBase::SortByUserRank(Users& users) {
     const auto sortKey = [](const UserGameResult& user) {
-        const int kills = user.K, deaths = user.D, assists = user.A;
-        return std::tuple(-kills, deaths, -assists);
+        return std::tuple(-user.Kills(), user.Deaths(), -user.Assists());
     };
     std::ranges::sort(users, {}, sortKey);
 }
@@ -192,8 +185,7 @@ void TDResultViewer::Setup() {
 // equal. Here, assists count before deaths; in SortByUserRank(), deaths count before assists.
 int TDResultViewer::FindAcePlayer(const UserGameResult& a, const UserGameResult& b) {
     const auto sortKey = [](const UserGameResult& user) {
-        const int kills = user.K, deaths = user.D, assists = user.A;
-        return std::tuple(kills, assists, -deaths);
+        return std::tuple(user.Kills(), user.Assists(), -user.Deaths());
     };
     if (sortKey(a) > sortKey(b)) return 1;
     return sortKey(a) < sortKey(b) ? -1 : 0;
@@ -224,7 +216,7 @@ void TDResultViewer::SetupResultProp(const Users& users, int winningTeam) {
 static ResultViewerBase::Users PlayersOfTeam(const ResultViewerBase::Users& users, int team) {
     ResultViewerBase::Users players;
     std::ranges::copy_if(users, std::back_inserter(players),
-                         [team](const UserGameResult& user) { return user.T == team; });
+                         [team](const UserGameResult& user) { return user.Team() == team; });
     ResultViewerBase::SortByUserRank(players);
     return players;
 }
@@ -269,9 +261,9 @@ int OutcomeText(int winningTeam, int localTeam) {
 void TDResultViewer::ShowTitle(const Users& users, int winningTeam) {
     const auto title = Owner().Parent() ? Owner().Parent()->Child("title") : nullptr;
     const auto localUser = std::ranges::find_if(users, &IsLocalUser);
-    const bool hasPlayed = localUser != users.end() && localUser->T <= kBlueTeam;  // T is the user's team
+    const bool hasPlayed = localUser != users.end() && localUser->Team() <= kBlueTeam;
     if (!title || !hasPlayed) return;
-    const int localTeam = localUser->T;
+    const int localTeam = localUser->Team();
     const auto label = title->Get<UILabelEx>();
     label->SetStringID(OutcomeText(winningTeam, localTeam));
     if (winningTeam == localTeam) label->colour = kVictoryColour;
@@ -434,13 +426,12 @@ void LobbyRoundResultUI::ShowUnloadingSign(bool isResultShown) {
 bool LobbyRoundResultUI::ShowResult() {
     const auto& result = GameMode::LastMatchResult();
     if (!result) return false;
-    const std::vector<UserGameResult>& playerResults = result->ugrl;
-    const auto& rewards = result->nrl;
-    const auto& lobbyEvents = result->ES;
+    const std::vector<UserGameResult>& playerResults = result->PlayerResults();
+    const auto& rewards = result->Rewards();
     if (playerResults.empty())  // the table is shown without rows
         QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
     // The table asks LobbyEventManager which events have increased the rewards.
-    LobbyEventManager::SetGameEventInfo(lobbyEvents);
+    LobbyEventManager::SetGameEventInfo(result->Events());
     _currentResultViewer = FindResultTable(LastMatch::Instance().mode);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
@@ -484,16 +475,14 @@ void SetGoldAndExperience(int totalGold, int totalExperience) {
 // Updates the local player's gold, experience and items. The server sends gold and experience as new totals,
 // items of the inventory one by one, and tickets, coins and the like as amounts to add.
 void LobbyRoundResultUI::ApplyRewards(const SYNC_GAME_END& result) {
-    const std::vector<UserGameResult>& playerResults = result.ugrl;
-    const auto &changedItems = result.cil, &rewards = result.nrl;
+    const std::vector<UserGameResult>& playerResults = result.PlayerResults();
     const auto localUser = std::ranges::find_if(playerResults, &IsLocalUser);
     if (localUser == playerResults.end()) return;
-    const int totalGold = localUser->TG, totalExperience = localUser->TE;
-    const bool hasReachedNewLevel = localUser->ISLVUP;
-    SetGoldAndExperience(totalGold, totalExperience);
-    UpdateInventory(changedItems);
-    AddCurrencies(rewards);
-    if (hasReachedNewLevel) RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
+    SetGoldAndExperience(localUser->TotalGold(), localUser->TotalExperience());
+    UpdateInventory(result.ChangedItems());
+    AddCurrencies(result.Rewards());
+    if (localUser->HasNewLevel())
+        RewardManager::Instance().LevelUpRewardExist();  // the lobby shows the reward
 }
 
 REGISTER_PUSH_HANDLER("SYNC_GAME_END", &LobbyRoundResultUI::FUNC_SYNC_GAME_END, lobby, game)

@@ -123,7 +123,7 @@ void GameMode_Eliminate::ApplySnapshot(const QivServerCommon::GameProtocol::Game
     weaponSpawns->SpawnWeapons();
     const std::vector<DropItem>& itemsOnGround = snapshot.DI;
     for (int spawnPoint = 1; spawnPoint <= weaponSpawns->SpawnPointCount(); ++spawnPoint) {
-        const bool isTaken = std::ranges::count(itemsOnGround, spawnPoint, &DropItem::GUID) == 0;
+        const bool isTaken = std::ranges::count(itemsOnGround, spawnPoint, &DropItem::Uid) == 0;
         if (isTaken) DropItemElement::Remove(spawnPoint);
     }
 }

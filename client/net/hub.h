@@ -4,7 +4,7 @@
 //     hub.OnSyncAdd("SYNC_CHANGE_HOST", &PVEMode::FUNC_SYNC_CHANGE_HOST);
 //
 //     void PVEMode::FUNC_SYNC_CHANGE_HOST(engine::HubProxy&, const engine::HubMessage& push) {
-//         const int host = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
+//         const int host = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).HostIndex();
 #pragma once
 
 #include <unordered_map>

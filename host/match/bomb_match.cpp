@@ -82,7 +82,7 @@ void BombMatch::SwapSidesAtHalfTime() {
 void BombMatch::GiveBombTo(const Fighter& fighter) {
     carrierIndex_ = fighter.index;
     SYNC_GET_DROP_C4 push;
-    push.CI = static_cast<std::int16_t>(carrierIndex_);  // the player with the bomb
+    push.SetCarrierIndex(carrierIndex_);
     Broadcast(push);
 }
 
@@ -102,13 +102,12 @@ void BombMatch::SendBombState(const Fighter& joiner) const {
     const glm::vec3 position = bombPosition_.value_or(glm::vec3(0));
 
     SYNC_BLASTING_MODE_STATE_INFO bombMessage;
-    bombMessage.BS = bombSite;
-    bombMessage.RBT = secondsUntilExplosion;
-    bombMessage.HBCI = static_cast<std::int16_t>(carrierIndex_);  // kNobody if the bomb is on the ground
-    bombMessage.PX = position.x;
-    bombMessage.PY = position.y;
-    bombMessage.PZ = position.z;
-    bombMessage.FO = wasSeenByDefender_;  // then the joiner's client needn't report that he sees the bomb
+    bombMessage.SetBombSite(bombSite);
+    bombMessage.SetSecondsUntilExplosion(secondsUntilExplosion);
+    bombMessage.SetCarrierIndex(carrierIndex_);  // kNobody if the bomb is on the ground
+    bombMessage.SetPosition(position);
+    // If a defender has seen the bomb, the joiner's client needn't report that he sees it, too.
+    bombMessage.SetDiscovered(wasSeenByDefender_);
     // The client needs the bomb when it handles the answer to its request to join.
     joiner.player->Send(Hub::Game, bombMessage, Connection::Delivery::BeforeAnswer);
 }
@@ -132,9 +131,9 @@ void BombMatch::StartPlanting(Fighter& planter, const UPDATE_START_SETUP_C4& rep
     if (phase_ != Phase::Playing || planter.index != carrierIndex_ || !planter.isAlive) return;
     plantOrDefuseStartedAt_.try_emplace(planter.index, Now());
     SYNC_START_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(planter.index);  // player
-    push.SI = report.SI;                                 // bomb site
-    push.ST = static_cast<float>(kPlantTime);            // seconds that planting takes
+    push.SetPlayerIndex(planter.index);
+    push.SetBombSite(report.BombSite());
+    push.SetPlantTime(kPlantTime);
     Broadcast(push);
 }
 
@@ -173,8 +172,7 @@ void BombMatch::FinishPlanting(Fighter& planter, const UPDATE_FINISH_SETUP_C4& r
 // The time limit of the round no longer matters: see OnTimeUp().
 void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     isPlanted_ = true;
-    const int reportedSite = report.SI;
-    plantedSite_ = std::clamp(reportedSite, 1, 2);  // site A or B, whatever number a client sends
+    plantedSite_ = std::clamp(report.BombSite(), 1, 2);  // site A or B, whatever number a client sends
     carrierIndex_ = kNobody;
     bombPosition_ = report.Pos;
     CountBombAction(planter, kBombsPlanted);
@@ -184,8 +182,8 @@ void BombMatch::PlantBomb(Fighter& planter, const UPDATE_FINISH_SETUP_C4& report
 
 void BombMatch::BroadcastPlantedBomb(const Fighter& planter, const UPDATE_FINISH_SETUP_C4& report) {
     SYNC_FINISH_SETUP_C4 push;
-    push.CI = static_cast<std::int16_t>(planter.index);  // player
-    push.SI = plantedSite_;                              // bomb site
+    push.SetPlayerIndex(planter.index);
+    push.SetBombSite(plantedSite_);
     push.bombTime = kBombTimer;
     push.Pos = report.Pos;
     push.Rot = report.Rot;
@@ -223,8 +221,8 @@ void BombMatch::StartDefusing(Fighter& defuser, const UPDATE_START_DEFUSE_C4& re
     const bool isNewStart = plantOrDefuseStartedAt_.try_emplace(defuser.index, Now()).second;
     if (!isNewStart) return;
     SYNC_START_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(defuser.index);  // player
-    push.SI = report.SI;                                 // bomb site
+    push.SetPlayerIndex(defuser.index);
+    push.SetBombSite(report.BombSite());
     push.defuseTime = kDefuseTime;
     Broadcast(push);
 }
@@ -254,8 +252,8 @@ void BombMatch::FinishDefusing(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& 
 void BombMatch::DefuseBomb(Fighter& defuser, const UPDATE_FINISH_DEFUSE_C4& report) {
     CountBombAction(defuser, kBombsDefused);
     SYNC_FINISH_DEFUSE_C4 push;
-    push.CI = static_cast<std::int16_t>(defuser.index);  // player
-    push.SI = report.SI;                                 // bomb site
+    push.SetPlayerIndex(defuser.index);
+    push.SetBombSite(report.BombSite());
     Broadcast(push);
     isPlanted_ = false;
     EndRound(DefendingTeam(), RoundEndReason::Defused);
@@ -299,11 +297,11 @@ void BombMatch::DropBomb(Fighter& carrier, const UPDATE_DROP_C4_POS& report) {
     if (carrier.index != carrierIndex_) return;
     plantOrDefuseStartedAt_.erase(carrier.index);
     carrierIndex_ = kNobody;
-    const bool isPositionValid = glm::distance(glm::vec3(report.Pos.vP), carrier.position) <= kItemReach;
+    const bool isPositionValid = glm::distance(report.Pos.Position(), carrier.position) <= kItemReach;
     SYNC_DROP_C4_POS push;
-    push.CI = static_cast<std::int16_t>(carrier.index);  // player
+    push.SetPlayerIndex(carrier.index);
     push.Pos = isPositionValid ? report.Pos : FallPathFrom(carrier.position);
-    bombPosition_ = push.Pos.vP;
+    bombPosition_ = push.Pos.Position();
     Broadcast(push);
 }
 
@@ -320,8 +318,8 @@ void BombMatch::DiscoverBomb(Fighter& defender, const UPDATE_FIND_OUT_C4& report
     if (!isPlanted_ || IsAttacker(defender)) return;
     wasSeenByDefender_ = true;
     SYNC_FIND_OUT_C4 push;
-    push.CI = static_cast<std::int16_t>(defender.index);  // player
-    push.SI = report.SI;                                  // bomb site
+    push.SetPlayerIndex(defender.index);
+    push.SetBombSite(report.BombSite());
     push.Pos = report.Pos;
     push.Rot = report.Rot;
     Broadcast(push);

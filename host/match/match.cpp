@@ -59,13 +59,17 @@ float4 HorizontalRotation(float degrees) {
 // Describes for clients how a dropped object falls: from `position` straight down to the ground.
 InGamePos FallPathFrom(const glm::vec3& position) {
     InGamePos falling;
-    falling.vP = position;
+    falling.SetPosition(position);
     falling.vVel = glm::vec3(0, -1, 0);
     return falling;
 }
 
 DropItem DropMessage(int dropId, int itemId, int secondsLeft, const InGamePos& fallPath) {
-    return {.GUID = dropId, .ID = itemId, .RM = secondsLeft, .pos = fallPath};
+    DropItem item;
+    item.SetItem(dropId, itemId);
+    item.SetSecondsLeft(secondsLeft);
+    item.pos = fallPath;
+    return item;
 }
 
 std::unique_ptr<Match> Match::Create(Room& room, ServerContext& server, std::function<void()> onEnd) {
@@ -157,7 +161,7 @@ void Match::BroadcastPreparation() {
     ready.goalKill = KillsToWin();
     ready.goalTime = RoundDuration();  // seconds
     ready.goalRoundWin = RoundsToWin();
-    ready.HBCI = static_cast<std::int16_t>(BombCarrier());  // -1 if there is no bomb
+    ready.SetBombCarrierIndex(BombCarrier());  // -1 if there is no bomb
     Broadcast(ready);
 }
 
@@ -321,7 +325,7 @@ void Match::BroadcastRoundEnd(int winningTeam, RoundEndReason reason) {
     end.EndType = static_cast<std::uint8_t>(reason);
     end.teamAScore = score_[0];
     end.teamBScore = score_[1];
-    end.ATS = static_cast<std::uint8_t>(attackingTeam_);  // team that attacks in the next round
+    end.SetNextAttackingTeam(attackingTeam_);
     Broadcast(end);
 }
 
@@ -519,8 +523,7 @@ void Match::SendRadioMessage(Fighter& speaker, const UPDATE_RADIO_MESSAGE& repor
         return;
     SYNC_RADIO_MESSAGE push;
     push.charIndex = static_cast<std::int16_t>(speaker.index);
-    push.VT = report.voiceType;      // the spoken message
-    push.VC = report.voiceCategory;  // tab of the menu in which it is
+    push.SetVoice(report.voiceCategory, report.voiceType);
     for (const auto& fighter : fighters_) {
         const bool isTeammate = !AreEnemies(*fighter, speaker) && fighter.get() != &speaker;
         if (isTeammate) fighter->player->Send(Hub::Game, push);

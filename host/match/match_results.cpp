@@ -82,19 +82,13 @@ UserGameResult MatchResults::ResultRowFor(const Player& player, const Fighter& f
                                           const Earnings& earnings, int previousLevel) const {
     UserGameResult resultRow;
     const auto clan = server_.clans.ClanOfMember(player.account.id);
-    resultRow.nn = player.account.name;
-    if (clan) resultRow.CN = clan->name;
-    resultRow.T = static_cast<std::uint8_t>(fighter.team);
-    resultRow.K = fighter.kills;
-    resultRow.D = fighter.deaths;
-    resultRow.A = fighter.assists;
-    resultRow.S = fighter.Score();
-    resultRow.IV = player.isVip;
-    resultRow.GE = earnings.experience;
-    resultRow.GG = earnings.gold;
-    resultRow.TE = player.Experience();
-    resultRow.TG = player.account.Balance(kGold);
-    resultRow.ISLVUP = server_.tables.LevelForExperience(player.Experience()) > previousLevel;
+    const bool hasNewLevel = server_.tables.LevelForExperience(player.Experience()) > previousLevel;
+    resultRow.SetPlayer(/*key=*/"", player.account.name, fighter.team);  // the key depends on the viewer
+    if (clan) resultRow.SetClanName(clan->name);
+    resultRow.SetStatistics(fighter.kills, fighter.deaths, fighter.assists, fighter.Score());
+    resultRow.SetWearsPremiumItem(player.isVip);
+    resultRow.SetEarned(earnings.experience, earnings.gold, hasNewLevel);
+    resultRow.SetTotals(player.Experience(), player.account.Balance(kGold));
     return resultRow;
 }
 
@@ -179,9 +173,9 @@ void MatchResults::RewardDisconnected(std::int64_t accountId, Fighter& fighter, 
 // his own row. Over the connection to the game hub, this message would end the match that he may have joined
 // meanwhile.
 void MatchResults::ShowRewardInLobby(Player& player, UserGameResult resultRow) {
-    resultRow.ukey = player.account.secretKey;
+    resultRow.SetKey(player.account.secretKey);
     SYNC_GAME_END end;
-    end.ugrl = {resultRow};  // list of results
+    end.AddPlayerResult(std::move(resultRow));
     player.Send(Hub::Lobby, end);
 }
 
@@ -199,13 +193,13 @@ bool MatchResults::TryChangeAccount(Player& player, const std::function<void()>&
 // own prizes.
 SYNC_GAME_END MatchResults::MessageFor(const Player& viewer) const {
     SYNC_GAME_END end;
-    end.ES = bonus_.events;  // current events, which give a bonus
+    end.SetEvents(bonus_.events);
     for (const PlayerResult& result : playerResults_) {
-        UserGameResult& resultRow = end.ugrl.emplace_back(result.resultRow);  // results of all players
-        resultRow.ukey = result.player->KeyShownTo(viewer);
+        UserGameResult& resultRow = end.AddPlayerResult(result.resultRow);
+        resultRow.SetKey(result.player->KeyShownTo(viewer));
         if (result.player != &viewer) continue;
-        end.nrl = result.granted.prizes;        // prizes that the player has won
-        end.cil = result.granted.changedItems;  // the prizes as they are in the inventory now
+        end.SetRewards(result.granted.prizes);
+        end.SetChangedItems(result.granted.changedItems);  // the prizes as they are in the inventory now
     }
     return end;
 }

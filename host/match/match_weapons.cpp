@@ -185,7 +185,7 @@ void Match::SelectWeaponSlot(Fighter& fighter, int slot) {
     SYNC_WEAPON_INFO push;
     push.charIndex = static_cast<std::int16_t>(fighter.index);
     push.weaponIndex = weapon ? weapon->WeaponId() : GameDefine::C4_ITEM_CODE;  // item id
-    push.WS = slot;                                                             // the weapon's slot
+    push.SetSlot(slot);
     Broadcast(push);
 }
 
@@ -411,8 +411,8 @@ void Match::HitWithGrenade(Fighter& thrower, const UPDATE_HIT_GRENADE& report) {
 
 // Handles a shot with a launcher. The client reports the explosion separately.
 void Match::FireLauncher(Fighter& shooter, const UPDATE_FIRE_LAUNCHER& report) {
-    const int weaponId = report.WI;
-    const glm::vec3 start = report.SP, target = report.DP;
+    const int weaponId = report.WeaponId();
+    const glm::vec3 start = report.Start(), target = report.Target();
     if (!IsLauncher(weaponId)) return;
     if (!TrySpendAmmo(shooter, weaponId)) return;
     const auto attackTime = ReserveAttackTime(shooter, weaponId);
@@ -432,10 +432,8 @@ bool Match::IsLauncher(int weaponId) const {
 void Match::BroadcastLaunch(const Fighter& shooter, int weaponId, const glm::vec3& start,
                             const glm::vec3& target) {
     SYNC_FIRE_LAUNCHER message;
-    message.CI = static_cast<std::int16_t>(shooter.index);
-    message.WI = weaponId;
-    message.SP = start;
-    message.DP = target;
+    message.SetShooterIndex(shooter.index);
+    message.SetShot(weaponId, start, target);
     Broadcast(message, shooter.player);
 }
 
@@ -462,15 +460,15 @@ std::vector<std::int16_t> Match::OnlyPresentFighters(const std::vector<std::int1
 void Match::BroadcastExplosion(const Fighter& shooter, const glm::vec3& explosionPosition,
                                const std::vector<std::int16_t>& victims) {
     SYNC_EXPLOSION_LAUNCHER push;
-    push.CI = static_cast<std::int16_t>(shooter.index);  // the shooter
-    push.EP = explosionPosition;
-    push.CIL = victims;
+    push.SetShooterIndex(shooter.index);
+    push.SetPosition(explosionPosition);
+    push.SetHitPlayers(victims);
     Broadcast(push, shooter.player);
 }
 
 // Handles the report that a launcher's projectile has exploded.
 void Match::HandleExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
-    const int weaponId = report.WI;
+    const int weaponId = report.WeaponId();
     const bool hasFiredWeapon = shooter.weaponStates.contains(weaponId);
     if (!IsLauncher(weaponId) || !hasFiredWeapon) return;
 
@@ -486,13 +484,12 @@ void Match::HandleExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& r
 
 // Shows the explosion of a launcher's projectile on the other clients, and damages its victims.
 void Match::ApplyExplosion(Fighter& shooter, const UPDATE_EXPLOSION_LAUNCHER& report) {
-    const int weaponId = report.WI;
-    const glm::vec3 explosionPosition = report.EP;
-    const std::vector<std::int16_t>& reportedVictims = report.CIL;
+    const int weaponId = report.WeaponId();
+    const glm::vec3 explosionPosition = report.Position();
     Projectile* const projectile = shooter.FindProjectileToExplode(weaponId, explosionPosition, Now());
     if (!projectile) return;  // no shot fits the report
     projectile->hasExploded = true;
-    const std::vector<std::int16_t> victims = OnlyPresentFighters(reportedVictims);
+    const std::vector<std::int16_t> victims = OnlyPresentFighters(report.HitPlayers());
     BroadcastExplosion(shooter, explosionPosition, victims);
     for (const int victim : victims) DamageByExplosion(shooter, weaponId, explosionPosition, victim);
 }
@@ -600,8 +597,8 @@ void Match::BroadcastDamage(const Fighter& victim, int attacker, int weaponId, i
     message.damage = static_cast<std::int16_t>(lostHealth);
     message.hitNodeType = static_cast<std::int16_t>(hitBox);
     message.health = static_cast<std::int16_t>(victim.health);
-    message.WID = weaponId;
-    message.AC = static_cast<std::uint8_t>(victim.armour);
+    message.SetWeapon(weaponId);
+    message.SetArmour(victim.armour);
     Broadcast(message);
 }
 
@@ -636,7 +633,7 @@ void Match::Kill(Fighter& victim, Fighter& attacker, int weaponId, int hitBox) {
     victim.health = 0;
     Fighter* const assister = isCounted ? FindAssister(victim, attacker) : nullptr;
     SYNC_DIE death = KillMessage(victim, attacker, assister, weaponId, hitBox);
-    death.dp = DropWeaponOnDeath(victim);  // the weapon that he drops
+    death.DroppedWeapon() = DropWeaponOnDeath(victim);
     Broadcast(death);
     OnDeathOrLeave(victim);
     if (isCounted) CountDeath(victim, attacker, assister, weaponId, hitBox);
@@ -735,27 +732,27 @@ bool Match::UseSupplyItem(Fighter& user, int targetIndex, const QivData::Consuma
 // whether a shot has hit the object. Nobody can get cover by a false report, because a broken object hides
 // nobody.
 void Match::BreakObject(Fighter& fighter, const UPDATE_BREAK_OBJECT& report) {
-    const int objectNumber = report.ON;
+    const int objectNumber = report.ObjectNumber();
     if (objectNumber < 0 || objectNumber >= kMaxMapObjects) return;
     const bool isNewlyBroken = brokenObjects_.insert(objectNumber).second;  // several shots can hit it
     if (!isNewlyBroken) return;
     SYNC_BREAK_OBJECT push;
-    push.ON = objectNumber;
+    push.SetObjectNumber(objectNumber);
     Broadcast(push, fighter.player);
 }
 
 SYNC_USE_OBJECT Match::ObjectSwitchedMessage(int objectNumber, bool isOn) {
     SYNC_USE_OBJECT message;
-    message.ON = objectNumber;
-    message.S = isOn ? 1 : 0;
+    message.SetObjectNumber(objectNumber);
+    message.SetState(isOn ? 1 : 0);
     return message;
 }
 
 // Switches an object, for example a crane that moves up and down, and tells all clients.
 void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
     constexpr RateLimit kLimit{.burst = 3, .secondsPerUse = 2};  // more than unmodified clients send
-    const int objectNumber = report.ON;
-    const bool isOn = report.S != 0;
+    const int objectNumber = report.ObjectNumber();
+    const bool isOn = report.State() != 0;
     if (objectNumber < 0 || objectNumber >= kMaxMapObjects) return;
     if (!server_.rateLimiter.TryConsume(kLimit, "switched objects of " + fighter.player->account.secretKey))
         return;
@@ -774,7 +771,7 @@ void Match::SwitchObject(Fighter& fighter, const UPDATE_USE_OBJECT& report) {
 // Tells clients that a weapon on the ground, or a box, isn't there any more.
 SYNC_REMOVE_DROP_ITEM Match::DropRemovedMessage(int dropId) {
     SYNC_REMOVE_DROP_ITEM message;
-    message.GUID = dropId;
+    message.SetItemUid(dropId);
     return message;
 }
 
@@ -793,7 +790,7 @@ void Match::AddDroppedWeapon(int dropId, DroppedWeapon weapon) {
 // the fighter has left for it.
 Match::DroppedAmmo Match::LimitDroppedAmmo(const UPDATE_DROP_ITEM& report, const EquipWeaponInfo& weapon,
                                            int remainingAmmo) {
-    const int reportedMagazine = report.CA, reportedReserve = report.MA;
+    const int reportedMagazine = report.MagazineAmmo(), reportedReserve = report.ReserveAmmo();
     const int magazineSize = weapon.MagazineSize(), maxReserve = weapon.ReserveAmmo();
     const int magazineAmmo = std::clamp(reportedMagazine, 0, std::min(magazineSize, remainingAmmo));
     const int reserveAmmo =
@@ -805,17 +802,16 @@ Match::DroppedAmmo Match::LimitDroppedAmmo(const UPDATE_DROP_ITEM& report, const
 // now. Clients let the weapon fall from the reported position, unless that is too far from the fighter.
 SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_DROP_ITEM& report, int dropId,
                                            int droppedWeaponId) {
-    const int droppedSlot = report.SI, newSlot = report.NEWSI;
+    const int droppedSlot = report.DroppedSlot(), newSlot = report.NewSlot();
     const EquipWeaponInfo* newWeapon = fighter.WeaponInSlot(newSlot);
-    const glm::vec3 reportedStart = report.pos.vP;
+    const glm::vec3 reportedStart = report.pos.Position();
     const bool isWithinReach = glm::distance(reportedStart, fighter.position) <= kItemReach;
     const InGamePos dropPath = isWithinReach ? report.pos : FallPathFrom(fighter.position);
     SYNC_DROP_ITEM message;
     message.charIndex = static_cast<std::int16_t>(fighter.index);
-    message.WID = newWeapon ? newWeapon->WeaponId() : 0;  // the weapon in hand now
-    message.NEWSI = newSlot;                              // slot of the weapon in hand now
-    message.dropWSI = droppedSlot;                        // slot of the dropped weapon
-    message.dp = DropMessage(dropId, droppedWeaponId, kDroppedWeaponLifetime, dropPath);
+    message.SetNewWeapon(newWeapon ? newWeapon->WeaponId() : 0, newSlot);
+    message.SetDroppedWeapon(DropMessage(dropId, droppedWeaponId, kDroppedWeaponLifetime, dropPath),
+                             droppedSlot);
     return message;
 }
 
@@ -823,7 +819,7 @@ SYNC_DROP_ITEM Match::WeaponDroppedMessage(const Fighter& fighter, const UPDATE_
 void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
     // Until the client has handled a respawn, its reports are about the weapons that the player had before.
     if (!fighter.isAlive || !fighter.hasConfirmedSpawn) return;
-    const int droppedSlot = report.SI, newSlot = report.NEWSI;
+    const int droppedSlot = report.DroppedSlot(), newSlot = report.NewSlot();
     const auto weapon = std::ranges::find(fighter.weapons, droppedSlot, &EquipWeaponInfo::Slot);
     if (weapon == fighter.weapons.end()) return;
     const int weaponId = weapon->WeaponId();
@@ -842,11 +838,8 @@ void Match::DropWeapon(Fighter& fighter, const UPDATE_DROP_ITEM& report) {
 // Creates the message that tells a client about a weapon of its player, with the rounds in it.
 ANS_GET_DROP_ITEM Match::WeaponMessage(const EquipWeaponInfo& weapon, int magazine, int reserve) {
     ANS_GET_DROP_ITEM message;
-    message.ID = weapon.WeaponId();      // item id
-    message.WS = weapon.Slot();          // slot for it
-    message.CA = magazine;               // rounds in the magazine
-    message.MA = reserve;                // rounds in reserve
-    message.MZ = weapon.MagazineSize();  // rounds in a full magazine
+    message.SetWeapon(weapon.WeaponId(), weapon.Slot());
+    message.SetAmmo(magazine, reserve, weapon.MagazineSize());
     return message;
 }
 
@@ -873,8 +866,8 @@ EquipWeaponInfo Match::ReplaceWeapon(Fighter& fighter, int slot, const DroppedWe
 // Gives the fighter a weapon from the ground, and removes it there on all clients. The old weapon in that
 // slot is lost.
 ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
-    const int dropId = request.GUID, slot = request.WS;
-    const bool shouldSwitchToWeapon = request.ISCW;
+    const int dropId = request.ItemUid(), slot = request.Slot();
+    const bool shouldSwitchToWeapon = request.IsTakenInHand();
     const auto found = droppedWeapons_.find(dropId);
     if (found == droppedWeapons_.end()) {
         // Another player was faster, but this client still shows the weapon.
@@ -889,8 +882,8 @@ ANS_GET_DROP_ITEM Match::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM&
     Broadcast(DropRemovedMessage(dropId));
     if (shouldSwitchToWeapon) SelectWeaponSlot(fighter, slot);
     ANS_GET_DROP_ITEM answer = WeaponMessage(weapon, droppedWeapon.magazine, droppedWeapon.reserve);
-    answer.GUID = dropId;
-    answer.ISCW = shouldSwitchToWeapon;
+    answer.SetItemUid(dropId);
+    answer.SetTakenInHand(shouldSwitchToWeapon);
     return answer;
 }
 

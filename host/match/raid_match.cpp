@@ -34,7 +34,7 @@ struct Difficulty {
 constexpr Difficulty kDifficulties[] = {{1, 1}, {1.5, 2}, {2.2, 3}};
 
 enum RevivalDecision : int { kDeclines = 0, kPaysCoin = 1 };
-constexpr int kRevived = 1;  // SYNC_PLAYER_REVIVAL::UT; clients ignore all other values
+constexpr int kRevived = 1;  // the decision in SYNC_PLAYER_REVIVAL; clients ignore all other values
 
 // Returns how many of the map's monsters appear, so that each difficulty can be won by any number of players.
 // The table has a percentage for each number of players. app/raid_matches.cpp simulates raids to check it.
@@ -64,19 +64,19 @@ private:
 // Describes a monster for clients.
 MonsterInfo MonsterDescription(int monsterId, int kind, int spawnPoint, int health) {
     MonsterInfo monster;
-    monster.UID = monsterId;                             // id of the monster
-    monster.ID = static_cast<std::uint8_t>(kind);        // row in the table of monsters
-    monster.RP = static_cast<std::int16_t>(spawnPoint);  // spawn point
-    monster.HP = health;                                 // health
+    monster.SetUid(monsterId);
+    monster.SetType(kind);
+    monster.SetSpawnPoint(spawnPoint);
+    monster.SetHealth(health);
     return monster;
 }
 
 // Describes a box for clients. `spawnPoint` is -1 for a box that a killed monster leaves behind.
 BoxInfo BoxDescription(int boxId, int item, int spawnPoint) {
     BoxInfo box;
-    box.UID = boxId;                                 // id of the box
-    box.ID = item;                                   // the item in the box
-    box.SP = static_cast<std::int16_t>(spawnPoint);  // spawn point
+    box.SetUid(boxId);
+    box.SetItem(item);
+    box.SetSpawnPoint(spawnPoint);
     return box;
 }
 
@@ -144,7 +144,7 @@ std::vector<int> RaidMatch::MainWeaponsNobodyHas() const {
 void RaidMatch::AddStage(const MapTool::DataV2::StageData& data, const StageSetup& setup) {
     Stage& stage = stages_.emplace_back();
     stage.data = &data;
-    stage.info.ID = static_cast<std::int16_t>(data._id);  // the stage's id
+    stage.info.SetStageId(data._id);
     FractionSelector monsterSelector(setup.monsterFraction);
     for (const auto& point : data._spawnPointDataList) {
         if (point._type == eSpawnType::staticItem) AddBoxAt(point, stage, setup);
@@ -163,11 +163,10 @@ const RaidMatch::MonsterData* RaidMatch::MonsterAt(const MapTool::SpawnPointData
 // points. Later ones contain supplies.
 void RaidMatch::AddBoxAt(const MapTool::SpawnPointData& point, Stage& stage, const StageSetup& setup) {
     const bool isFirstStage = stage.data->_stageNumber == 0;
-    std::vector<int>& boxesOfStage = stage.info.sbil;
     if (isFirstStage && !setup.guns.empty())
-        boxesOfStage.push_back(AddGunBox(point._index, SpawnPosition(point), stage, setup));
+        stage.info.AddInitialBox(AddGunBox(point._index, SpawnPosition(point), stage, setup));
     else if (!setup.supplies.empty())
-        boxesOfStage.push_back(AddSupplyBox(point._index, SpawnPosition(point), stage, setup));
+        stage.info.AddInitialBox(AddSupplyBox(point._index, SpawnPosition(point), stage, setup));
 }
 
 // Adds a box with supplies to the stage, and returns its id. A box that a monster leaves behind has
@@ -178,7 +177,7 @@ int RaidMatch::AddSupplyBox(int spawnPoint, const glm::vec3& position, Stage& st
     const int boxId = nextMonsterOrBoxId_++;
     const Supply* supply = setup.supplies[boxId % setup.supplies.size()];
     const int item = kFirstConsumableItem + supply->ID;
-    stage.info.bil.push_back(BoxDescription(boxId, item, spawnPoint));  // all boxes of the stage
+    stage.info.AddBox(BoxDescription(boxId, item, spawnPoint));
     boxes_[boxId] = {.supply = supply, .position = position, .isFull = spawnPoint != kNoSpawnPoint};
     return boxId;
 }
@@ -190,7 +189,7 @@ int RaidMatch::AddGunBox(int spawnPoint, const glm::vec3& position, Stage& stage
     const bool hasLauncher = boxId % 2 != 0 && !setup.launchers.empty();
     const std::vector<int>& choices = hasLauncher ? setup.launchers : setup.guns;
     const int item = choices[random_.NextInt(0, static_cast<int>(choices.size()))];
-    stage.info.bil.push_back(BoxDescription(boxId, item, spawnPoint));  // all boxes of the stage
+    stage.info.AddBox(BoxDescription(boxId, item, spawnPoint));
     droppedWeapons_[boxId] = DroppedWeaponWithFullAmmo(item, position);
     return boxId;
 }
@@ -223,8 +222,8 @@ void RaidMatch::AddMonster(const MonsterData& data, const MapTool::SpawnPointDat
                .damage = damage,
                .walkStart = SpawnPosition(point),  // the monster stands still at first
                .walkEnd = SpawnPosition(point)};
-    stage.info.mil.push_back(MonsterDescription(monsterId, data.ID, point._index, health));  // all monsters
-    stage.info.sml.push_back(monsterId);  // monsters that are there when the stage begins; none come later
+    stage.info.AddMonster(MonsterDescription(monsterId, data.ID, point._index, health));
+    stage.info.AddInitialMonster(monsterId);  // all monsters are there when the stage begins
     GiveBoxIfThirdMonster(monster, stage, setup);
     ShowHealthBarIfObjective(monsterId, data, health, stage);
 }
@@ -236,8 +235,7 @@ void RaidMatch::ShowHealthBarIfObjective(int monsterId, const MonsterData& data,
         const eStageClearCondition kind = condition._scc;
         const int targetKind = condition._vbscc, monsterKind = data.ID;
         if (kind != eStageClearCondition::tagetMonsterKill || targetKind != monsterKind) continue;
-        stage.info.TGMUID = monsterId;  // the monster that has to be killed
-        stage.info.TGMH = health;       // the monster's full health
+        stage.info.SetTargetMonster(monsterId, health);
     }
 }
 
@@ -253,17 +251,18 @@ void RaidMatch::SendPreloadInfo() {
 // starts.
 SYNC_STAGE_LIST_INFO RaidMatch::StagesAndPlayersFor(const Player& viewer) {
     SYNC_STAGE_LIST_INFO list;
-    for (const Stage& stage : stages_) list.SI.push_back(stage.info);  // the stages
+    for (const Stage& stage : stages_) list.AddStage(stage.info);
     list.hostIndex = monsterControllerIndex_;  // the player whose client moves the monsters
     for (const auto& [accountId, fighter] : AllFighters()) {
         // The name comes from the database, because a disconnected fighter has no Player.
         const auto account = server_.accounts.FindById(accountId);
         const std::string name = account ? account->name : "";
         // Only the player himself gets his secret key; the others get a public one.
-        list.ul.push_back({.UKey = Player::KeyShownTo(viewer, accountId),    // the player's key
-                           .CI = static_cast<std::int16_t>(fighter->index),  // index in the match
-                           .equipWeaponInfos = StartingWeapons(*fighter),
-                           .NN = name});  // nickname
+        AIGameUserData& player = list.Players().emplace_back();
+        player.UKey = Player::KeyShownTo(viewer, accountId);
+        player.SetPlayerIndex(fighter->index);
+        player.equipWeaponInfos = StartingWeapons(*fighter);
+        player.SetNickname(name);
     }
     return list;
 }
@@ -277,7 +276,7 @@ void RaidMatch::StartMatch() {
     for (const auto& fighter : fighters_) SpawnAtStageStart(*fighter);
     SYNC_STAGE_START_READY ready;
     ready.waitingTime = static_cast<std::int16_t>(kPreparationTime);
-    ready.StartStageID = stages_[0].info.ID;
+    ready.StartStageID = stages_[0].info.StageId();
     Broadcast(ready);
     // Players who have lost their connection while loading are shown as dead.
     for (const auto& [account, fighter] : disconnectedFighters_) Broadcast(DeathMessage(*fighter));
@@ -429,7 +428,7 @@ void RaidMatch::EndStage() {
     const bool isLast = stageIndex_ + 1 == stages_.size();
     if (!isLast) ++stageIndex_;
     SYNC_STAGE_END end;
-    end.NextStageID = isLast ? 0 : CurrentStage().info.ID;
+    end.NextStageID = isLast ? 0 : CurrentStage().info.StageId();
     Broadcast(end);
     if (isLast) return EndMatch(kPlayersWin);
     for (const auto& [accountId, fighter] : AllFighters()) HealAfterStage(*fighter);
@@ -439,7 +438,7 @@ void RaidMatch::EndStage() {
 // Whether the kill of this monster meets one of the conditions for the end of the stage.
 bool RaidMatch::IsMetByKill(const MapTool::StageClearConditionInfo& condition, int killedMonsterId) const {
     const Stage& stage = CurrentStage();
-    const int targetMonsterId = stage.info.TGMUID;
+    const int targetMonsterId = stage.info.TargetMonsterUid();
     switch (condition._scc) {
         case eStageClearCondition::monsterKillCount:
             return stageKills_ >= stage.data->RequiredKills(condition, stage.monsters.size());
@@ -517,7 +516,7 @@ void RaidMatch::SpawnAtStageStart(Fighter& fighter) {
 void RaidMatch::SetMonsterController(const Fighter& fighter) {
     monsterControllerIndex_ = fighter.index;
     SYNC_CHANGE_HOST change;
-    change.CI = monsterControllerIndex_;  // index of the new monster controller
+    change.SetHostIndex(monsterControllerIndex_);
     Broadcast(change);
 }
 
@@ -567,7 +566,7 @@ glm::vec3 RaidMatch::PositionOf(const Monster& monster) const {
 
 void RaidMatch::BroadcastMonsterWalk(int monsterId, const Monster& monster) {
     SYNC_MONSTER_VELOCITY_ROTATION message;
-    message.UID = monsterId;
+    message.SetMonsterUid(monsterId);
     message.vFromPos = monster.walkStart;
     message.vToPos = monster.walkEnd;
     Broadcast(message);
@@ -576,7 +575,7 @@ void RaidMatch::BroadcastMonsterWalk(int monsterId, const Monster& monster) {
 // Handles a monster's new walk. Only the monster controller may report it: that is the player whose client
 // decides where the monsters walk.
 void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTATION& report) {
-    const int monsterId = report.UID;
+    const int monsterId = report.MonsterUid();
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || sender.index != monsterControllerIndex_) return;
     monster->walkStart = report.vFromPos;
@@ -588,13 +587,13 @@ void RaidMatch::MoveMonster(Fighter& sender, const UPDATE_MONSTER_VELOCITY_ROTAT
 
 // Passes on what a monster does. A boss can whirl around, which hurts everybody near it.
 void RaidMatch::ChangeMonsterState(Fighter& sender, const UPDATE_MONSTER_CHANGE_STATE& report) {
-    const int monsterId = report.UID, action = report.State;
+    const int monsterId = report.MonsterUid(), action = report.State;
     Monster* const monster = FindLivingMonster(monsterId);
     if (!monster || sender.index != monsterControllerIndex_) return;
     const bool isStrike = action == MonsterAction::kStrike;  // a boss goes on whirling after it
     if (!isStrike) monster->isWhirling = monster->data->isBoss && action == MonsterAction::kWhirl;
     SYNC_MONSTER_CHANGE_STATE push;
-    push.UID = monsterId;  // id of the monster
+    push.SetMonsterUid(monsterId);
     push.State = report.State;
     Broadcast(push, sender.player);
 }
@@ -614,7 +613,7 @@ double RaidMatch::SecondsToDodge(const Fighter& victim) const {
 // player whose client moves the monsters for everybody. The damage is delayed: if the victim has stepped back
 // on his own screen by then, he isn't hurt.
 void RaidMatch::HandleMonsterAttack(Fighter& sender, const UPDATE_MONSTER_ATTACK_PLAYER& report) {
-    const int monsterId = report.UID, victimIndex = report.VI;
+    const int monsterId = report.MonsterUid(), victimIndex = report.VictimIndex();
     const Monster* monster = FindLivingMonster(monsterId);
     Fighter* const victim = FindByIndex(victimIndex);
     if (!monster || !victim || sender.index != monsterControllerIndex_) return;
@@ -670,8 +669,8 @@ void RaidMatch::DamagePlayer(int monsterId, int monsterDamage, Fighter& victim) 
 // Lets clients show how a monster strikes.
 void RaidMatch::BroadcastMonsterAttack(int monsterId, const Fighter& victim) {
     SYNC_MONSTER_ATTACK_PLAYER attack;
-    attack.UID = monsterId;                               // id of the monster
-    attack.VI = static_cast<std::int16_t>(victim.index);  // index of the victim
+    attack.SetMonsterUid(monsterId);
+    attack.SetVictimIndex(victim.index);
     Broadcast(attack);
 }
 
@@ -729,8 +728,8 @@ SYNC_DIE RaidMatch::DeathMessage(const Fighter& fighter) {
     SYNC_DIE push;
     push.charIndex = push.killerIndex = push.assistCharIndex = static_cast<std::int16_t>(fighter.index);
     push.hitNode = kBodyHitBox;
-    push.dp.pos = FallPathFrom(fighter.position);
-    push.RDW = kRevivalDecisionTime;  // seconds to decide
+    push.DroppedWeapon().pos = FallPathFrom(fighter.position);
+    push.SetRevivalDecisionTime(kRevivalDecisionTime);
     return push;
 }
 
@@ -750,9 +749,9 @@ void RaidMatch::GiveUpRevival(Fighter& fighter) {
 
 // Handles a dead player's decision to pay a revival coin and play on, or to stay dead.
 ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_PLAYER_REVIVAL& request) {
-    const int decision = request.UT;
+    const int decision = request.Decision();
     ANS_PLAYER_REVIVAL answer;
-    answer.UT = decision;
+    answer.SetDecision(decision);
     if (decision == kDeclines) GiveUpRevival(fighter);
     const bool isRevived = decision == kPaysCoin && TryPayForRevival(fighter);
     const bool isRefused = decision != kDeclines && !isRevived;
@@ -785,9 +784,9 @@ void RaidMatch::PlaceAtSafePosition(Fighter& fighter, const Player* excluded) {
 // Tells the clients that a player is back, and where. They need a message for each. `excluded` is a player
 // who has just returned, or null: his client gets the same in the answer to his request to join.
 void RaidMatch::BroadcastRevival(const Fighter& fighter, const Player* excluded) {
-    SYNC_PLAYER_REVIVAL revival;                            // lets the others read that the player is back
-    revival.UT = kRevived;                                  // the only value that clients don't ignore
-    revival.CI = static_cast<std::int16_t>(fighter.index);  // player
+    SYNC_PLAYER_REVIVAL revival;    // lets the others read that the player is back
+    revival.SetDecision(kRevived);  // the only value that clients don't ignore
+    revival.SetPlayerIndex(fighter.index);
     Broadcast(revival, excluded);
     SYNC_RESPAWN respawn;  // places the player
     respawn.charIndex = static_cast<std::int16_t>(fighter.index);
@@ -973,7 +972,7 @@ MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& mon
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
-    snapshot.SID = stage.info.ID;                        // stage
+    snapshot.SID = stage.info.StageId();                 // stage
     snapshot.ST = static_cast<int>(ElapsedStageTime());  // seconds since the stage began
     snapshot.HI = monsterControllerIndex_;               // the player whose client moves the monsters
     snapshot.SK = stageKills_;                           // kills in this stage
@@ -983,7 +982,7 @@ RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
     for (const auto& [monsterId, monster] : stage.monsters)
         if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(monsterId, monster));
-    const std::vector<int>& boxesOfMap = stage.info.sbil;
+    const std::vector<int>& boxesOfMap = stage.info.InitialBoxUids();
     std::ranges::copy_if(boxesOfMap, std::back_inserter(snapshot.BL),  // full boxes
                          [this](int boxId) { return IsBoxFull(boxId); });
     return snapshot;
@@ -1000,7 +999,7 @@ void RaidMatch::Fire(Fighter& shooter, const UPDATE_FIRE& report) {
 void RaidMatch::HitMonsters(Fighter& attacker, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     constexpr int kExplosion = 0;  // clients report explosions without a weapon
     if (phase_ != Phase::Playing) return;
-    const std::vector<std::int16_t>& hitMonsters = report.ml;
+    const std::vector<std::int16_t>& hitMonsters = report.HitMonsters();
     if (report.weaponIndex == kExplosion)
         DamageMonstersByExplosion(attacker, hitMonsters);
     else
@@ -1021,7 +1020,7 @@ void RaidMatch::DamageMonstersByWeapon(Fighter& attacker, const UPDATE_PLAYER_AT
     const WeaponData* weapon = FindWeaponData(weaponId);
     if (!weapon) return;
     const int pelletsPerShot = std::max(weapon->ShotsPerAmmo, 1);
-    const auto reportedHitCount = std::ssize(report.ml);
+    const auto reportedHitCount = std::ssize(report.HitMonsters());
     if (reportedHitCount > pelletsPerShot) return;  // a manipulated client
     if (!TrySpendAmmo(attacker, weaponId)) return;
     const auto attackTime = ReserveAttackTime(attacker, weaponId);
@@ -1051,7 +1050,7 @@ int RaidMatch::HitBoxOfPellet(const UPDATE_PLAYER_ATTACK_MONSTER& report, std::s
 std::map<int, RaidMatch::MonsterHit> RaidMatch::SumValidHitsByMonster(
     const Fighter& attacker, const WeaponData& weapon, const UPDATE_PLAYER_ATTACK_MONSTER& report) {
     constexpr float kRangeTolerance = 20;  // the server estimates positions from the monsters' reported walks
-    const std::vector<std::int16_t>& monsterOfEachPellet = report.ml;
+    const std::vector<std::int16_t>& monsterOfEachPellet = report.HitMonsters();
     std::map<int, MonsterHit> hitsByMonster;
     for (std::size_t i = 0; i < monsterOfEachPellet.size(); ++i) {
         const int monsterId = monsterOfEachPellet[i];
@@ -1094,12 +1093,12 @@ void RaidMatch::DamageMonsterByExplosion(Fighter& thrower, int monsterId) {
 void RaidMatch::BroadcastMonsterDamage(const Fighter& attacker, int monsterId, int weaponId,
                                        const MonsterHit& hit, int remainingHealth) {
     SYNC_MONSTER_DAMAGE damageMessage;
-    damageMessage.UID = static_cast<std::int16_t>(monsterId);
-    damageMessage.AI = static_cast<std::int16_t>(attacker.index);
-    damageMessage.MD = hit.damage;
-    damageMessage.MH = remainingHealth;
-    damageMessage.WID = weaponId;
-    damageMessage.hbt = hit.hitBoxes;  // where each pellet has hit
+    damageMessage.SetMonsterUid(monsterId);
+    damageMessage.SetAttackerIndex(attacker.index);
+    damageMessage.SetDamage(hit.damage);
+    damageMessage.SetRemainingHealth(remainingHealth);
+    damageMessage.SetWeapon(weaponId);
+    damageMessage.SetHitBoxes(hit.hitBoxes);
     Broadcast(damageMessage);
 }
 
@@ -1131,10 +1130,10 @@ glm::vec3 RaidMatch::PlaceDroppedBox(const Monster& monster) {
 // Shows a monster's death on all clients, with the box that it leaves behind.
 void RaidMatch::BroadcastMonsterDeath(int monsterId, int droppedBoxId, const glm::vec3& boxPosition) {
     SYNC_MONSTER_DIE death;
-    death.UID = monsterId;             // id of the monster
+    death.SetMonsterUid(monsterId);
     death.DropItemUID = droppedBoxId;  // id of the box; 0 if the monster leaves none
-    death.DP = boxPosition;            // where the box lies
-    death.MDC = stageKills_;           // monsters killed in this stage
+    death.SetBoxPosition(boxPosition);
+    death.SetKillsInStage(stageKills_);
     Broadcast(death);
 }
 
@@ -1175,17 +1174,16 @@ RaidMatch::SupplyBox* RaidMatch::FindFullBoxInReach(int boxId, const Fighter& fi
 // refilled.
 void RaidMatch::BroadcastPickUp(int boxId, const Fighter& fighter, const Supply& supply, int shownValue) {
     SYNC_STAGE_GET_ITEM message;
-    message.UID = boxId;
-    message.CI = static_cast<std::int16_t>(fighter.index);
-    message.FT = supply.FuncType;
-    message.TV = shownValue;
+    message.SetBoxUid(boxId);
+    message.SetPlayerIndex(fighter.index);
+    message.SetEffect(supply.FuncType, shownValue);
     Broadcast(message);
 }
 
 // A player takes a supply out of a box, which heals him or refills his ammunition at once. A box of the map
 // is full again some time later.
 void RaidMatch::PickUpSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& report) {
-    const int boxId = report.UID;
+    const int boxId = report.BoxUid();
     SupplyBox* const box = FindFullBoxInReach(boxId, fighter);
     if (!box) return RejectPickUp(fighter, boxId);
 
@@ -1200,14 +1198,14 @@ void RaidMatch::PickUpSupply(Fighter& fighter, const UPDATE_STAGE_GET_ITEM& repo
 // Tells a client whether the box that its player couldn't open is still there, because the client waits for
 // an answer. Boxes of earlier stages are gone.
 void RaidMatch::RejectPickUp(const Fighter& fighter, int boxId) const {
-    const bool isInStage = std::ranges::count(CurrentStage().info.bil, boxId, &BoxInfo::UID) > 0;
+    const bool isInStage = std::ranges::count(CurrentStage().info.Boxes(), boxId, &BoxInfo::Uid) > 0;
     if (isInStage && IsBoxFull(boxId)) return fighter.player->Send(Hub::Game, RefillMessage(boxId));
     fighter.player->Send(Hub::Game, DropRemovedMessage(boxId));
 }
 
 // Lets a player take a weapon from the ground or out of a box. The boxes of the map are filled again later.
 ANS_GET_DROP_ITEM RaidMatch::PickUpWeapon(Fighter& fighter, const REQ_GET_DROP_ITEM& request) {
-    const int boxId = request.GUID;
+    const int boxId = request.ItemUid();
     const auto found = droppedWeapons_.find(boxId);
     // A copy for the refill, because Match::PickUpWeapon() removes the weapon from the box.
     const DroppedWeapon weapon = found == droppedWeapons_.end() ? DroppedWeapon() : found->second;
@@ -1238,7 +1236,7 @@ void RaidMatch::ScheduleRefill(int boxId, std::function<void()> refill) {
 }
 
 bool RaidMatch::IsBoxOfMap(int boxId) const {
-    return std::ranges::count(CurrentStage().info.sbil, boxId) > 0;
+    return std::ranges::count(CurrentStage().info.InitialBoxUids(), boxId) > 0;
 }
 
 bool RaidMatch::IsBoxFull(int boxId) const {
@@ -1249,8 +1247,8 @@ bool RaidMatch::IsBoxFull(int boxId) const {
 // Tells clients that a box of the current stage is full.
 SYNC_ITEM_RESPAWN RaidMatch::RefillMessage(int boxId) const {
     SYNC_ITEM_RESPAWN push;
-    push.UID = boxId;  // id of the box
-    push.stageID = CurrentStage().info.ID;
+    push.SetBoxUid(boxId);
+    push.stageID = CurrentStage().info.StageId();
     return push;
 }
 

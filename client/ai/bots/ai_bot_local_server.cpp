@@ -193,8 +193,8 @@ void AIBotLocalServer::ApplyDamage(const AIBotGame3rdPlayer& victim, const AIBot
     message.damage = ToInt16(lostHealth);
     message.hitNodeType = ToInt16(hitBoxType);  // selects the hit sound that the client plays
     message.health = ToInt16(std::max(0, victim.replicationData._hp - lostHealth));
-    message.WID = weaponItemID;
-    message.AC = static_cast<std::uint8_t>(std::clamp(armourLeft, 0, 255));
+    message.SetWeapon(weaponItemID);
+    message.SetArmour(std::clamp(armourLeft, 0, 255));
     Send(message);
 }
 
@@ -222,13 +222,12 @@ void AIBotLocalServer::Suicide() {
 DropItem AIBotLocalServer::CreateDropItem(int itemID, int seconds, const glm::vec3& pos, const glm::vec3& vel,
                                           const glm::quat& rotation) {
     DropItem item;
-    item.GUID = dropGUID++;  // number that identifies the item in this match
-    item.ID = itemID;
-    item.RM = seconds;  // until the item disappears
-    item.pos.vP = pos;
+    item.SetItem(dropGUID++, itemID);
+    item.SetSecondsLeft(seconds);
+    item.pos.SetPosition(pos);
     item.pos.vVel = vel;
     item.pos.rot = rotation;
-    _droppedItems[item.GUID] = itemID;
+    _droppedItems[item.Uid()] = itemID;
     return item;
 }
 
@@ -276,7 +275,7 @@ void AIBotLocalServer::SendDeath(const AIBotGame3rdPlayer& victim, const Player&
                                  int hitBoxType) {
     const Player assistant = AssistantOrLastAttacker(victim, killer);
     SYNC_DIE message = DeathMessage(victim, *killer, *assistant, weaponItemID, hitBoxType);
-    message.dp = DropFirstWeapon(victim);
+    message.DroppedWeapon() = DropFirstWeapon(victim);
     Send(message);
 }
 
@@ -373,7 +372,7 @@ void AIBotLocalServer::ChangeWeapon(const Game3rdPlayer& sender, eEquipSlot slot
     SYNC_WEAPON_INFO info;
     info.charIndex = ToInt16(sender.playerIndex);
     info.weaponIndex = weapon->weaponItemID;
-    info.WS = static_cast<int>(slot);  // slot of the weapon
+    info.SetSlot(static_cast<int>(slot));
     Send(info);
 }
 
@@ -383,10 +382,10 @@ void AIBotLocalServer::SendDropItem(const Game3rdPlayer& sender, eEquipSlot next
     constexpr int kDroppedWeaponLifetime = 1000;  // seconds
     SYNC_DROP_ITEM message;
     message.charIndex = ToInt16(sender.playerIndex);
-    message.WID = ItemIdInSlot(sender, next);  // the weapon that the player holds after the drop
-    message.NEWSI = static_cast<int>(next);    // slot of that weapon
-    message.dropWSI = static_cast<int>(drop);  // slot of the dropped weapon
-    message.dp = CreateDropItem(ItemIdInSlot(sender, drop), kDroppedWeaponLifetime, pos, vel, rotation);
+    message.SetNewWeapon(ItemIdInSlot(sender, next), static_cast<int>(next));
+    const int droppedItemID = ItemIdInSlot(sender, drop);
+    message.SetDroppedWeapon(CreateDropItem(droppedItemID, kDroppedWeaponLifetime, pos, vel, rotation),
+                             static_cast<int>(drop));
     Send(message);
 }
 
@@ -422,6 +421,6 @@ void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equipsImm
     onResult(kSuccess, itemUid, weaponItemId, static_cast<int>(slot), ammo.reserve, ammo.loaded,
              ammo.magazineSize, equipsImmediately);
     SYNC_REMOVE_DROP_ITEM removed;
-    removed.GUID = itemUid;  // number that identifies the item in this match
+    removed.SetItemUid(itemUid);
     Send(removed);
 }

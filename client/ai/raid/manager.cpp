@@ -120,17 +120,15 @@ void Manager::Release() {
 
 // Creates the monsters of a stage. StartStage() activates them.
 void Manager::CreateMonsters(const StageInfo& stage) {
-    const StageData* data = FindStageData(stage.ID);
+    const StageData* data = FindStageData(stage.StageId());
     if (!data) return;
-    const std::vector<int>& uidsAtStart = stage.sml;
-    const std::vector<MonsterInfo>& monsters = stage.mil;  // including those that appear later
-    for (const int uid : uidsAtStart)
-        if (const MonsterInfo* info = FindBy(monsters, uid, &MonsterInfo::UID)) MakeNpc(*data, *info);
+    for (const int uid : stage.InitialMonsterUids())
+        if (const MonsterInfo* info = FindBy(stage.Monsters(), uid, &MonsterInfo::Uid)) MakeNpc(*data, *info);
 }
 
 // Creates one monster of a stage at its spawn point.
 void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
-    const int monsterTypeID = info.ID, spawnPointIndex = info.RP;
+    const int monsterTypeID = info.TypeId(), spawnPointIndex = info.SpawnPoint();
     const auto* monsterTable = GameData::getZombieInfoTable();
     const auto* row = monsterTable ? monsterTable->GetItem(monsterTypeID) : nullptr;
     const auto* spawnPoint = FindMonsterSpawnPoint(stage, spawnPointIndex);
@@ -140,11 +138,11 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
     Owned<NPC> monster = NPC::Make(className);
     if (!monster) return QivLog::LogError("unknown monster class: " + className);
     const glm::vec3 position = PositionOf(*spawnPoint);
-    monster->_uid = info.UID;
+    monster->_uid = info.Uid();
     monster->_id = monsterTypeID;
     monster->_stageIndex = stage._id;
     monster->_spawnIndex = spawnPointIndex;
-    monster->_maxHp = info.HP;
+    monster->_maxHp = info.Health();
     monster->_pos = position;
     monster->_rot = ToEuler(RotationToPlayerStart(stage, position));
     monster->Init();
@@ -153,12 +151,12 @@ void Manager::MakeNpc(const StageData& stage, const MonsterInfo& info) {
 
 // Places the closed boxes of a stage.
 void Manager::CreateLootBoxes(const StageInfo& stage) {
-    const StageData* data = FindStageData(stage.ID);
+    const StageData* data = FindStageData(stage.StageId());
     if (!data) return;
     const std::string model = ClosedBoxModel();
     for (const SpawnPointData& point : data->_spawnPointDataList) {
         const bool isBox = point._type == eSpawnType::staticItem;
-        if (isBox) PlaceClosedBox(stage.ID, point, model);
+        if (isBox) PlaceClosedBox(stage.StageId(), point, model);
     }
 }
 
@@ -192,7 +190,7 @@ Player& FindOrAddEntry(PlayerList& players, int playerIndex) {
 
 // Adds a player at his start position in the first stage.
 void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& character) {
-    const StageData* data = FindStageData(firstStage.ID);
+    const StageData* data = FindStageData(firstStage.StageId());
     if (!data) return QivLog::LogError("not found DataV2.StageData");
     const int index = character->playerIndex;
     const SpawnPointData* start = FindStartOfPlayer(*data, index);
@@ -234,15 +232,14 @@ Manager::Result Manager::StartStage(int stageID) {
     _playingStageInfo = serverInfo;
     _playingStageData = mapData;
     _stageStartTime = Now();
-    const std::vector<int>& monsterUids = serverInfo->sml;
-    for (const int uid : monsterUids) ActivateMonster(uid);
+    for (const int uid : serverInfo->InitialMonsterUids()) ActivateMonster(uid);
     EnableBoxes(*serverInfo, *mapData, BoxPrice(*mapData));
     return kSuccess;
 }
 
 // Brings the monsters and the clock of the current stage up to date for a player who joins a running raid.
 void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid) {
-    const std::vector<int>& monsterUids = _playingStageInfo->sml;
+    const std::vector<int>& monsterUids = _playingStageInfo->InitialMonsterUids();
     const std::vector<MonsterSnapshotInfo>& livingMonsters = raid.ML;
     for (const int uid : monsterUids) {
         const Npc monster = GetLiveNpc(uid);
@@ -291,27 +288,25 @@ float Manager::ExtraSightRange() const {
 }
 
 const Manager::StageInfo* Manager::GetStageInfoByID(int id) const {
-    return FindBy(_stageInfoList, id, &StageInfo::ID);
+    return FindBy(_stageInfoList, id, &StageInfo::StageId);
 }
 
 // ---- boxes and dropped items ----
 
 // Lets players open the boxes of a stage. `price` is what each box costs, in points.
 void Manager::EnableBoxes(const StageInfo& stage, const StageData& data, int price) const {
-    const std::vector<int>& boxUids = stage.sbil;
-    for (const int uid : boxUids) ActivateItem(stage, data, uid, price);
+    for (const int uid : stage.InitialBoxUids()) ActivateItem(stage, data, uid, price);
 }
 
 // Puts an item that the server has chosen into the box at the item's spawn point. `uid` is the number of the
 // item, and `getCost` its price in points.
 void Manager::ActivateItem(const StageInfo& stage, const StageData& data, int uid, int getCost) const {
-    const std::vector<BoxInfo>& boxes = stage.bil;
-    const BoxInfo* box = FindBy(boxes, uid, &BoxInfo::UID);
+    const BoxInfo* box = FindBy(stage.Boxes(), uid, &BoxInfo::Uid);
     if (!box) return;
-    const int spawnPointIndex = box->SP;
+    const int spawnPointIndex = box->SpawnPoint();
     const auto* spawnPoint = FindBy(data._spawnPointDataList, spawnPointIndex, &SpawnPointData::_index);
     if (spawnPoint && onInteractItemActive)
-        onInteractItemActive(stage.ID, spawnPoint->_index, uid, box->ID, getCost);
+        onInteractItemActive(stage.StageId(), spawnPoint->_index, uid, box->ItemId(), getCost);
 }
 
 // Fills a box again that a player has opened. `price` is what the new item costs, in points.
@@ -324,10 +319,9 @@ void Manager::RefillBox(int stageID, int itemUid, int price) {
 // Places the item that a dead monster has dropped. No item has uid 0, which stands for "nothing dropped".
 void Manager::MonsterDropItem(int uid, const glm::vec3& position) {
     for (const StageInfo& stage : _stageInfoList) {
-        const std::vector<BoxInfo>& items = stage.bil;  // in boxes, and dropped by monsters
-        const BoxInfo* item = FindBy(items, uid, &BoxInfo::UID);
+        const BoxInfo* item = FindBy(stage.Boxes(), uid, &BoxInfo::Uid);
         if (!item) continue;
-        if (onCreateFieldItem) onCreateFieldItem(item->UID, item->ID, position);
+        if (onCreateFieldItem) onCreateFieldItem(item->Uid(), item->ItemId(), position);
         return;
     }
 }

@@ -63,7 +63,7 @@ constexpr const char* kCloseGateAnimation = "close2";
 
 // What the server has sent about this raid: its stages, its players and its host.
 SYNC_STAGE_LIST_INFO& RaidInfo() { return PVEMode::_ansSYNC_STAGE_LIST_INFO(); }
-const std::vector<StageInfo>& Stages() { return RaidInfo().SI; }
+const std::vector<StageInfo>& Stages() { return RaidInfo().Stages(); }
 
 // Returns the names of the animations that open the gates to a stage.
 std::vector<std::string> GateOpenings(const MapTool::DataV2::StageData& stage) {
@@ -91,18 +91,16 @@ REGISTER_PUSH_HANDLER("SYNC_PLAYER_OUT", &PVEMode::FUNC_SYNC_PLAYER_OUT, game)
 
 // The raid has a new host: the client that decides for all others what the monsters do.
 void PVEMode::FUNC_SYNC_CHANGE_HOST(Hub&, const Push& push) {
-    const int newHost = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).CI;
-    RaidInfo().hostIndex = newHost;
+    RaidInfo().hostIndex = QivSignalR::ReadPush<SYNC_CHANGE_HOST>(push).HostIndex();
 }
 
 // A player has left the raid: removes him from the list of participants.
 void PVEMode::FUNC_SYNC_PLAYER_OUT(Hub&, const Push& push) {
     const int playerIndex = QivSignalR::ReadPush<SYNC_PLAYER_OUT>(push).charIndex;
-    std::vector<AIGameUserData>& players = RaidInfo().ul;
     const auto hasLeft = [playerIndex](const AIGameUserData& player) {
-        return player.CI == playerIndex;  // CI is the player's index
+        return player.PlayerIndex() == playerIndex;
     };
-    std::erase_if(players, hasLeft);
+    std::erase_if(RaidInfo().Players(), hasLeft);
 }
 
 bool PVEMode::IsHost() const { return IsLocalPlayer(RaidInfo().hostIndex); }
@@ -146,10 +144,8 @@ struct RaidContent {
 RaidContent CollectContent(const std::vector<StageInfo>& stages) {
     RaidContent content;
     for (const StageInfo& stage : stages) {
-        const std::vector<MonsterInfo>& monsters = stage.mil;
-        const std::vector<BoxInfo>& boxes = stage.bil;
-        for (const MonsterInfo& monster : monsters) AddOnce(content.monsterIDs, monster.ID);
-        for (const BoxInfo& box : boxes) AddOnce(content.itemIDs, box.ID);
+        for (const MonsterInfo& monster : stage.Monsters()) AddOnce(content.monsterIDs, monster.TypeId());
+        for (const BoxInfo& box : stage.Boxes()) AddOnce(content.itemIDs, box.ItemId());
     }
     AddOnce(content.itemIDs, Manager::kClosedBoxItemId);
     return content;
@@ -180,19 +176,18 @@ void PVEMode::DownloadResource(const QivData::MapInfoTable::Info& map) {
 void PVEMode::Initialize() {
     GameMode::Initialize();
     if (!_gamePlayer) return;
-    const std::vector<AIGameUserData>& users = RaidInfo().ul;
-    for (const AIGameUserData& user : users) AddPlayer(user);
+    for (const AIGameUserData& user : RaidInfo().Players()) AddPlayer(user);
 }
 
 // Adds a player to the match, without a model. CreateModels() adds the models.
 void PVEMode::AddPlayer(const AIGameUserData& user) {
-    const int playerIndex = user.CI;
+    const int playerIndex = user.PlayerIndex();
     const Player player = Create3rdPlayer(user.UKey, playerIndex);
     static_cast<PVE3rdPlayer&>(*player)._pvePoint = cStartPvePoint;  // points that pay for opening boxes
     // GameRoom doesn't list a player who has lost his connection. His name then comes from the server's list
     // of this raid's players.
     const auto* roomUser = GameRoom::sData().Find(user.UKey);
-    const std::string& nickname = roomUser ? roomUser->Nickname() : user.NN;
+    const std::string& nickname = roomUser ? roomUser->Nickname() : user.Nickname();
     const int characterID = playerDatas()[user.UKey]._characterID;
     player->Init(user.UKey, playerIndex, kTeam, characterID, nickname, &user.equipWeaponInfos);
 }
@@ -277,7 +272,7 @@ namespace {
 
 // Keeps players from opening boxes of the current stage that are empty.
 void DeactivateEmptyBoxes(const std::vector<int>& fullBoxes) {
-    const std::vector<int>& boxesOfStage = Manager::Instance().playingStageInfo()->sbil;
+    const std::vector<int>& boxesOfStage = Manager::Instance().playingStageInfo()->InitialBoxUids();
     for (const int box : boxesOfStage)
         if (std::ranges::count(fullBoxes, box) == 0) InteractItemElement::Deactivate(box);
 }
@@ -409,11 +404,11 @@ void PVEMode::RestoreWeapons(const std::vector<ANS_GET_DROP_ITEM>& weapons, eEqu
 void PVEMode::GiveWeapon(const ANS_GET_DROP_ITEM& weapon) {
     constexpr int kSuccess = 0, kNoUid = 0;
     constexpr bool kTakesInHand = false;  // RestoreWeapons() selects the active weapon at its end
-    const int slot = weapon.WS, magazineSize = weapon.MZ;
-    const int reserveAmmo = weapon.MA, loadedAmmo = weapon.CA;
+    const int slot = weapon.Slot(), magazineSize = weapon.MagazineSize();
+    const int reserveAmmo = weapon.ReserveAmmo(), loadedAmmo = weapon.MagazineAmmo();
     const bool isUsedUp = slot == kGrenadeSlot && loadedAmmo <= 0;
     if (isUsedUp) return;
-    OnRecevieSetGetDropItem(kSuccess, kNoUid, weapon.ID, slot, reserveAmmo, loadedAmmo, magazineSize,
+    OnRecevieSetGetDropItem(kSuccess, kNoUid, weapon.WeaponId(), slot, reserveAmmo, loadedAmmo, magazineSize,
                             kTakesInHand);
 }
 
@@ -456,22 +451,17 @@ struct PVEMode::RaidPushHandlers {
     // The host has decided that a monster moves. All clients start the move after the same delay.
     static void OnMonsterMoves(PVEMode&, const SYNC_MONSTER_VELOCITY_ROTATION& message) {
         Manager& manager = Manager::Instance();
-        const int monsterUid = message.UID;
-        manager.QueueMove(monsterUid, manager.Now() + kMoveDelay, message.vFromPos, message.vToPos);
+        manager.QueueMove(message.MonsterUid(), manager.Now() + kMoveDelay, message.vFromPos, message.vToPos);
     }
 
     // The host has decided that a monster begins or ends an attack.
     static void OnMonsterAttacks(PVEMode&, const SYNC_MONSTER_CHANGE_STATE& message) {
-        const int monsterUid = message.UID;
-        const std::int16_t action = message.State;
-        Manager::Instance().QueueAction(monsterUid, action);
+        Manager::Instance().QueueAction(message.MonsterUid(), message.State);
     }
 
     static void OnMonsterDamaged(PVEMode& mode, const SYNC_MONSTER_DAMAGE& message) {
-        const int monsterUid = message.UID, attackerIndex = message.AI;
-        const int damage = message.MD, remainingHealth = message.MH;
-        const std::vector<std::uint8_t>& hitBoxTypes = message.hbt;
-        mode.OnMonsterHit(monsterUid, attackerIndex, damage, hitBoxTypes, remainingHealth);
+        mode.OnMonsterHit(message.MonsterUid(), message.AttackerIndex(), message.Damage(), message.HitBoxes(),
+                          message.RemainingHealth());
     }
 
     static void OnMonsterDied(PVEMode& mode, const SYNC_MONSTER_DIE& message) { mode.OnMonsterDie(message); }
@@ -480,18 +470,16 @@ struct PVEMode::RaidPushHandlers {
     }
 
     static void OnBoxFull(PVEMode& mode, const SYNC_ITEM_RESPAWN& message) {
-        const int itemUid = message.UID;
-        mode.OnBoxRefilled(message.stageID, itemUid);
+        mode.OnBoxRefilled(message.stageID, message.BoxUid());
     }
 
     static void OnItemFound(PVEMode& mode, const SYNC_STAGE_GET_ITEM& message) { mode.OnItemTaken(message); }
 
     // A dead player has decided whether he pays for his revival, or gives up.
     static void OnRevivalDecided(PVEMode& mode, const SYNC_PLAYER_REVIVAL& message) {
-        const int playerIndex = message.CI;
-        const auto decision = static_cast<RaidResapwnType>(message.UT);
+        const auto decision = static_cast<RaidResapwnType>(message.Decision());
         const bool hasPaid = decision == RaidResapwnType::eCashCoin;
-        if (hasPaid) mode.OnPlayerRevival(playerIndex);
+        if (hasPaid) mode.OnPlayerRevival(message.PlayerIndex());
     }
 };
 
@@ -538,10 +526,9 @@ namespace {
 void CreateDroppedItem(int uid, int itemID, const glm::vec3& position) {
     constexpr int kLifetime = 15;  // seconds
     DropItem item;
-    item.GUID = uid;  // number that identifies the item in this match
-    item.ID = itemID;
-    item.RM = kLifetime;  // time until the item disappears
-    item.pos.vP = position;
+    item.SetItem(uid, itemID);
+    item.SetSecondsLeft(kLifetime);
+    item.pos.SetPosition(position);
     item.pos.vVel = glm::vec3(0, -1, 0);
     item.pos.rot = glm::quat(1, 0, 0, 0);
     DropItemElement::Create(item);
@@ -551,9 +538,8 @@ void CreateDroppedItem(int uid, int itemID, const glm::vec3& position) {
 void FillBox(int stageID, int spawnIndex, int uid, int itemID, int cost) {
     constexpr int kUnlimitedTime = 100000000;  // seconds
     DropItem item;
-    item.GUID = uid;  // number that identifies the item in this match
-    item.ID = itemID;
-    item.RM = kUnlimitedTime;  // time until the item disappears
+    item.SetItem(uid, itemID);
+    item.SetSecondsLeft(kUnlimitedTime);
     InteractItemElement::Activate(stageID, spawnIndex, item, cost);
 }
 
@@ -580,11 +566,11 @@ void PVEMode::RestoreGates(int startStageID) {
     if (!world) return;
     const int mapID = GameRoom::currentRoomInfo().MapID();
     for (const StageInfo& stage : Stages()) {
-        const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.ID);
+        const StageData* data = MapTool::DataV2::MapDataManager::FindStage(mapID, stage.StageId());
         if (!data) continue;
         world->ShowEndOfMapAnimation(GateOpenings(*data));
         if (data->_stageType == kBossStage) world->ShowEndOfMapAnimation({kCloseGateAnimation});
-        if (stage.ID == startStageID) return;
+        if (stage.StageId() == startStageID) return;
     }
 }
 
@@ -726,7 +712,7 @@ void PVEMode::OnReceiveGameEnd(int winningTeam) {
 void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& to) {
     if (!IsHost()) return;
     UPDATE_MONSTER_VELOCITY_ROTATION move;
-    move.UID = uid;
+    move.SetMonsterUid(uid);
     move.vFromPos = from;
     move.vToPos = to;
     SendToServer(move);
@@ -737,7 +723,7 @@ void PVEMode::SendMoveMonster(int uid, const glm::vec3& from, const glm::vec3& t
 void PVEMode::SendMonsterState(int uid, std::int16_t state) {
     if (!IsHost()) return;
     UPDATE_MONSTER_CHANGE_STATE change;
-    change.UID = uid;
+    change.SetMonsterUid(uid);
     change.State = state;
     SendToServer(change);
     Manager::Instance().QueueAction(uid, state);
@@ -748,8 +734,8 @@ void PVEMode::SendMonsterAttack(int uid, const std::string& ukey) {
     const Player victim = IsHost() ? Get3rdPlayer(ukey) : nullptr;
     if (!victim) return;
     UPDATE_MONSTER_ATTACK_PLAYER attack;
-    attack.UID = uid;
-    attack.VI = static_cast<std::int16_t>(victim->playerIndex);  // index of the victim
+    attack.SetMonsterUid(uid);
+    attack.SetVictimIndex(victim->playerIndex);
     SendToServer(attack);
 }
 
@@ -760,13 +746,13 @@ void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResu
     constexpr bool kBlocksInput = true;  // until the server has answered
     _onReciveRevivalPlayer = std::move(onResult);
     REQ_PLAYER_REVIVAL request;
-    request.UT = static_cast<std::uint8_t>(respawnType);  // the player's decision
+    request.SetDecision(static_cast<int>(respawnType));
     QivSignalR::Manager::Request<ANS_PLAYER_REVIVAL>(eHubType::game, request,
                                                      {this, &PVEMode::OnRevivalAnswer}, kBlocksInput);
 }
 
 void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
-    const int resultCode = answer.RS, decision = answer.UT, coinsLeft = answer.RaidCoin;
+    const int resultCode = answer.RS, decision = answer.Decision(), coinsLeft = answer.RaidCoin;
     const OnRevival onResult = std::exchange(_onReciveRevivalPlayer, {});
     onResult(static_cast<eReturnType>(resultCode), decision, coinsLeft);
     const bool hasGivenUp = static_cast<RaidResapwnType>(decision) == RaidResapwnType::eGameOver;

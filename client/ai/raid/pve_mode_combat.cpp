@@ -53,7 +53,7 @@ void SendMonsterHits(int weaponItemID, std::vector<std::int16_t> monsterUids) {
     UPDATE_PLAYER_ATTACK_MONSTER attack;
     attack.weaponIndex = weaponItemID;
     attack.shotCount = 1;
-    attack.ml = std::move(monsterUids);  // monsters that were hit
+    attack.SetHitMonsters(std::move(monsterUids));
     QivSignalR::Manager::Notify(eHubType::game, attack);
 }
 
@@ -62,7 +62,7 @@ void SendMonsterHits(int weaponItemID, std::vector<std::int16_t> monsterUids) {
 // isn't used, because it differs a little from client to client.
 glm::vec3 DropPosition(const SYNC_MONSTER_DIE& push, const NPC& monster) {
     constexpr float kSearchRadius = 8;
-    const glm::vec3 position = push.DP;
+    const glm::vec3 position = push.BoxPosition();
     const bool isUnknown = position == glm::vec3();
     if (isUnknown) return monster.GetPos();
     return NearestGround(position, kSearchRadius).value_or(position);
@@ -87,7 +87,7 @@ void PVEMode::OnMonsterHit(int monsterUid, int attackerIndex, int damage,
 
 // A monster has died: lets it fall, places the item that it drops, and updates the number of kills.
 void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
-    const int monsterUid = push.UID, killsInStage = push.MDC;
+    const int monsterUid = push.MonsterUid(), killsInStage = push.KillsInStage();
     Manager& manager = Manager::Instance();
     const auto monster = manager.GetLiveNpc(monsterUid);
     if (!monster) return;
@@ -102,7 +102,7 @@ void PVEMode::OnMonsterDie(const SYNC_MONSTER_DIE& push) {
 // Shows the hit to the player whom a monster has struck, and plays the sound of the hit at the monster.
 void PVEMode::OnMonsterAttackPlayer(const SYNC_MONSTER_ATTACK_PLAYER& push) {
     constexpr int kShownDamage = 10;  // the message doesn't contain the damage
-    const int monsterUid = push.UID, victimIndex = push.VI;
+    const int monsterUid = push.MonsterUid(), victimIndex = push.VictimIndex();
     ShowHitUi(victimIndex, monsterUid, kShownDamage);
     if (!IsLocalPlayer(victimIndex)) return;
     const auto monster = Manager::Instance().GetLiveNpc(monsterUid);
@@ -111,9 +111,8 @@ void PVEMode::OnMonsterAttackPlayer(const SYNC_MONSTER_ATTACK_PLAYER& push) {
 
 void PVEMode::OnMsgSCDie(Hub&, const Push& push) {
     const auto death = QivSignalR::ReadPush<SYNC_DIE>(push);
-    const int decisionTime = death.RDW;  // seconds to decide about a revival
     OnRecevieSetDie(death.charIndex, death.killerIndex, death.killWeaponIndex, death.hitNode);
-    if (IsLocalPlayer(death.charIndex)) ShowReviveMenuUi(static_cast<float>(decisionTime));
+    if (IsLocalPlayer(death.charIndex)) ShowReviveMenuUi(static_cast<float>(death.RevivalDecisionTime()));
 }
 
 // The killer's index is ignored, because the killer is a monster.
@@ -232,7 +231,7 @@ bool PVEMode::SendGetGameConsumable(int uid, int price) {
     if (_pendingPickup) return false;
     _pendingPickup = {.uid = uid, .price = price, .isWeapon = false};
     UPDATE_STAGE_GET_ITEM pickup;
-    pickup.UID = uid;
+    pickup.SetBoxUid(uid);
     QivSignalR::Manager::Notify(eHubType::game, pickup);
     return true;
 }
@@ -247,8 +246,8 @@ void PVEMode::OnBoxRefilled(int stageID, int itemUid) {
 
 // A player has taken an item: applies its effect, and removes it from the stage.
 void PVEMode::OnItemTaken(const SYNC_STAGE_GET_ITEM& push) {
-    const int finderIndex = push.CI, newHealth = push.TV, itemUid = push.UID;
-    const auto effect = static_cast<ItemFuncType>(push.FT);
+    const int finderIndex = push.PlayerIndex(), newHealth = push.NewHealth(), itemUid = push.BoxUid();
+    const auto effect = static_cast<ItemFuncType>(push.Effect());
     const bool isWatched = Cameras::Instance().currentPlayer == finderIndex;
     if (isWatched) RaidEvents::Instance().consumableFound(effect);  // The HUD shows what it was.
     ApplyItemEffect(finderIndex, effect, newHealth);
@@ -281,8 +280,7 @@ void PVEMode::PlayPickupSound(const char* sound, int finderIndex) {
 }
 
 void PVEMode::OnSYNC_REMOVE_DROP_ITEM(Hub&, const Push& push) {
-    const int itemUid = QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).GUID;
-    RemoveItem(itemUid);
+    RemoveItem(QivSignalR::ReadPush<SYNC_REMOVE_DROP_ITEM>(push).ItemUid());
 }
 
 // Removes an item that has been taken or has expired. If the local player has asked for it, his request

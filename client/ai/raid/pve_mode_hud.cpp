@@ -62,7 +62,7 @@ int NumberOfGoal(const MapTool::DataV2::StageData& stage, const MapTool::StageCl
     const int killsOrSeconds = condition._vbscc;
     if (goal == kKillMonsters) {
         const auto* serverInfo = manager.playingStageInfo();  // sent by the server
-        const std::size_t monsterCount = serverInfo ? serverInfo->sml.size() : 0;
+        const std::size_t monsterCount = serverInfo ? serverInfo->InitialMonsterUids().size() : 0;
         return stage.RequiredKills(condition, monsterCount);
     }
     const bool isTimeGoal = goal == kSurvive || goal == kFinishInTime;
@@ -170,7 +170,7 @@ void PVEMode::UpdateBossHealthBar(const StageData& stage) {
     if (!serverInfo) return;
     const auto* bossGoal = FindBossGoal(stage);
     if (!bossGoal) return RaidEvents::Instance().bossHealthHidden();
-    const int bossID = bossGoal->_vbscc, maxHealth = serverInfo->TGMH;
+    const int bossID = bossGoal->_vbscc, maxHealth = serverInfo->TargetMonsterHealth();
     ShowFullHealthBar(bossID, maxHealth);
 }
 
@@ -178,7 +178,7 @@ void PVEMode::UpdateBossHealthBar(const StageData& stage) {
 void PVEMode::ShowBossHealth(int health) {
     const auto* serverInfo = Manager::Instance().playingStageInfo();  // sent by the server
     if (!serverInfo) return;
-    const int maxHealth = serverInfo->TGMH;
+    const int maxHealth = serverInfo->TargetMonsterHealth();
     ShowBossHPUi(health, maxHealth);
 }
 

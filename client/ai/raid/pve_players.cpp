@@ -52,7 +52,7 @@ void PVEGamePlayer::SendFire(int weaponItemID, const Bullets& bulletList) {
     attack.weaponIndex = weaponItemID;
     attack.shotCount = static_cast<int>(bulletList.size());
     attack.bulletList = bulletList;
-    attack.ml = std::exchange(uidList, {});  // the monster that each bullet has hit
+    attack.SetHitMonsters(std::exchange(uidList, {}));  // the monster that each bullet has hit
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, attack);
 }
 

@@ -143,30 +143,26 @@ void ABRGameMode::RegisterPacketMessages() {
 
 struct ABRGameMode::ZombiePushHandlers {
     static void OnTargetsChanged(ABRGameMode&, const SYNC_CHANGE_MONSTER_PICK& message) {
-        const std::vector<Monster_Pick_Info>& newTargets = message.mpi;
-        AIManager::Instance()->ChangeTargets(newTargets);
+        AIManager::Instance()->ChangeTargets(message.NewTargets());
     }
 
     static void OnRoundAnnounced(ABRGameMode& mode, const SYNC_RAID_MONSTER_INFO& message) {
-        const std::vector<Monster_Info>& zombies = message.ml;
-        mode.StartRound(zombies);
+        mode.StartRound(message.Zombies());
     }
 
     static void OnZombieDied(ABRGameMode&, const SYNC_RAID_MONSETER_DIE& message) {
-        const int zombieUid = message.UID;
-        AIManager::Instance()->OnDieZombie(zombieUid);
+        AIManager::Instance()->OnDieZombie(message.ZombieUid());
     }
 
     static void OnZombieDamaged(ABRGameMode&, const SYNC_RAID_MONSTER_DAMAGE& message) {
-        const int zombieUid = message.UID, attackerIndex = message.AI, weaponID = message.WID;
-        const int damage = message.MD, healthLeft = message.MH;
-        AIManager::Instance()->OnZombieGotDamage(zombieUid, attackerIndex, damage, healthLeft, weaponID);
+        AIManager::Instance()->OnZombieGotDamage(message.ZombieUid(), message.AttackerIndex(),
+                                                 message.Damage(), message.RemainingHealth(),
+                                                 message.WeaponId());
     }
 
     static void OnSupplyUsed(ABRGameMode& mode, const SYNC_RAID_SUPPLY& message) {
-        const int playerIndex = message.CI, supplyType = message.T;
-        const int supplyIndex = message.V, weaponID = message.V1;
-        mode.OnCrateWeaponTaken(playerIndex, supplyType, supplyIndex, weaponID);
+        mode.OnCrateWeaponTaken(message.PlayerIndex(), message.SupplyType(), message.SupplyNumber(),
+                                message.WeaponId());
     }
 
     // Shows a shot of another player. The local player's own shots are shown when he fires them.
@@ -179,14 +175,12 @@ struct ABRGameMode::ZombiePushHandlers {
     }
 
     static void OnPlayerDamaged(ABRGameMode& mode, const SYNC_RAID_DAMAGE& message) {
-        const int victimIndex = message.VI, damage = message.D;
-        mode.OnRaidDamage(victimIndex, damage);
+        mode.OnRaidDamage(message.VictimIndex(), message.Damage());
     }
 
     static void OnItemUsed(ABRGameMode& mode, const SYNC_USE_SUPPLY_ITEM& message) {
-        const int playerIndex = message.CI, itemEffect = message.T;
-        const int newHealth = message.V, coinsLeft = message.C;
-        mode.OnHealedOrRevived(playerIndex, itemEffect, newHealth, coinsLeft);
+        const int coinsLeft = message.RevivalsLeft();
+        mode.OnHealedOrRevived(message.TargetIndex(), message.Effect(), message.NewHealth(), coinsLeft);
     }
 };
 

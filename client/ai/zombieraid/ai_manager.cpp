@@ -156,18 +156,17 @@ Coroutine AIManager::DoOneRound(std::vector<Monster_Info> announcedZombies) {
 
 void AIManager::SpawnWave(std::vector<Monster_Info> zombies) {
     for (const Monster_Info& zombie : zombies) {
-        const int zombieTypeID = zombie.ID, spawnPoint = zombie.RP, targetPlayer = zombie.CI;
-        SpawnAI(zombie.UID, zombieTypeID, spawnPoint, targetPlayer);
+        const int zombieTypeID = zombie.TypeId(), spawnPoint = zombie.SpawnPoint();
+        SpawnAI(zombie.Uid(), zombieTypeID, spawnPoint, zombie.TargetIndex());
     }
 }
 
 // Adds each monster to its wave. Stops and returns false at a monster that has been announced before.
 bool AIManager::AddToWaves(int round, const std::vector<Monster_Info>& monsters) {
     for (const Monster_Info& monster : monsters) {
-        const int waveIndex = monster.WC;
-        std::vector<Monster_Info>& wave = RoundInfomation[round][waveIndex];
-        if (std::ranges::count(wave, monster.UID, &Monster_Info::UID) > 0) {
-            QivLog::LogError(Format("monster {0} has been announced twice", monster.UID));
+        std::vector<Monster_Info>& wave = RoundInfomation[round][monster.Wave()];
+        if (std::ranges::count(wave, monster.Uid(), &Monster_Info::Uid) > 0) {
+            QivLog::LogError(Format("monster {0} has been announced twice", monster.Uid()));
             return false;
         }
         wave.push_back(monster);
@@ -441,11 +440,11 @@ namespace {
 
 // Changes the target of a zombie in the list of all announced zombies, which are sorted by round and wave.
 void ChangeAnnouncedTarget(std::map<int, std::map<int, std::vector<Monster_Info>>>& rounds, int zombieUid,
-                           std::int16_t newTarget) {
+                           int newTarget) {
     for (auto& [round, waves] : rounds)
         for (auto& [wave, monsters] : waves)
             for (Monster_Info& monster : monsters)
-                if (monster.UID == zombieUid) monster.CI = newTarget;  // index of the player
+                if (monster.Uid() == zombieUid) monster.SetTargetIndex(newTarget);
 }
 
 }  // namespace
@@ -454,8 +453,7 @@ void ChangeAnnouncedTarget(std::map<int, std::map<int, std::vector<Monster_Info>
 // they spawn.
 void AIManager::ChangeTargets(const std::vector<Monster_Pick_Info>& newTargets) {
     for (const Monster_Pick_Info& pick : newTargets) {
-        const int zombieUid = pick.UID;
-        const std::int16_t playerIndex = pick.CI;
+        const int zombieUid = pick.Uid(), playerIndex = pick.TargetIndex();
         ChangeAnnouncedTarget(RoundInfomation, zombieUid, playerIndex);
         const Zombie zombie = GetZombieByUID(zombieUid);
         if (!zombie) continue;

@@ -81,6 +81,9 @@ struct SYNC_WEAPON_INFO {
     int weaponIndex = 0;         // item id of the weapon
     int WS = 0;                  // slot, an eEquipSlot
     HAS_FIELDS(SYNC_WEAPON_INFO)
+
+    int Slot() const { return WS; }
+    void SetSlot(int slot) { WS = slot; }
 };
 
 // The player takes another weapon in hand.
@@ -110,6 +113,8 @@ struct UPDATE_FIRE : UPDATE_BASE {
     int shotCount = 0;     // number of bullets; only raids fill it in
     std::vector<FIREBULLETINFO> bulletList;
     HAS_FIELDS(UPDATE_FIRE)
+
+    void SetShooterIndex(int index) { UID = static_cast<std::int16_t>(index); }
 };
 
 struct SYNC_FIRE {
@@ -174,6 +179,15 @@ struct UPDATE_FIRE_LAUNCHER : UPDATE_BASE {
     float3 SP;   // where the projectile starts
     float3 DP;   // where the projectile is aimed at
     HAS_FIELDS(UPDATE_FIRE_LAUNCHER)
+
+    int WeaponId() const { return WI; }
+    glm::vec3 Start() const { return SP; }
+    glm::vec3 Target() const { return DP; }
+    void SetShot(int weaponId, const glm::vec3& start, const glm::vec3& target) {
+        WI = weaponId;
+        SP = start;
+        DP = target;
+    }
 };
 
 struct SYNC_FIRE_LAUNCHER {
@@ -182,6 +196,17 @@ struct SYNC_FIRE_LAUNCHER {
     float3 SP;            // where the projectile starts
     float3 DP;            // where the projectile is aimed at
     HAS_FIELDS(SYNC_FIRE_LAUNCHER)
+
+    int ShooterIndex() const { return CI; }
+    int WeaponId() const { return WI; }
+    glm::vec3 Start() const { return SP; }
+    glm::vec3 Target() const { return DP; }
+    void SetShooterIndex(int index) { CI = static_cast<std::int16_t>(index); }
+    void SetShot(int weaponId, const glm::vec3& start, const glm::vec3& target) {
+        WI = weaponId;
+        SP = start;
+        DP = target;
+    }
 };
 
 // A projectile of the player's launcher explodes.
@@ -190,6 +215,13 @@ struct UPDATE_EXPLOSION_LAUNCHER : UPDATE_BASE {
     float3 EP;                      // position of the explosion
     std::vector<std::int16_t> CIL;  // indices of the players who were hit
     HAS_FIELDS(UPDATE_EXPLOSION_LAUNCHER)
+
+    int WeaponId() const { return WI; }
+    glm::vec3 Position() const { return EP; }
+    const std::vector<std::int16_t>& HitPlayers() const { return CIL; }
+    void SetWeapon(int weaponId) { WI = weaponId; }
+    void SetPosition(const glm::vec3& position) { EP = position; }
+    void AddHitPlayer(int index) { CIL.push_back(static_cast<std::int16_t>(index)); }
 };
 
 struct SYNC_EXPLOSION_LAUNCHER {
@@ -197,6 +229,12 @@ struct SYNC_EXPLOSION_LAUNCHER {
     float3 EP;                      // position of the explosion
     std::vector<std::int16_t> CIL;  // indices of the players who were hit
     HAS_FIELDS(SYNC_EXPLOSION_LAUNCHER)
+
+    int ShooterIndex() const { return CI; }
+    glm::vec3 Position() const { return EP; }
+    void SetShooterIndex(int index) { CI = static_cast<std::int16_t>(index); }
+    void SetPosition(const glm::vec3& position) { EP = position; }
+    void SetHitPlayers(const std::vector<std::int16_t>& indices) { CIL = indices; }
 };
 
 // The player starts to reload.
@@ -249,6 +287,11 @@ struct SYNC_DAMAGE {
     int WID = 0;                   // item id of the weapon
     std::uint8_t AC = 0;           // armour that is left
     HAS_FIELDS(SYNC_DAMAGE)
+
+    int WeaponId() const { return WID; }
+    int Armour() const { return AC; }
+    void SetWeapon(int weaponId) { WID = weaponId; }
+    void SetArmour(int armour) { AC = static_cast<std::uint8_t>(armour); }
 };
 
 // The player has died by a fall, or by the command for suicide.
@@ -275,6 +318,11 @@ struct SYNC_DIE {
     std::uint8_t RDW = 0;  // in a raid, seconds in which the player can decide about a revival
     int RCC = 0;           // unused
     HAS_FIELDS(SYNC_DIE)
+
+    const DropItem& DroppedWeapon() const { return dp; }
+    DropItem& DroppedWeapon() { return dp; }
+    int RevivalDecisionTime() const { return RDW; }
+    void SetRevivalDecisionTime(int seconds) { RDW = static_cast<std::uint8_t>(seconds); }
 };
 
 // ---- dropping and picking up weapons ----
@@ -287,6 +335,19 @@ struct UPDATE_DROP_ITEM : UPDATE_BASE {
     int MA = 0;     // rounds in reserve for the weapon
     InGamePos pos;  // where the weapon starts to fall, and its velocity
     HAS_FIELDS(UPDATE_DROP_ITEM)
+
+    int NewSlot() const { return NEWSI; }
+    int DroppedSlot() const { return SI; }
+    int MagazineAmmo() const { return CA; }
+    int ReserveAmmo() const { return MA; }
+    void SetSlots(int newSlot, int droppedSlot) {
+        NEWSI = newSlot;
+        SI = droppedSlot;
+    }
+    void SetAmmo(int magazine, int reserve) {
+        CA = magazine;
+        MA = reserve;
+    }
 };
 
 // A player has dropped a weapon.
@@ -297,6 +358,19 @@ struct SYNC_DROP_ITEM {
     int dropWSI = 0;             // slot of the dropped weapon, an eEquipSlot
     DropItem dp;                 // the dropped weapon
     HAS_FIELDS(SYNC_DROP_ITEM)
+
+    int NewWeaponId() const { return WID; }
+    int NewSlot() const { return NEWSI; }
+    int DroppedSlot() const { return dropWSI; }
+    const DropItem& DroppedWeapon() const { return dp; }
+    void SetNewWeapon(int weaponId, int slot) {
+        WID = weaponId;
+        NEWSI = slot;
+    }
+    void SetDroppedWeapon(const DropItem& weapon, int slot) {
+        dp = weapon;
+        dropWSI = slot;
+    }
 };
 
 // The player picks up an item from the ground.
@@ -305,6 +379,13 @@ struct REQ_GET_DROP_ITEM : REQ_BASE {
     int WS = 0;         // slot that the weapon gets, an eEquipSlot
     bool ISCW = false;  // the weapon goes into the player's hands at once
     HAS_FIELDS(REQ_GET_DROP_ITEM)
+
+    int ItemUid() const { return GUID; }
+    int Slot() const { return WS; }
+    bool IsTakenInHand() const { return ISCW; }
+    void SetItemUid(int uid) { GUID = uid; }
+    void SetSlot(int slot) { WS = slot; }
+    void SetTakenInHand(bool isTakenInHand) { ISCW = isTakenInHand; }
 };
 
 struct ANS_GET_DROP_ITEM : ANS_BASE {
@@ -316,12 +397,34 @@ struct ANS_GET_DROP_ITEM : ANS_BASE {
     int MZ = 0;         // rounds in a full magazine
     bool ISCW = false;  // the weapon goes into the player's hands at once
     HAS_FIELDS(ANS_GET_DROP_ITEM)
+
+    int ItemUid() const { return GUID; }
+    int WeaponId() const { return ID; }
+    int Slot() const { return WS; }
+    int MagazineAmmo() const { return CA; }
+    int ReserveAmmo() const { return MA; }
+    int MagazineSize() const { return MZ; }
+    bool IsTakenInHand() const { return ISCW; }
+    void SetItemUid(int uid) { GUID = uid; }
+    void SetWeapon(int weaponId, int slot) {
+        ID = weaponId;
+        WS = slot;
+    }
+    void SetAmmo(int magazine, int reserve, int magazineSize) {
+        CA = magazine;
+        MA = reserve;
+        MZ = magazineSize;
+    }
+    void SetTakenInHand(bool isTakenInHand) { ISCW = isTakenInHand; }
 };
 
 // An item no longer lies on the ground.
 struct SYNC_REMOVE_DROP_ITEM {
     int GUID = 0;  // number of the item on the ground, see DropItem
     HAS_FIELDS(SYNC_REMOVE_DROP_ITEM)
+
+    int ItemUid() const { return GUID; }
+    void SetItemUid(int uid) { GUID = uid; }
 };
 
 // ---- objects of the map that can break ----
@@ -330,11 +433,17 @@ struct SYNC_REMOVE_DROP_ITEM {
 struct UPDATE_BREAK_OBJECT : UPDATE_BASE {
     int ON = 0;  // number of the object in the map, see QivBreakableObject
     HAS_FIELDS(UPDATE_BREAK_OBJECT)
+
+    int ObjectNumber() const { return ON; }
+    void SetObjectNumber(int number) { ON = number; }
 };
 
 struct SYNC_BREAK_OBJECT {
     int ON = 0;  // number of the object in the map, see QivBreakableObject
     HAS_FIELDS(SYNC_BREAK_OBJECT)
+
+    int ObjectNumber() const { return ON; }
+    void SetObjectNumber(int number) { ON = number; }
 };
 
 // ---- objects of the map that can move ----
@@ -344,12 +453,22 @@ struct UPDATE_USE_OBJECT : UPDATE_BASE {
     int ON = 0;  // number of the object in the map, see QivTriggeredEvent
     int S = 0;   // the object's new state: 1 for on, 0 for off
     HAS_FIELDS(UPDATE_USE_OBJECT)
+
+    int ObjectNumber() const { return ON; }
+    int State() const { return S; }
+    void SetObjectNumber(int number) { ON = number; }
+    void SetState(int state) { S = state; }
 };
 
 struct SYNC_USE_OBJECT {
     int ON = 0;  // number of the object in the map, see QivTriggeredEvent
     int S = 0;   // the object's new state: 1 for on, 0 for off
     HAS_FIELDS(SYNC_USE_OBJECT)
+
+    int ObjectNumber() const { return ON; }
+    int State() const { return S; }
+    void SetObjectNumber(int number) { ON = number; }
+    void SetState(int state) { S = state; }
 };
 
 // ---- voices and radio messages ----
@@ -379,6 +498,12 @@ struct SYNC_RADIO_MESSAGE {
     int VT = 0;                  // eVoiceType
     int VC = 0;                  // tab of the menu in which the message stands
     HAS_FIELDS(SYNC_RADIO_MESSAGE)
+
+    int VoiceType() const { return VT; }
+    void SetVoice(int category, int type) {
+        VC = category;
+        VT = type;
+    }
 };
 
 }  // namespace QivServerCommon::GameProtocol

@@ -13,6 +13,9 @@ struct InGamePos {
     float3 vVel;  // velocity
     float4 rot;   // rotation
     HAS_FIELDS(InGamePos)
+
+    glm::vec3 Position() const { return vP; }
+    void SetPosition(const glm::vec3& position) { vP = position; }
 };
 
 // An item that lies on the ground, or is falling there.
@@ -26,6 +29,12 @@ struct DropItem {
     int Uid() const { return GUID; }
     int ItemID() const { return ID; }
     int SecondsLeft() const { return RM; }
+
+    void SetItem(int uid, int itemID) {
+        GUID = uid;
+        ID = itemID;
+    }
+    void SetSecondsLeft(int seconds) { RM = seconds; }
 };
 
 }  // namespace QivServerCommon::GameProtocol

@@ -81,6 +81,9 @@ struct SYNC_ROUND_START_READY {
     int goalRoundWin = 0;          // rounds that win the match
     std::int16_t HBCI = 0;         // index of the player who carries the bomb, -1 for nobody
     HAS_FIELDS(SYNC_ROUND_START_READY)
+
+    int BombCarrierIndex() const { return HBCI; }
+    void SetBombCarrierIndex(int index) { HBCI = static_cast<std::int16_t>(index); }
 };
 
 // The round starts.
@@ -101,6 +104,9 @@ struct SYNC_ROUND_END {
     int teamAScore = 0, teamBScore = 0;
     std::uint8_t ATS = 0;  // team that attacks in the next round
     HAS_FIELDS(SYNC_ROUND_END)
+
+    int NextAttackingTeam() const { return ATS; }
+    void SetNextAttackingTeam(int team) { ATS = static_cast<std::uint8_t>(team); }
 };
 
 // This message is unused, and only kept because the protocol has it.
@@ -129,6 +135,24 @@ struct UserGameResult {
     bool ISLVUP = false;  // the player has reached a new level
     HAS_FIELDS(UserGameResult)
 
+    const std::string& Key() const { return ukey; }
+    const std::string& Nickname() const { return nn; }
+    const std::string& ClanName() const { return CN; }
+    int Team() const { return T; }
+    bool WearsPremiumItem() const { return IV; }
+    int Kills() const { return K; }
+    int Deaths() const { return D; }
+    int Assists() const { return A; }
+    int Score() const { return S; }
+    int EarnedExperience() const { return GE; }
+    int EarnedGold() const { return GG; }
+    int TotalExperience() const { return TE; }
+    int TotalGold() const { return TG; }
+    bool HasNewLevel() const { return ISLVUP; }
+
+    void SetKey(const std::string& key) { ukey = key; }
+    void SetClanName(const std::string& name) { CN = name; }
+    void SetWearsPremiumItem(bool wearsPremiumItem) { IV = wearsPremiumItem; }
     void SetPlayer(const std::string& key, const std::string& nickname, int team) {
         ukey = key;
         nn = nickname;
@@ -164,6 +188,15 @@ struct SYNC_GAME_END {
     std::vector<InventoryItem> cil;
     std::vector<UserGameResult> ugrl;  // results of all players
     HAS_FIELDS(SYNC_GAME_END)
+
+    std::vector<EventInfo>& Events() { return ES; }
+    const std::vector<InventoryItem>& Rewards() const { return nrl; }
+    const std::vector<InventoryItem>& ChangedItems() const { return cil; }
+    const std::vector<UserGameResult>& PlayerResults() const { return ugrl; }
+    void SetEvents(const std::vector<EventInfo>& events) { ES = events; }
+    void SetRewards(const std::vector<InventoryItem>& rewards) { nrl = rewards; }
+    void SetChangedItems(const std::vector<InventoryItem>& items) { cil = items; }
+    UserGameResult& AddPlayerResult(UserGameResult result) { return ugrl.emplace_back(std::move(result)); }
 };
 
 // The client asks for the reward of a match against bots, which the client has run alone.
@@ -178,6 +211,9 @@ struct ANS_TRAINING_GAME_END : ANS_BASE {
     std::string ClanName;
     bool ISLVUP = false;  // the player has reached a new level
     HAS_FIELDS(ANS_TRAINING_GAME_END)
+
+    bool HasNewLevel() const { return ISLVUP; }
+    void SetHasNewLevel(bool hasNewLevel) { ISLVUP = hasNewLevel; }
 };
 
 }  // namespace QivServerCommon::GameProtocol

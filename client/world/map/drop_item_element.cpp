@@ -72,7 +72,7 @@ Ref<QivModelObject> DropItemElement::TakeModelFromPool() const {
 void DropItemElement::Init(const DropItem& dropItem) {
     const auto& start = dropItem.pos;
     _dropItem = std::make_unique<DropItem>(dropItem);
-    Throw(glm::vec3(start.vP), start.rot, glm::vec3(start.vVel));
+    Throw(start.Position(), start.rot, glm::vec3(start.vVel));
 }
 
 // Throws the item from where it was dropped. Players can pick the item up once it lies still.

@@ -26,11 +26,10 @@ DropItem FallingWeapon(int weaponItemID, int numberInMatch, const Pose& spawnPoi
     constexpr int kSecondsToLive = 10000;  // longer than any round
     constexpr glm::vec3 kStraightDown{0, -1, 0};
     DropItem weapon;
-    weapon.GUID = numberInMatch;
-    weapon.ID = weaponItemID;
-    weapon.RM = kSecondsToLive;           // seconds until the weapon disappears
-    weapon.pos.vP = spawnPoint.position;  // where the weapon starts to fall
-    weapon.pos.vVel = kStraightDown;      // the weapon's velocity at the start
+    weapon.SetItem(numberInMatch, weaponItemID);
+    weapon.SetSecondsLeft(kSecondsToLive);
+    weapon.pos.SetPosition(spawnPoint.position);
+    weapon.pos.vVel = kStraightDown;
     weapon.pos.rot = spawnPoint.rotation;
     return weapon;
 }
