@@ -81,8 +81,7 @@ void Attach(const Gift& gift, MailMessage& mail) {
 template <class Answer, class Mail>
 Answer PageAnswer(std::vector<Mail> page, const std::vector<int>& unreadBoxes) {
     Answer answer;
-    answer.ML = std::move(page);
-    answer.NB = unreadBoxes;
+    answer.SetPage(std::move(page), unreadBoxes);
     return answer;
 }
 
@@ -553,8 +552,9 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
 
 // Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
-    const int box = request.MT;
-    const int lastListedUid = request.LUID;  // the last mail of the previous page; 0 for the first page
+    const int box = request.Box();
+    const int lastListedUid =
+        request.LastMailNumber();  // the last mail of the previous page; 0 for the first page
     std::vector<MailMessage> mails =
         server_.accounts.ListMails(player.account.id, box, server_.UnixTime(), lastListedUid);
     // Before the mails count as read, so that the client still shows the box as unread.
@@ -574,7 +574,8 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 
 // Returns one page of the notes that other players have sent. Listing the first page marks them as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int lastListedUid = request.LUID;  // the last note of the previous page; 0 for the first page
+    const int lastListedUid =
+        request.LastNoteNumber();  // the last note of the previous page; 0 for the first page
     std::vector<NoteMessage> notes =
         server_.accounts.ListNotes(player.account.id, server_.UnixTime(), lastListedUid);
     // Before the notes count as read, so that the client still shows their box as unread.
@@ -610,23 +611,23 @@ void LobbyService::RememberListedPage(Player& player, int box, const std::vector
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
 // owns that item forever already, he gets gold instead.
 ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILBOX& request) {
-    const std::int64_t accountId = player.account.id, uid = request.UID;
-    const int box = request.MT;
+    const std::int64_t accountId = player.account.id, uid = request.MailNumber();
+    const int box = request.Box();
     auto mail = server_.accounts.FindMail(accountId, box, server_.UnixTime(), uid);
     if (!mail) throw RequestError{eRtn_MailBox_Not_Found_UID};
     if (!HasUntakenItem(*mail)) throw RequestError{eRtn_MailBox_Already_Take};
     ReplaceItemWithGoldIfOwnedForever(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
-    answer.UID = mail->UID;  // number of the mail
-    answer.ERT = mail->ERT;  // seconds until the mail expires
+    answer.SetMailNumber(mail->UID);
+    answer.SetSecondsUntilExpiry(mail->ERT);
     server_.ChangeAccount(player, [&] {
         server_.accounts.MarkMailAsTaken(accountId, *mail);
         const auto granted = server_.GrantGift(player, GiftIn(*mail));
         if (granted.item) {
-            answer.II = granted.item->ToMessage(server_.UnixTime());
+            answer.SetItem(granted.item->ToMessage(server_.UnixTime()));
         } else {
-            SetNewBalance(answer, granted.currency, granted.newBalance);
+            answer.SetBalance(granted.currency, granted.newBalance);
         }
     });
     return answer;
@@ -634,12 +635,12 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
 
 // Deletes one mail, or all that the client has listed.
 ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MAILBOX& request) {
-    const bool deletesAll = request.RT != 0;
-    const int box = request.MT, uid = request.UID;
+    const bool deletesAll = request.DeletesAll();
+    const int box = request.Box(), uid = request.MailNumber();
     if (!deletesAll && uid <= 0) throw RequestError{eRtn_MailBox_Not_Found_UID};
     const std::set<int> uids = deletesAll ? player.listedMails[box] : std::set{uid};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = server_.accounts.DeleteMails(player.account.id, box, uids);  // numbers of the deleted mails
+    answer.SetDeletedMails(server_.accounts.DeleteMails(player.account.id, box, uids));
     return answer;
 }
 
@@ -655,9 +656,8 @@ Account LobbyService::RequireNoteReceiver(const Player& sender, const std::strin
 // Sends a note, which is a text that one player writes to another. If the receiver has blocked the sender,
 // the note is dropped without an error.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
-    const std::string& receiverName = request.SN;
-    const std::string& text = request.DES;
-    const Account receiver = RequireNoteReceiver(player, receiverName);
+    const std::string& text = request.Text();
+    const Account receiver = RequireNoteReceiver(player, request.ReceiverName());
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw RequestError{eRtn_NoteBox_Msg_OverFlow};
     if (server_.friends.HasBlocked(receiver.id, player.account.id)) return {};
     const bool isWithinRateLimit = server_.TryCountMessageTo(receiver.secretKey, player, kNoteLimit, "notes");
