@@ -153,11 +153,10 @@ Ref<ChannelListUi> ChannelListUi::instance() { return GlobalObjects::Get<ShownCh
 
 // Shows the channel's name, and whether it has room for another player.
 void ChannelElement::SetChannelInfo(const ChannelListManager::ChannelInfo& info) {
-    const int maxUsers = info.MU, currentUsers = info.CCU;
-    const bool hasLimit = maxUsers > 0;
-    const bool isFull = hasLimit && currentUsers >= maxUsers;
-    _chNum = info.ChNum;
-    _channelName->text = info.ChName;
+    const bool hasLimit = info.MaxPlayers() > 0;
+    const bool isFull = hasLimit && info.PlayerCount() >= info.MaxPlayers();
+    _chNum = info.Number();
+    _channelName->text = info.Name();
     _channelState->text = UILabelEx::GetString(isFull ? kChannelFull : kChannelOpen);
     _channelState->outlineColour = isFull ? kFullOutline : kOpenOutline;
 }
@@ -241,7 +240,7 @@ void ChannelListUi::OnClickRefresh() {
         if (answer.RS != eRtn_Success)  // result code
             return PopupManager::ShowCommonPopup(ePopupType::OneButton, kChannels, kListNotLoaded,
                                                  {this, &ChannelListUi::OnClickRefresh}, {});
-        ChannelListManager::Instance().SetChannelList(answer.ChList);
+        ChannelListManager::Instance().SetChannelList(answer.Channels());
         ShowList();
     };
     Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer},
@@ -258,7 +257,7 @@ void ChannelListUi::Reconnect() {
 // Asks the login server to resume the player's session, after he has left a channel.
 void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
-    request.SKey = MyInfo::Instance().SKey;  // session key
+    request.SetSessionKey(MyInfo::Instance().SKey);
     Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request,
                                               {this, &ChannelListUi::OnSessionResumed}, Manager::kBlockInput);
 }
@@ -268,9 +267,9 @@ void ChannelListUi::ReqMoverEntry() {
 void ChannelListUi::OnSessionResumed(const ANS_CHANNEL_MOVER_ENTRY& answer) {
     const bool isRefused = answer.RS != eRtn_Success;  // result code
     if (isRefused) return OnAuthHubError();
-    MyInfo::Instance().SKey = answer.SKey;        // session key
+    MyInfo::Instance().SKey = answer.SessionKey();
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
-    ChannelListManager::Instance().SetChannelList(answer.ChList);
+    ChannelListManager::Instance().SetChannelList(answer.Channels());
     failedReconnects = 0;
     ShowList();
 }
@@ -302,7 +301,7 @@ void ChannelListUi::ReconnectOrReturnToLogin() {
 void ChannelListUi::EnterChannel(int channelNumber) {
     if (!enableInput) return;
     const auto& channels = ChannelListManager::Instance().chList;
-    const bool isListed = std::ranges::count(channels, channelNumber, &ChannelInfo::ChNum) > 0;
+    const bool isListed = std::ranges::count(channels, channelNumber, &ChannelInfo::Number) > 0;
     if (!isListed)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", channelNumber));

@@ -77,8 +77,8 @@ struct ANS_TAKE_MAILBOX : ANS_BASE {
     const InventoryItem& Item() const { return II; }
     int MailNumber() const { return UID; }
     int SecondsUntilExpiry() const { return ERT; }
-    int CurrencyIndex() const { return GI; }
-    int NewBalance() const { return C; }
+    int Currency() const { return GI; }
+    int Balance() const { return C; }
 
     void SetItem(const InventoryItem& item) { II = item; }
     void SetMailNumber(int number) { UID = number; }

@@ -199,7 +199,7 @@ void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     const InventoryItem& receivedItem = answer.Item();
     const bool isCurrency = receivedItem.UID == kCurrencyUid;
     if (isCurrency)
-        ReceiveCurrency(*mail, answer.CurrencyIndex(), answer.NewBalance());
+        ReceiveCurrency(*mail, answer.Currency(), answer.Balance());
     else
         ReceiveItem(*mail, receivedItem);
 }
