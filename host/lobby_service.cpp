@@ -22,7 +22,7 @@ constexpr double kReturnTime = 600;
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
 constexpr std::uint8_t kMustCheckSimCard = 1 << 2;  // see FlagsForClient()
 
-// The popups of the lobby, as bits in ANS_USER_BLOB_DATA::BPB.
+// The popups of the lobby, as bits in ANS_USER_BLOB_DATA::PendingEvents().
 constexpr int kOpenDailyRewards = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
 
 constexpr std::size_t kMaxLoadoutChanges = 100;  // in one request
@@ -150,15 +150,15 @@ ANS_XJ_LOBBY_ENTER LobbyService::CreateLobbyAnswer(const Player& player) {
     const Bonus eventBonus(server_.LocalTime());
 
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;                                 // nickname
-    answer.GI = GameInfoOf(account, clanKey);                 // statistics, active loadout and character
-    answer.GI.INM = server_.accounts.HasUnreadMail(account);  // whether there is new mail
-    answer.OD = account.options;                              // game options
-    answer.GD = account.balances;                             // gold, experience and the like
-    answer.IL = InventoryMessages(items);                     // items that the player owns
-    answer.BPL = server_.accounts.FindLoadouts(account.id);   // loadouts
-    answer.ES = eventBonus.events;                            // events of today and tomorrow
-    answer.VIP = player.isVip;                                // wears a premium item
+    answer.SetNickname(account.name);
+    answer.SetPlayerInfo(GameInfoOf(account, clanKey));
+    answer.PlayerInfo().INM = server_.accounts.HasUnreadMail(account);  // whether there is new mail
+    answer.SetOptions(account.options);
+    answer.SetBalances(account.balances);
+    answer.SetItems(InventoryMessages(items));
+    answer.SetBags(server_.accounts.FindLoadouts(account.id));
+    answer.SetEvents(eventBonus.events);
+    answer.SetWearsPremiumItem(player.isVip);
     server_.missions.AddMissionsTo(answer, player);
     return answer;
 }
@@ -171,7 +171,7 @@ ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) 
 
 ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt = server_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");  // date and time
+    answer.SetTimeText(server_.LocalTime().Format("yyyy-MM-dd HH:mm:ss"));
     return answer;
 }
 
@@ -211,8 +211,8 @@ bool LobbyService::MustShowDailyRewards(const Account& account) const {
 ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USER_BLOB_DATA&) {
     const bool showsDailyRewards = MustShowDailyRewards(player.account);
     ANS_USER_BLOB_DATA answer;
-    answer.BSB = FlagsForClient(player.account);
-    answer.BPB = {static_cast<std::uint8_t>(PopupsFor(player, showsDailyRewards))};
+    answer.SetAccountFlags(FlagsForClient(player.account));
+    answer.SetPendingEvents({static_cast<std::uint8_t>(PopupsFor(player, showsDailyRewards))});
     if (showsDailyRewards)
         server_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
                                  [&] { player.account.dailyRewardsShownOn = server_.LocalDayNumber(); });
@@ -232,13 +232,13 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
         clientFlags[byteIndex] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
-    answer.BSB = clientFlags;  // all flags
+    answer.SetAccountFlags(clientFlags);
     return answer;
 }
 
 ANS_USER_PROFILE LobbyService::Profile(Player& player, const REQ_USER_PROFILE&) {
     ANS_USER_PROFILE answer;
-    answer.userlog = server_.OwnProfileOf(player.account);
+    answer.SetProfile(server_.OwnProfileOf(player.account));
     return answer;
 }
 
@@ -483,7 +483,7 @@ void LobbyService::UpdateVipFromEquippedItems(Player& player) {
     if (player.isVip == isVip) return;
     player.isVip = isVip;
     SYNC_VIP_STATE push;
-    push.VIP = isVip;  // wears a premium item
+    push.SetWearsPremiumItem(isVip);
     player.Send(Hub::Lobby, push);
 }
 

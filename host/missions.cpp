@@ -198,9 +198,9 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
         if (!definition) continue;
         const bool isFinishedForGood = definition->Class == kPermanent && mission.IsRewardClaimed();
         if (isFinishedForGood)
-            answer.CSM.push_back(mission.ID);  // finished missions
+            answer.AddCompletedMission(mission.ID);
         else
-            answer.MD.push_back(mission);  // current missions
+            answer.AddMission(mission);
     }
 }
 
