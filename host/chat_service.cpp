@@ -12,7 +12,7 @@ namespace host {
 
 namespace {
 
-// UPDATE_USER_CHAT::CT
+// UPDATE_USER_CHAT::Type()
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
 // Players can send all types but the last one.
 bool CanPlayersSend(int chatType) { return chatType >= kLobbyChat && chatType < kSystemMessage; }

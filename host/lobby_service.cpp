@@ -553,8 +553,7 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
 // Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.Box();
-    const int lastListedUid =
-        request.LastMailNumber();  // the last mail of the previous page; 0 for the first page
+    const int lastListedUid = request.LastMailNumber();  // of the previous page; 0 for the first page
     std::vector<MailMessage> mails =
         server_.accounts.ListMails(player.account.id, box, server_.UnixTime(), lastListedUid);
     // Before the mails count as read, so that the client still shows the box as unread.
@@ -574,8 +573,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 
 // Returns one page of the notes that other players have sent. Listing the first page marks them as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int lastListedUid =
-        request.LastNoteNumber();  // the last note of the previous page; 0 for the first page
+    const int lastListedUid = request.LastNoteNumber();  // of the previous page; 0 for the first page
     std::vector<NoteMessage> notes =
         server_.accounts.ListNotes(player.account.id, server_.UnixTime(), lastListedUid);
     // Before the notes count as read, so that the client still shows their box as unread.
